@@ -1,0 +1,144 @@
+import type { ComparisonResult, JsonRecord, JsonValue, LibraryModule } from "../core/types.js";
+import type { FileHandle } from "../core/qiv_genericio.js";
+import { release_memory_cpp } from "../core/qiv_wasmutils.js";
+import { describeInDetail } from "./commentmarkup.js";
+
+/** One step of an object's history; as a rule a record whose single key names the kind of step. */
+export type Comment = JsonValue;
+
+export type DataObjectType = "image" | "matrix" | "text" | "collection" | "transform";
+
+function textOf(value: unknown): string {
+  return typeof value === "object" && value !== null ? value.constructor.name : String(value);
+}
+
+/** What files, viewers, modules, the worker and the processing library pass among each other. */
+export abstract class QivWebDataObject {
+  /** The kind of document, under `qivformat` in every file. */
+  jsonformatname = "";
+  commentlist: Comment[] = [];
+  filename = "";
+  extension = ".json";
+
+  getExtension(): string {
+    return this.extension;
+  }
+
+  getFilename(): string {
+    return this.filename;
+  }
+
+  setFilename(name?: string | { name?: string } | null): void {
+    this.filename = (typeof name === "object" ? name?.name : name) || "";
+  }
+
+  getObjectType(): DataObjectType {
+    throw this.notImplemented("getObjectType");
+  }
+
+  /** A line for people; some kinds say more when it may be `pretty`. */
+  getDescription(_pretty = false): string {
+    return `Object ${this.constructor.name}`;
+  }
+
+  computeHash(): string {
+    return "0000";
+  }
+
+  getMemorySize(): number {
+    return 0;
+  }
+
+  load(file: FileHandle, ..._options: unknown[]): Promise<unknown> {
+    throw this.notImplemented("load", file);
+  }
+
+  save(file: FileHandle): Promise<unknown> {
+    throw this.notImplemented("save", file);
+  }
+
+  serializeToJSON(pretty = false): string {
+    return JSON.stringify(this.serializeToDictionary(), null, pretty ? 4 : 0);
+  }
+
+  serializeToDictionary(): JsonRecord {
+    return {
+      qivformat: this.jsonformatname,
+      filename: this.filename,
+      comments: this.commentlist,
+    };
+  }
+
+  parseFromJSON(text: string): boolean {
+    let document: unknown;
+    try {
+      document = JSON.parse(text);
+    } catch (error) {
+      console.log("Failed to parse text", error);
+      return false;
+    }
+    if (typeof document !== "object" || document === null) return false;
+    const record = document as JsonRecord;
+    if (record.qivformat !== this.jsonformatname) return false;
+    return this.parseFromDictionary(record);
+  }
+
+  parseFromDictionary(record: JsonRecord): boolean {
+    this.commentlist = Array.isArray(record.comments) ? (record.comments as Comment[]) : [];
+    this.filename = typeof record.filename === "string" ? record.filename : "";
+    return true;
+  }
+
+  /** Packs the object into library memory; a text goes as the text itself. */
+  serializeWasm(library: LibraryModule): number | string {
+    throw this.notImplemented("serializeWASM", library);
+  }
+
+  /** Fills the object from a block in library memory: 1 when the block holds its kind, else 0. */
+  deserializeWasm(
+    library: LibraryModule,
+    address: number,
+    reference: QivWebDataObject | 0 = 0,
+  ): number {
+    throw this.notImplemented("deserializeWASM", library, address, reference);
+  }
+
+  deserializeWasmAndDelete(
+    library: LibraryModule,
+    address: number,
+    reference: QivWebDataObject | 0 = 0,
+  ): number {
+    try {
+      return this.deserializeWasm(library, address, reference);
+    } finally {
+      release_memory_cpp(library, address);
+    }
+  }
+
+  compareWithOther(_other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
+    throw this.notImplemented("compareWithOther", method, threshold);
+  }
+
+  addComment(comment: Comment): void {
+    this.commentlist.push(comment);
+  }
+
+  getCommentList(): Comment[] {
+    return [...this.commentlist];
+  }
+
+  setCommentList(comments: Comment | Comment[]): void {
+    this.commentlist = Array.isArray(comments) ? [...comments] : [comments];
+  }
+
+  /** Markup for the information dialog; everything that the object holds is escaped. */
+  getDetailedDescription(name = ""): string {
+    const heading = name || this.getObjectType();
+    return describeInDetail(heading, this.getDescription(true), this.commentlist);
+  }
+
+  private notImplemented(operation: string, ...values: unknown[]): Error {
+    const what = [this.constructor.name, ...values.map(textOf)].join(" ");
+    return new Error(`${operation} not implemented for ${what}`);
+  }
+}

@@ -1,0 +1,68 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+
+export const root = join(import.meta.dirname, "..");
+
+/** Runs a program of this project in the foreground and ends with it when it fails. */
+export function run(program, ...args) {
+  const result = spawnSync(program, args, { cwd: root, stdio: "inherit" });
+  if (result.status !== 0) process.exit(result.status ?? 1);
+}
+
+/** Runs a tool out of node_modules. */
+export function tool(name, ...args) {
+  run(process.execPath, join(root, "node_modules", name), ...args);
+}
+
+/** Installs the packages when they are missing or older than the lock file. */
+export function installPackages() {
+  const read = (path) => readFileSync(join(root, path), "utf8");
+  const installed = join(root, "node_modules/.package-lock.json");
+  if (existsSync(installed)) {
+    const wanted = JSON.parse(read("package-lock.json")).packages;
+    const present = JSON.parse(read("node_modules/.package-lock.json")).packages;
+    const missing = Object.entries(wanted).some(
+      ([path, entry]) => path && !entry.optional && present[path]?.version !== entry.version,
+    );
+    if (!missing) return;
+  }
+  console.log("Installing the packages ...");
+  run(
+    process.platform === "win32" ? "npm.cmd" : "npm",
+    "ci",
+    "--no-audit",
+    "--no-fund",
+    "--loglevel=error",
+  );
+}
+
+function onPath(name) {
+  return spawnSync("which", [name], { stdio: "ignore" }).status === 0;
+}
+
+/** Makes sure that the tests find a Chromium, with the system's package manager if need be. */
+export function installChromium() {
+  const names = ["chromium", "chromium-browser", "google-chrome"];
+  if (process.env.CHROMIUM || names.some(onPath)) return;
+  const managers = [
+    ["apt-get", "apt-get update -qq && apt-get install -y -qq chromium"],
+    ["dnf", "dnf install -y chromium"],
+    ["pacman", "pacman -S --noconfirm chromium"],
+    ["apk", "apk add chromium"],
+    ["brew", "brew install --cask chromium"],
+  ];
+  const found = managers.find(([manager]) => onPath(manager));
+  if (!found) {
+    console.error("The page tests need Chromium. Install it, or set CHROMIUM to its place.");
+    process.exit(1);
+  }
+  const [manager, command] = found;
+  const mayInstall = manager === "brew" || process.getuid?.() === 0;
+  if (!mayInstall) {
+    console.error(`The page tests need Chromium. Install it with: sudo sh -c "${command}"`);
+    process.exit(1);
+  }
+  console.log("Installing Chromium ...");
+  execFileSync("sh", ["-c", command], { stdio: "inherit" });
+}

@@ -1,0 +1,68 @@
+import { cpSync, createReadStream, existsSync, readdirSync, statSync } from "node:fs";
+import { extname, join, normalize, resolve, sep } from "node:path";
+import { defineConfig, type Plugin } from "vite";
+
+const here = import.meta.dirname;
+const pages = join(here, "src/web");
+
+/** Folders that stand beside the pages without being bundled: page folder to source folder. */
+const besidePages = { images: join(here, "src/images"), wasm: join(here, "build/wasm") };
+
+const contentTypes: Record<string, string> = {
+  ".js": "text/javascript",
+  ".json": "application/json",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".wasm": "application/wasm",
+};
+
+/** Serves these folders as plain files while developing and copies them into a build. */
+function foldersBesidePages(): Plugin {
+  return {
+    name: "folders-beside-pages",
+    configureServer(server) {
+      for (const [name, folder] of Object.entries(besidePages)) {
+        server.middlewares.use(`/${name}`, (request, response, next) => {
+          const path = decodeURIComponent((request.url ?? "/").split("?")[0]);
+          const file = normalize(join(folder, path));
+          if (!file.startsWith(folder + sep) || !existsSync(file) || !statSync(file).isFile()) {
+            return next();
+          }
+          const type = contentTypes[extname(file)] ?? "application/octet-stream";
+          response.setHeader("Content-Type", type);
+          response.setHeader("Content-Length", statSync(file).size);
+          createReadStream(file).pipe(response);
+        });
+      }
+    },
+    writeBundle(options) {
+      for (const [name, folder] of Object.entries(besidePages)) {
+        if (existsSync(folder)) cpSync(folder, join(options.dir!, name), { recursive: true });
+      }
+    },
+  };
+}
+
+export default defineConfig({
+  root: pages,
+  base: "./",
+  publicDir: false,
+  cacheDir: join(here, "node_modules/.vite"),
+  plugins: [foldersBesidePages()],
+  server: { host: "127.0.0.1", fs: { allow: [here] } },
+  preview: { host: "127.0.0.1" },
+  worker: { format: "es" },
+  build: {
+    outDir: resolve(here, "build/web"),
+    emptyOutDir: true,
+    target: "es2023",
+    chunkSizeWarningLimit: 4096,
+    rolldownOptions: {
+      input: readdirSync(pages)
+        .filter((name) => name.endsWith(".html"))
+        .map((name) => join(pages, name)),
+      // Class names appear in messages and in saved records.
+      output: { keepNames: true },
+    },
+  },
+});
