@@ -1,0 +1,308 @@
+/**
+ * Blocks: how vectors, matrices, images and transformations lie in the memory of the processing
+ * library. Four little-endian 32-bit integers (kind, element type, header size, data size, sizes
+ * in bytes) come first, then the header, then the data.
+ *
+ * The library's memory grows while it works. Views of it are therefore made for one access and
+ * never kept; addresses and sizes reach up to 4 GiB, so they are read as unsigned numbers.
+ */
+import type { LibraryModule, VoxelArray } from "./types.js";
+
+export const blockHeadBytes = 16;
+export const matrixHeaderBytes = 8;
+export const imageHeaderBytes = 40;
+
+export type ElementKind =
+  | typeof Uint8Array
+  | typeof Int16Array
+  | typeof Int32Array
+  | typeof Float32Array
+  | typeof Float64Array
+  | typeof Int8Array
+  | typeof Uint16Array
+  | typeof Uint32Array;
+
+/** The element kinds by their NIfTI-1 data-type codes. */
+const elementKinds = new Map<number, ElementKind>([
+  [2, Uint8Array],
+  [4, Int16Array],
+  [8, Int32Array],
+  [16, Float32Array],
+  [64, Float64Array],
+  [256, Int8Array],
+  [512, Uint16Array],
+  [768, Uint32Array],
+]);
+
+/** What a block holds; `magic_type` 0 says that it was refused. */
+export interface UnpackedBlock {
+  /** The kind code. */
+  magic_type: number;
+  /** The NIfTI-1 code of the element type. */
+  datatype?: number;
+  /** A copy of the data; 0 in image mode, where the image copies its voxels itself. */
+  data_array: VoxelArray | 0;
+  /** A copy of the header, for kinds other than matrix and image. */
+  header_array: Uint8Array<ArrayBuffer> | 0;
+  /** Rows and columns of a matrix, or the five dimensions of an image. */
+  dimensions?: number[];
+  /** The five spacings of an image. */
+  spacing?: number[];
+  /** Image mode: where the block begins; the voxels follow `blockHeadBytes + imageHeaderBytes` on. */
+  dataptr?: number;
+  /** Image mode: the number of elements. */
+  numvox?: number;
+}
+
+const largestBlock = 2 ** 32 - 1;
+
+export function allocate_memory(library: LibraryModule, bytes: number): number {
+  const address = bytes <= largestBlock ? library.call("allocate_js_array", bytes) >>> 0 : 0;
+  if (address === 0) {
+    const megabytes = Math.ceil(bytes / 2 ** 20);
+    throw new Error(`The processing library has no room for another ${megabytes} MB.`);
+  }
+  return address;
+}
+
+export function release_memory(library: LibraryModule, address: number): void {
+  if (address !== 0) library.call("jsdel_array", address);
+}
+
+/** The same as `release_memory`, under the name by which the data objects know it. */
+export const release_memory_cpp = release_memory;
+
+/** Elements where they lie: valid until the next allocation or library call. */
+export function get_array_view<Kind extends ElementKind>(
+  library: LibraryModule,
+  kind: Kind,
+  address: number,
+  count: number,
+): InstanceType<Kind> {
+  return new kind(library.memory.buffer, address, count) as InstanceType<Kind>;
+}
+
+/** One character an element, its code the element's value. */
+export function map_array_to_string(array: VoxelArray | number[]): string {
+  const pieces: string[] = [];
+  const pieceLength = 8192;
+  for (let start = 0; start < array.length; start += pieceLength) {
+    pieces.push(String.fromCharCode(...array.slice(start, start + pieceLength)));
+  }
+  return pieces.join("");
+}
+
+export function get_vector_magic_code(library: LibraryModule): number {
+  return library.call("getVectorMagicCode");
+}
+
+export function get_matrix_magic_code(library: LibraryModule): number {
+  return library.call("getMatrixMagicCode");
+}
+
+export function get_image_magic_code(library: LibraryModule): number {
+  return library.call("getImageMagicCode");
+}
+
+export function get_grid_magic_code(library: LibraryModule): number {
+  return library.call("getGridTransformMagicCode");
+}
+
+export function get_combo_magic_code(library: LibraryModule): number {
+  return library.call("getComboTransformMagicCode");
+}
+
+export function get_collection_magic_code(library: LibraryModule): number {
+  return library.call("getCollectionMagicCode");
+}
+
+function codeOfElements(data: VoxelArray): number {
+  for (const [code, kind] of elementKinds) if (data instanceof kind) return code;
+  throw new Error("The processing library does not know this kind of numbers.");
+}
+
+function bytesOf(data: VoxelArray): Uint8Array {
+  return new Uint8Array(data.buffer, data.byteOffset, data.byteLength);
+}
+
+/** Writes the head and the header; gives the address at which the data belong. */
+function writeHead(
+  library: LibraryModule,
+  address: number,
+  header: Uint8Array | 0,
+  head: { kind: number; datatype: number; dataBytes: number },
+): number {
+  const headerBytes = header === 0 ? 0 : header.byteLength;
+  const view = new DataView(library.memory.buffer, address, blockHeadBytes);
+  view.setInt32(0, head.kind, true);
+  view.setInt32(4, head.datatype, true);
+  view.setUint32(8, headerBytes, true);
+  view.setUint32(12, head.dataBytes, true);
+  if (header !== 0) {
+    get_array_view(library, Uint8Array, address + blockHeadBytes, headerBytes).set(header);
+  }
+  return address + blockHeadBytes + headerBytes;
+}
+
+function blockBytes(header: Uint8Array | 0, dataBytes: number): number {
+  return blockHeadBytes + (header === 0 ? 0 : header.byteLength) + dataBytes;
+}
+
+/** A new block whose data the caller fills in. */
+export function createPointer(
+  library: LibraryModule,
+  header: Uint8Array | 0,
+  dataBytes: number,
+  datatype: number,
+  kind: number,
+): number {
+  const address = allocate_memory(library, blockBytes(header, dataBytes));
+  writeHead(library, address, header, { kind, datatype, dataBytes });
+  return address;
+}
+
+/** Writes a whole block where the caller has made room; gives its size in bytes. */
+export function packRawStructureInPlace(
+  library: LibraryModule,
+  address: number,
+  header: Uint8Array | 0,
+  data: VoxelArray,
+  kind: number,
+): number {
+  const head = { kind, datatype: codeOfElements(data), dataBytes: data.byteLength };
+  const start = writeHead(library, address, header, head);
+  get_array_view(library, Uint8Array, start, data.byteLength).set(bytesOf(data));
+  return blockBytes(header, data.byteLength);
+}
+
+export function packRawStructure(
+  library: LibraryModule,
+  header: Uint8Array | 0,
+  data: VoxelArray,
+  kind: number,
+): number {
+  const address = allocate_memory(library, blockBytes(header, data.byteLength));
+  packRawStructureInPlace(library, address, header, data, kind);
+  return address;
+}
+
+/** Two dimensions make a matrix, more an image, fewer a vector. */
+export function packStructure(
+  library: LibraryModule,
+  data: VoxelArray,
+  dimensions: ArrayLike<number> = [],
+  spacing: ArrayLike<number> = [],
+): number {
+  if (dimensions.length < 2) {
+    return packRawStructure(library, 0, data, get_vector_magic_code(library));
+  }
+  if (dimensions.length === 2) {
+    const header = new DataView(new ArrayBuffer(matrixHeaderBytes));
+    header.setInt32(0, dimensions[0], true);
+    header.setInt32(4, dimensions[1], true);
+    const bytes = new Uint8Array(header.buffer);
+    return packRawStructure(library, bytes, data, get_matrix_magic_code(library));
+  }
+  const header = new DataView(new ArrayBuffer(imageHeaderBytes));
+  for (let axis = 0; axis < 5; axis++) {
+    const given = axis < dimensions.length;
+    header.setInt32(4 * axis, given ? dimensions[axis] : 1, true);
+    header.setFloat32(20 + 4 * axis, given ? (spacing[axis] ?? 1) : 1, true);
+  }
+  const bytes = new Uint8Array(header.buffer);
+  return packRawStructure(library, bytes, data, get_image_magic_code(library));
+}
+
+/**
+ * Reads a block and leaves it in place. In image mode only an image will do and its voxels are
+ * not copied; a `forcedType` above 0 is the one element type that will do.
+ */
+export function unpackStructure(
+  library: LibraryModule,
+  address: number,
+  imageMode = false,
+  forcedType = -1,
+): UnpackedBlock {
+  const block: UnpackedBlock = { magic_type: 0, data_array: 0, header_array: 0 };
+  const vectorCode = get_vector_magic_code(library);
+  const matrixCode = get_matrix_magic_code(library);
+  const imageCode = get_image_magic_code(library);
+
+  const buffer = library.memory.buffer;
+  const view = new DataView(buffer, address);
+  const kind = view.getInt32(0, true);
+  const datatype = view.getInt32(4, true);
+  const headerBytes = view.getUint32(8, true);
+  const dataBytes = view.getUint32(12, true);
+  if (imageMode ? kind !== imageCode : kind < vectorCode || kind > vectorCode + 100) return block;
+  if (forcedType > 0 && datatype !== forcedType) {
+    console.log(`bad data type= ${datatype}`);
+    return block;
+  }
+  const elements = elementKinds.get(datatype);
+  if (!elements)
+    throw new Error(`The processing library gave numbers of unknown type ${datatype}.`);
+  const headerStart = address + blockHeadBytes;
+  const dataStart = headerStart + headerBytes;
+  if (dataStart + dataBytes > buffer.byteLength) {
+    throw new Error("The processing library gave a block that reaches past its memory.");
+  }
+
+  block.magic_type = kind;
+  block.datatype = datatype;
+  const integers = (count: number) =>
+    Array.from({ length: count }, (_, i) => view.getInt32(blockHeadBytes + 4 * i, true));
+  if (kind === matrixCode) {
+    block.dimensions = integers(2);
+  } else if (kind === imageCode) {
+    block.dimensions = integers(5);
+    block.spacing = [0, 1, 2, 3, 4].map((i) => view.getFloat32(blockHeadBytes + 20 + 4 * i, true));
+  } else if (headerBytes > 0) {
+    block.header_array = new Uint8Array(buffer.slice(headerStart, dataStart));
+  }
+  const count = Math.floor(dataBytes / elements.BYTES_PER_ELEMENT);
+  if (imageMode) {
+    block.dataptr = address;
+    block.numvox = count;
+  } else {
+    const dataEnd = dataStart + count * elements.BYTES_PER_ELEMENT;
+    block.data_array = new elements(buffer.slice(dataStart, dataEnd));
+  }
+  return block;
+}
+
+export function unpackStructureAndDelete(library: LibraryModule, address: number): UnpackedBlock {
+  try {
+    return unpackStructure(library, address);
+  } finally {
+    release_memory(library, address);
+  }
+}
+
+/** Packs a list of rows as a matrix of 32-bit floats. */
+export function serializeMatrix(library: LibraryModule, rows: number[][]): number {
+  if (!Array.isArray(rows) || rows.length === 0) throw new Error("Bad Input to serializeMatrix");
+  if (!Array.isArray(rows[0])) {
+    throw new Error(
+      "Bad weight size for global Signal Regression. Mush be a 2D Matrix of dimenion " +
+        `${rows.length} x 1`,
+    );
+  }
+  const columns = rows[0].length;
+  if (rows.some((row) => !Array.isArray(row) || row.length !== columns)) {
+    throw new Error("Bad Input to serializeMatrix");
+  }
+  return packStructure(library, Float32Array.from(rows.flat()), [rows.length, columns]);
+}
+
+/** The rows of a matrix block, or 0 when the block holds something else. */
+export function unpackMatrixAndDelete(library: LibraryModule, address: number): number[][] | 0 {
+  const block = unpackStructureAndDelete(library, address);
+  const { data_array: data, dimensions } = block;
+  if (block.magic_type !== get_matrix_magic_code(library) || data === 0 || !dimensions) {
+    console.log("failed to unpack Matrix");
+    return 0;
+  }
+  const [rows, columns] = dimensions;
+  return Array.from({ length: rows }, (_, i) => [...data.subarray(i * columns, (i + 1) * columns)]);
+}
