@@ -1,0 +1,46 @@
+import type { VoxelArray, VoxelTypeName } from "./types.js";
+
+export type VoxelArrayConstructor = {
+  readonly BYTES_PER_ELEMENT: number;
+  new (length: number): VoxelArray;
+  new (buffer: ArrayBufferLike, byteOffset?: number, length?: number): VoxelArray;
+};
+
+/** One of the eight kinds of voxels, with its code in NIfTI-1 headers. */
+export interface VoxelType {
+  name: VoxelTypeName;
+  code: number;
+  /** Bytes a voxel. */
+  size: number;
+  array: VoxelArrayConstructor;
+}
+
+function voxelType(name: VoxelTypeName, code: number, array: VoxelArrayConstructor): VoxelType {
+  return { name, code, size: array.BYTES_PER_ELEMENT, array };
+}
+
+export const voxelTypes: readonly VoxelType[] = [
+  voxelType("uchar", 2, Uint8Array),
+  voxelType("sshort", 4, Int16Array),
+  voxelType("sint", 8, Int32Array),
+  voxelType("float", 16, Float32Array),
+  voxelType("double", 64, Float64Array),
+  voxelType("schar", 256, Int8Array),
+  voxelType("ushort", 512, Uint16Array),
+  voxelType("uint", 768, Uint32Array),
+];
+
+/** Other names under which people and modules ask for a voxel type. */
+const aliases: Record<string, VoxelTypeName> = { char: "schar", short: "sshort", int: "sint" };
+
+/**
+ * The voxel type of a name or of a NIfTI-1 code, which may be a text of digits. Images report one
+ * name a type, so "short" and the like go through here before they are compared with it:
+ * `findVoxelType("short")?.name === image.getDataType()`.
+ */
+export function findVoxelType(nameOrCode: string | number): VoxelType | null {
+  const code = typeof nameOrCode === "number" ? nameOrCode : parseInt(nameOrCode, 10);
+  if (!Number.isNaN(code)) return voxelTypes.find((type) => type.code === Math.trunc(code)) ?? null;
+  const alias = Object.hasOwn(aliases, nameOrCode) ? aliases[nameOrCode] : nameOrCode;
+  return voxelTypes.find((type) => type.name === alias) ?? null;
+}
