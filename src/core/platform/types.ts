@@ -1,0 +1,64 @@
+import type * as child_process from "node:child_process";
+import type * as fs from "node:fs";
+import type * as os from "node:os";
+import type * as path from "node:path";
+import type * as zlib from "node:zlib";
+import type { FileDialogRequest } from "../types.js";
+
+/** "browser" stands for the pages of the web edition and for background workers. */
+export type Environment = "browser" | "desktop" | "node";
+
+/** The script runtime's own modules, as the command side imports them and the desktop hands them over. */
+export interface RuntimeModules {
+  fs: typeof fs;
+  path: typeof path;
+  os: typeof os;
+  zlib: typeof zlib;
+  child_process: typeof child_process;
+}
+
+export type TerminalColor = "red" | "green" | "yellow" | "blue" | "magenta" | "cyan";
+
+/** The disk and the programs of the machine; pages of the web edition have none of it. */
+export interface LocalMachine extends RuntimeModules {
+  /** Existing names that match a pattern with `*`, `?`, `[...]`, `{a,b}` and `**`, sorted. */
+  filematch(pattern: string): Promise<string[]>;
+  removetree(folder: string): Promise<void>;
+  /** Wraps a text in the codes that colour it on a terminal. */
+  termcolors: Record<TerminalColor, (text: string) => string>;
+  /** The path that a name stands for when it is read. */
+  locate(name: string): string;
+}
+
+/** Native file dialogs; nothing comes back when the user cancels. */
+export interface FileDialogs {
+  open(request: FileDialogRequest): Promise<string | null | undefined>;
+  save(request: FileDialogRequest): Promise<string | null | undefined>;
+}
+
+/** What files in and out need of the object that the desktop's bridge script puts on its pages. */
+export interface DesktopBridge extends RuntimeModules {
+  /** The folder of the application and its pages. */
+  qivpath: string;
+  dialog: FileDialogs;
+}
+
+/** A store of named values that outlives the page. */
+export interface KeyValueStore {
+  /** Null stands for a key without a value. */
+  getItems(keys: string[]): Promise<Record<string, unknown>>;
+  setItems(record: Record<string, unknown>): Promise<unknown>;
+}
+
+/** All that differs between browser page, desktop page, background worker and command line. */
+export interface Platform {
+  environment: Environment;
+  local: LocalMachine | null;
+  dialogs: FileDialogs | null;
+  /** Offers data to the user as a download. */
+  filedownload: ((data: Blob, filename: string) => void) | null;
+  /** Where a page of the web edition keeps the preferences; elsewhere they are a file. */
+  preferences: KeyValueStore | null;
+  /** The folder of the images that come with the system, as a path or an address. */
+  imagepath(): string;
+}
