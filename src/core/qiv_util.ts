@@ -168,3 +168,8 @@ export function getTime(nobracket: number | boolean = 0): string {
     .join(":");
   return nobracket === 0 ? `[${time}]` : time;
 }
+
+/** What follows the last point of a name, as it is written; all of a name without one. */
+export function fileExtension(fname: string): string {
+  return fname.slice(fname.lastIndexOf(".") + 1);
+}

@@ -10,7 +10,8 @@ export type Plane = 0 | 1 | 2;
 /** Four rows of four numbers. */
 export type Matrix4 = number[][];
 
-export type JsonValue = string | number | boolean | null | JsonValue[] | { [key: string]: JsonValue };
+export type JsonValue =
+  string | number | boolean | null | JsonValue[] | { [key: string]: JsonValue };
 
 /** A record that came from outside or goes there; read it key by key. */
 export type JsonRecord = Record<string, unknown>;
@@ -27,14 +28,7 @@ export type VoxelArray =
 
 /** The names under which images report their voxel type. */
 export type VoxelTypeName =
-  | "uchar"
-  | "schar"
-  | "ushort"
-  | "sshort"
-  | "uint"
-  | "sint"
-  | "float"
-  | "double";
+  "uchar" | "schar" | "ushort" | "sshort" | "uint" | "sint" | "float" | "double";
 
 /** What a user may ask for when images load; "None" leaves the voxels as they are stored. */
 export type OrientationRequest = "RAS" | "LPS" | "LAS" | "None";
@@ -61,9 +55,9 @@ export interface ReadResult<Content> {
 export interface ComparisonResult {
   testresult: boolean;
   /** The number held against the threshold; null when the two could not be compared. */
-  value: number | null;
-  /** "cc" passes above the threshold, every other measure below it. */
-  metric: string;
+  value?: number | null;
+  /** "cc" passes above the threshold, every other measure below it. Texts have no measure. */
+  metric?: string;
 }
 
 /**

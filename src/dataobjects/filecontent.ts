@@ -1,0 +1,10 @@
+/** Runs a parser that answers false or fails; either way the failure then names the file. */
+export function expectContent(filename: string, kind: string, parse: () => boolean): void {
+  let reason = "";
+  try {
+    if (parse()) return;
+  } catch (error) {
+    reason = `: ${error instanceof Error ? error.message : String(error)}`;
+  }
+  throw new Error(`${filename} does not hold a ${kind}${reason}`);
+}
