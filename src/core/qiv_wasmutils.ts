@@ -7,32 +7,11 @@
  * never kept; addresses and sizes reach up to 4 GiB, so they are read as unsigned numbers.
  */
 import type { LibraryModule, VoxelArray } from "./types.js";
+import { findVoxelType, voxelTypes } from "./voxeltypes.js";
 
 export const blockHeadBytes = 16;
 export const matrixHeaderBytes = 8;
 export const imageHeaderBytes = 40;
-
-export type ElementKind =
-  | typeof Uint8Array
-  | typeof Int16Array
-  | typeof Int32Array
-  | typeof Float32Array
-  | typeof Float64Array
-  | typeof Int8Array
-  | typeof Uint16Array
-  | typeof Uint32Array;
-
-/** The element kinds by their NIfTI-1 data-type codes. */
-const elementKinds = new Map<number, ElementKind>([
-  [2, Uint8Array],
-  [4, Int16Array],
-  [8, Int32Array],
-  [16, Float32Array],
-  [64, Float64Array],
-  [256, Int8Array],
-  [512, Uint16Array],
-  [768, Uint32Array],
-]);
 
 /** What a block holds; `magic_type` 0 says that it was refused. */
 export interface UnpackedBlock {
@@ -73,13 +52,13 @@ export function release_memory(library: LibraryModule, address: number): void {
 export const release_memory_cpp = release_memory;
 
 /** Elements where they lie: valid until the next allocation or library call. */
-export function get_array_view<Kind extends ElementKind>(
+export function get_array_view<View extends VoxelArray>(
   library: LibraryModule,
-  kind: Kind,
+  kind: new (buffer: ArrayBufferLike, byteOffset: number, length: number) => View,
   address: number,
   count: number,
-): InstanceType<Kind> {
-  return new kind(library.memory.buffer, address, count) as InstanceType<Kind>;
+): View {
+  return new kind(library.memory.buffer, address, count);
 }
 
 /** One character an element, its code the element's value. */
@@ -117,8 +96,9 @@ export function get_collection_magic_code(library: LibraryModule): number {
 }
 
 function codeOfElements(data: VoxelArray): number {
-  for (const [code, kind] of elementKinds) if (data instanceof kind) return code;
-  throw new Error("The processing library does not know this kind of numbers.");
+  const type = voxelTypes.find(({ array }) => data instanceof array);
+  if (!type) throw new Error("The processing library does not know this kind of numbers.");
+  return type.code;
 }
 
 function bytesOf(data: VoxelArray): Uint8Array {
@@ -239,7 +219,7 @@ export function unpackStructure(
     console.log(`bad data type= ${datatype}`);
     return block;
   }
-  const elements = elementKinds.get(datatype);
+  const elements = findVoxelType(datatype);
   if (!elements)
     throw new Error(`The processing library gave numbers of unknown type ${datatype}.`);
   const headerStart = address + blockHeadBytes;
@@ -260,13 +240,13 @@ export function unpackStructure(
   } else if (headerBytes > 0) {
     block.header_array = new Uint8Array(buffer.slice(headerStart, dataStart));
   }
-  const count = Math.floor(dataBytes / elements.BYTES_PER_ELEMENT);
+  const count = Math.floor(dataBytes / elements.size);
   if (imageMode) {
     block.dataptr = address;
     block.numvox = count;
   } else {
-    const dataEnd = dataStart + count * elements.BYTES_PER_ELEMENT;
-    block.data_array = new elements(buffer.slice(dataStart, dataEnd));
+    const dataEnd = dataStart + count * elements.size;
+    block.data_array = new elements.array(buffer.slice(dataStart, dataEnd));
   }
   return block;
 }

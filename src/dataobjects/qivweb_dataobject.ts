@@ -137,7 +137,7 @@ export abstract class QivWebDataObject {
     return describeInDetail(heading, this.getDescription(true), this.commentlist);
   }
 
-  private notImplemented(operation: string, ...values: unknown[]): Error {
+  protected notImplemented(operation: string, ...values: unknown[]): Error {
     const what = [this.constructor.name, ...values.map(textOf)].join(" ");
     return new Error(`${operation} not implemented for ${what}`);
   }

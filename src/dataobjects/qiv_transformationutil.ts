@@ -1,0 +1,154 @@
+/** Makes, reads and writes transformations for those who don't know, or care, of which kind. */
+import { determinant, inverse, Matrix } from "ml-matrix";
+import * as genericio from "../core/qiv_genericio.js";
+import type { FileHandle } from "../core/qiv_genericio.js";
+import type { JsonRecord, ReadResult } from "../core/types.js";
+import { extensionOf, type QivWebBaseTransformation } from "./qivweb_basetransformation.js";
+import { QivWebComboTransformation } from "./qivweb_combotransformation.js";
+import { QivWebGridTransformation } from "./qivweb_gridtransformation.js";
+import type { QivWebImage } from "./qivweb_image.js";
+import { centreOf, QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
+import { createForDocument } from "./qivweb_transformationcollection.js";
+
+export function createLinearTransformation(mode = 0): QivWebLinearTransformation {
+  return new QivWebLinearTransformation(mode);
+}
+
+export function createGridTransformation(
+  ...shape: ConstructorParameters<typeof QivWebGridTransformation>
+): QivWebGridTransformation {
+  return new QivWebGridTransformation(...shape);
+}
+
+export function createComboTransformation(
+  initial?: QivWebLinearTransformation | null,
+): QivWebComboTransformation {
+  return new QivWebComboTransformation(initial);
+}
+
+function parseRecord(text: string): JsonRecord | null {
+  try {
+    const document: unknown = JSON.parse(text);
+    return typeof document === "object" && document !== null ? (document as JsonRecord) : {};
+  } catch {
+    return null;
+  }
+}
+
+/** False when the text is no document at all, null when it holds no transformation. */
+export function parseTransformationFromText(
+  text: string,
+  filename: string,
+): QivWebBaseTransformation | false | null {
+  const extension = extensionOf(filename);
+  let transformation: QivWebBaseTransformation | null;
+  let parsed: boolean;
+  if (extension === "matr" || extension === "grd") {
+    transformation =
+      extension === "matr" ? createLinearTransformation() : createComboTransformation();
+    parsed = transformation.legacyParseFromText(text, filename);
+  } else {
+    const record = parseRecord(text);
+    if (!record) {
+      console.log(`${filename} is not a valid JSON File --pick something with a .json extension`);
+      return false;
+    }
+    transformation = createForDocument(record);
+    parsed = transformation?.parseFromDictionary(record) ?? false;
+  }
+  if (!parsed) return null;
+  transformation?.setFilename(filename);
+  return transformation;
+}
+
+export function parseTransformationFromJSON(text: string): QivWebBaseTransformation | null {
+  const record = parseRecord(text) ?? {};
+  const transformation = createForDocument(record);
+  transformation?.parseFromDictionary(record);
+  return transformation;
+}
+
+export async function loadTransformation(
+  file: FileHandle,
+): Promise<ReadResult<QivWebBaseTransformation>> {
+  const { data: text, filename } = await genericio.read(file);
+  const data = parseTransformationFromText(text, filename);
+  if (!data) throw new Error(`Failed to read transformation from the file:${filename}`);
+  console.log(`++++\t loaded transformation from ${filename}, ${data.constructor.name}`);
+  return { data, filename };
+}
+
+/** The extension decides between the document and the older text form. */
+export function saveTransformation(
+  file: FileHandle,
+  transformation: QivWebBaseTransformation,
+): Promise<string> {
+  return transformation.save(file);
+}
+
+/** From the image's own millimetres to those of the scanner. */
+function scannerMatrix(image: QivWebImage, usetranslation: boolean): Matrix {
+  const { srow_x, srow_y, srow_z } = image.getHeader().struct;
+  const [x, y, z] = image.getSpacing();
+  const rows = [srow_x, srow_y, srow_z].map((row) => {
+    return [row[0] / x, row[1] / y, row[2] / z, usetranslation ? row[3] : 0];
+  });
+  const matrix = new Matrix([...rows, [0, 0, 0, 1]]);
+  const volume = Math.abs(determinant(matrix));
+  if (!(volume > 1e-6 && volume < Infinity)) {
+    throw new Error(`The header of ${image.getFilename()} tells no usable orientation.`);
+  }
+  return matrix;
+}
+
+/**
+ * Where the headers say that the reference's places lie in the target. Without `usetranslation`
+ * only their orientations count, and centre goes to centre.
+ */
+export function computeHeaderTransformation(
+  reference: QivWebImage,
+  target: QivWebImage,
+  usetranslation = false,
+): QivWebLinearTransformation {
+  const toScanner = scannerMatrix(reference, usetranslation);
+  const matrix = inverse(scannerMatrix(target, usetranslation)).mmul(toScanner).to2DArray();
+  const result = createLinearTransformation();
+  result.setMatrix(matrix);
+  if (usetranslation) return result;
+
+  const turned = [0, 0, 0];
+  result.transformPoint(centreOf(reference.getDimensions(), reference.getSpacing()), turned);
+  const centre = centreOf(target.getDimensions(), target.getSpacing());
+  centre.forEach((position, axis) => (matrix[axis][3] = position - turned[axis]));
+  result.setMatrix(matrix);
+  const description = result.getDescription();
+  console.log(`oooo Using Header, I created an initial transformation = ${description}`);
+  return result;
+}
+
+/** First the registration, then the header's transformation. */
+export function computeCombinedTransformation(
+  registration: QivWebLinearTransformation,
+  header: QivWebLinearTransformation,
+): QivWebLinearTransformation {
+  const product = new Matrix(header.getMatrix()).mmul(new Matrix(registration.getMatrix()));
+  const result = createLinearTransformation();
+  result.setMatrix(product.to2DArray());
+  console.log("oooo Post combining matrix with header adjustment");
+  return result;
+}
+
+/** Whether a registration has no start that is worth keeping. */
+export function isTransformIdentityOrNULL(
+  transformation?: QivWebBaseTransformation | null | 0 | false,
+): boolean {
+  if (!transformation) {
+    console.log("oooo no initial transformation");
+    return true;
+  }
+  if (!(transformation instanceof QivWebLinearTransformation)) {
+    console.log("oooo not a linear transformation", transformation.constructor.name);
+    return false;
+  }
+  return Matrix.sub(transformation.getMatrix(), Matrix.eye(4)).norm() < 0.01;
+}

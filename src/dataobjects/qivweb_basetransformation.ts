@@ -1,0 +1,152 @@
+import * as genericio from "../core/qiv_genericio.js";
+import type { FileHandle } from "../core/qiv_genericio.js";
+import { allocate_memory, release_memory } from "../core/qiv_wasmutils.js";
+import type { ComparisonResult, LibraryModule, Vec3 } from "../core/types.js";
+import { QivWebDataObject } from "./qivweb_dataobject.js";
+
+/** Where results are written: three numbers. */
+export type PointOutput = Vec3 | number[] | Float64Array;
+
+/** The text after the last point of a file name; the whole name when there is none. */
+export function extensionOf(name: string): string {
+  return name.slice(name.lastIndexOf(".") + 1);
+}
+
+function nameOf(file: FileHandle): string {
+  if (typeof file === "string") return file;
+  return "name" in file ? file.name : file.filename;
+}
+
+/** A list of at least `count` numbers out of a document. */
+export function readNumbers(value: unknown, count: number, what: string): number[] {
+  if (!Array.isArray(value) || value.length < count || !value.every(Number.isFinite)) {
+    throw new Error(`The transformation's ${what} is not a list of numbers.`);
+  }
+  return value as number[];
+}
+
+/** Holds the numbers of two transformations against each other. */
+export function compareNumbers(
+  ours: ArrayLike<number>,
+  theirs: ArrayLike<number>,
+  method: string,
+  threshold: number,
+): ComparisonResult {
+  const metric = method === "maxabs" ? "maxabs" : "ssd";
+  if (ours.length !== theirs.length) return { testresult: false, value: null, metric };
+  let largest = 0;
+  let squares = 0;
+  for (let i = 0; i < ours.length; i++) {
+    const difference = Math.abs(ours[i] - theirs[i]);
+    // Unlike Math.max, this keeps a NaN, which must not pass.
+    if (!(difference <= largest)) largest = difference;
+    squares += difference * difference;
+  }
+  const value = metric === "maxabs" ? largest : Math.sqrt(squares);
+  return { testresult: value < threshold, value, metric };
+}
+
+/**
+ * Maps a place in the reference image to the place in the target image where the same tissue
+ * lies, both in millimetres: voxel index times spacing, without the header's origin.
+ */
+export abstract class QivWebBaseTransformation extends QivWebDataObject {
+  /** The file extension, without the dot, that asks for the older text form. */
+  legacyextension = "";
+  override extension = ".qivxform";
+
+  override getObjectType(): "transform" {
+    return "transform";
+  }
+
+  /** Size of the block that `serializeWasmInPlace` writes. */
+  abstract getWASMNumberOfBytes(): number;
+
+  override serializeWasm(library: LibraryModule): number {
+    const address = allocate_memory(library, this.getWASMNumberOfBytes());
+    try {
+      this.serializeWasmInPlace(library, address);
+    } catch (error) {
+      release_memory(library, address);
+      throw error;
+    }
+    return address;
+  }
+
+  /** Writes the block where the caller has made room; gives the number of bytes written. */
+  serializeWasmInPlace(library: LibraryModule, address: number): number {
+    throw new Error(`serializeWasmInPlace not defined${String(library)} ${address}`);
+  }
+
+  identity(): void {
+    throw this.notImplemented("identity");
+  }
+
+  /** Writes the target position of `X` into `TX`, which may be the same array. */
+  transformPoint(X: ArrayLike<number>, TX: PointOutput): void {
+    throw this.notImplemented("transformPoint", String(X), String(TX));
+  }
+
+  /** Like `transformPoint`, but the result counts in voxels of the target's spacing. */
+  transformPointToVoxel(X: ArrayLike<number>, TX: PointOutput, spacing: ArrayLike<number>): void {
+    this.transformPoint(X, TX);
+    for (let axis = 0; axis < 3; axis++) TX[axis] /= spacing[axis];
+  }
+
+  /** To be called before many calls of `transformPointToVoxel` with one target spacing. */
+  optimize(_spacing: ArrayLike<number>): void {}
+
+  computeDisplacement(X: ArrayLike<number>, U: PointOutput): void {
+    const [x, y, z] = [X[0], X[1], X[2]];
+    this.transformPoint(X, U);
+    U[0] -= x;
+    U[1] -= y;
+    U[2] -= z;
+  }
+
+  /** Takes the transformation of a file over; a file of another kind changes nothing. */
+  override async load(file: FileHandle): Promise<void> {
+    const { data, filename } = await genericio.read(file);
+    const loaded = this.emptyLikeThis();
+    if (!loaded.parseFromText(data, filename)) {
+      throw new Error(`Failed to read transformation from the file:${filename}`);
+    }
+    console.log(`loaded transformation from ${filename}`);
+    Object.assign(this, loaded);
+    this.setFilename(filename);
+  }
+
+  /** Gives the name under which the file was written. */
+  override async save(file: FileHandle): Promise<string> {
+    const name = await genericio.write(file, this.serializeToText(file));
+    console.log(`++++\t saved transformation in ${name}`);
+    return name;
+  }
+
+  legacySerialize(): string {
+    throw this.notImplemented("legacySerialize");
+  }
+
+  serializeToText(file: FileHandle = ""): string {
+    return this.hasLegacyName(file) ? this.legacySerialize() : this.serializeToJSON();
+  }
+
+  legacyParseFromText(text: string, filename: string): boolean {
+    throw this.notImplemented("legacyParseFromText", `${text.length}filename ${filename}`);
+  }
+
+  parseFromText(text: string, file: FileHandle = ""): boolean {
+    return this.hasLegacyName(file)
+      ? this.legacyParseFromText(text, nameOf(file))
+      : this.parseFromJSON(text);
+  }
+
+  /** A new object to read a file into, with those settings that no file carries. */
+  protected emptyLikeThis(): this {
+    return new (this.constructor as new () => this)();
+  }
+
+  private hasLegacyName(file: FileHandle): boolean {
+    return extensionOf(nameOf(file)) === this.legacyextension;
+  }
+}
