@@ -37,7 +37,7 @@ const markupMessage =
   "Text is shown as text and markup comes from lit-html templates; see the toolkit's markup().";
 
 export default tseslint.config(
-  { ignores: ["build/", "node_modules/", "dovozavadi/", "src/images/", "test/fixtures/"] },
+  { ignores: ["build/", "node_modules/", "dovozavadi/assembly/", "src/images/", "test/fixtures/"] },
   ...tseslint.configs.recommended,
   {
     files: ["**/*.ts"],

@@ -1,0 +1,175 @@
+/** Element types by their NIfTI-1 codes, and lines of any type as floats or doubles. */
+
+export const UINT8: u32 = 2;
+export const INT16: u32 = 4;
+export const INT32: u32 = 8;
+export const FLOAT32: u32 = 16;
+export const FLOAT64: u32 = 64;
+export const INT8: u32 = 256;
+export const UINT16: u32 = 512;
+export const UINT32: u32 = 768;
+
+export function elementBytes(type: u32): u32 {
+  switch (type) {
+    case UINT8:
+    case INT8:
+      return 1;
+    case INT16:
+    case UINT16:
+      return 2;
+    case INT32:
+    case UINT32:
+    case FLOAT32:
+      return 4;
+    case FLOAT64:
+      return 8;
+    default:
+      throw new Error("Unknown element type.");
+  }
+}
+
+export function isInteger(type: u32): bool {
+  return type !== FLOAT32 && type !== FLOAT64;
+}
+
+export function smallestOf(type: u32): f64 {
+  switch (type) {
+    case INT8:
+      return -128;
+    case INT16:
+      return -32768;
+    case INT32:
+      return -2147483648;
+    case UINT8:
+    case UINT16:
+    case UINT32:
+      return 0;
+    default:
+      return -Infinity;
+  }
+}
+
+export function largestOf(type: u32): f64 {
+  switch (type) {
+    case UINT8:
+      return 255;
+    case INT8:
+      return 127;
+    case INT16:
+      return 32767;
+    case UINT16:
+      return 65535;
+    case INT32:
+      return 2147483647;
+    case UINT32:
+      return 4294967295;
+    default:
+      return Infinity;
+  }
+}
+
+function widen<From, To>(from: usize, to: usize, count: usize): void {
+  for (let i: usize = 0; i < count; i++) {
+    store<To>(to + i * sizeof<To>(), <To>load<From>(from + i * sizeof<From>()));
+  }
+}
+
+/** Rounds halves up; what is no number becomes 0. */
+function narrow<From, To>(type: u32, from: usize, to: usize, count: usize): void {
+  const low = smallestOf(type);
+  const high = largestOf(type);
+  for (let i: usize = 0; i < count; i++) {
+    const value = Math.floor(<f64>load<From>(from + i * sizeof<From>()) + 0.5);
+    const inside = value !== value ? 0 : min(max(value, low), high);
+    store<To>(to + i * sizeof<To>(), <To>inside);
+  }
+}
+
+function readAs<To>(type: u32, from: usize, to: usize, count: usize): void {
+  switch (type) {
+    case UINT8:
+      return widen<u8, To>(from, to, count);
+    case INT8:
+      return widen<i8, To>(from, to, count);
+    case UINT16:
+      return widen<u16, To>(from, to, count);
+    case INT16:
+      return widen<i16, To>(from, to, count);
+    case UINT32:
+      return widen<u32, To>(from, to, count);
+    case INT32:
+      return widen<i32, To>(from, to, count);
+    case FLOAT32:
+      return widen<f32, To>(from, to, count);
+    case FLOAT64:
+      return widen<f64, To>(from, to, count);
+    default:
+      throw new Error("Unknown element type.");
+  }
+}
+
+function writeFrom<From>(type: u32, from: usize, to: usize, count: usize): void {
+  switch (type) {
+    case UINT8:
+      return narrow<From, u8>(type, from, to, count);
+    case INT8:
+      return narrow<From, i8>(type, from, to, count);
+    case UINT16:
+      return narrow<From, u16>(type, from, to, count);
+    case INT16:
+      return narrow<From, i16>(type, from, to, count);
+    case UINT32:
+      return narrow<From, u32>(type, from, to, count);
+    case INT32:
+      return narrow<From, i32>(type, from, to, count);
+    case FLOAT32:
+      return widen<From, f32>(from, to, count);
+    case FLOAT64:
+      return widen<From, f64>(from, to, count);
+    default:
+      throw new Error("Unknown element type.");
+  }
+}
+
+/** Copies `count` elements of a type from the address `from` as 32-bit floats to `to`. */
+export function readFloats(type: u32, from: usize, to: usize, count: usize): void {
+  readAs<f32>(type, from, to, count);
+}
+
+/** The same as 64-bit floats, which hold every 32-bit integer exactly. */
+export function readDoubles(type: u32, from: usize, to: usize, count: usize): void {
+  readAs<f64>(type, from, to, count);
+}
+
+/** Stores 32-bit floats as elements of a type; integers are rounded and clamped to their range. */
+export function writeFloats(type: u32, from: usize, to: usize, count: usize): void {
+  writeFrom<f32>(type, from, to, count);
+}
+
+export function writeDoubles(type: u32, from: usize, to: usize, count: usize): void {
+  writeFrom<f64>(type, from, to, count);
+}
+
+/** One element as a number. For loops use whole lines. */
+export function readElement(type: u32, data: usize, index: usize): f64 {
+  switch (type) {
+    case UINT8:
+      return load<u8>(data + index);
+    case INT8:
+      return load<i8>(data + index);
+    case UINT16:
+      return load<u16>(data + 2 * index);
+    case INT16:
+      return load<i16>(data + 2 * index);
+    case UINT32:
+      return load<u32>(data + 4 * index);
+    case INT32:
+      return load<i32>(data + 4 * index);
+    case FLOAT32:
+      return load<f32>(data + 4 * index);
+    case FLOAT64:
+      return load<f64>(data + 8 * index);
+    default:
+      throw new Error("Unknown element type.");
+  }
+}

@@ -1,0 +1,52 @@
+/** What the system asks of the library itself: memory, kind codes, capabilities. */
+import { COLLECTION, COMBO, GRID, IMAGE, MATRIX, VECTOR } from "../base/block";
+import { allocate, release, releaseAll } from "../base/memory";
+
+/** Address of a new block of that many bytes; 0 when there is no room. */
+export function allocate_js_array(bytes: usize): usize {
+  return allocate(bytes);
+}
+
+export function jsdel_array(address: usize): void {
+  release(address);
+}
+
+export function delete_all_memory(): void {
+  releaseAll();
+}
+
+export function getVectorMagicCode(): u32 {
+  return VECTOR;
+}
+
+export function getMatrixMagicCode(): u32 {
+  return MATRIX;
+}
+
+export function getImageMagicCode(): u32 {
+  return IMAGE;
+}
+
+export function getGridTransformMagicCode(): u32 {
+  return GRID;
+}
+
+export function getComboTransformMagicCode(): u32 {
+  return COMBO;
+}
+
+export function getCollectionMagicCode(): u32 {
+  return COLLECTION;
+}
+
+/** Set by the loader: one library serves the packs with and without the plug-in. */
+export let plugin: i32 = 1;
+
+/** 1 when this build offers the plug-in's entries. */
+export function uses_gpl(): i32 {
+  return plugin;
+}
+
+export function test_wasm(): i32 {
+  return 1701;
+}

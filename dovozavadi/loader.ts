@@ -1,0 +1,95 @@
+/**
+ * Starts the compiled library. The pack scripts carry this file in front of the library, so it
+ * imports nothing but types.
+ */
+import type { LibraryModule } from "../src/core/types.js";
+
+interface LibraryEntries {
+  memory: WebAssembly.Memory;
+  /** 1 when this build offers the plug-in's entries. */
+  plugin: WebAssembly.Global<"i32">;
+  allocate_js_array(bytes: number): number;
+  jsdel_array(address: number): void;
+  startCall(): void;
+  resultOfFailure(): number;
+  /** Frees what the call left behind, except its result; tells whether the result is a block. */
+  finishCall(result: number): number;
+}
+
+/** The library together with the reason why its last call found nothing to give. */
+export interface LoadedLibrary extends LibraryModule {
+  failure: string;
+}
+
+/** Texts of the library's own language: 16-bit units, their size in bytes just before them. */
+function readOwnText(memory: WebAssembly.Memory, address: number): string {
+  if (address === 0) return "";
+  const start = address >>> 0;
+  const bytes = new Uint32Array(memory.buffer, start - 4, 1)[0];
+  return new TextDecoder("utf-16le").decode(new Uint8Array(memory.buffer, start, bytes));
+}
+
+export async function instantiate(bytes: BufferSource, plugin = true): Promise<LoadedLibrary> {
+  const { instance } = await WebAssembly.instantiate(bytes, {
+    env: {
+      abort(message: number, file: number, line: number) {
+        const where = `${readOwnText(entries.memory, file)}:${line}`;
+        throw new Error(`${readOwnText(entries.memory, message) || "Failed check"} (${where})`);
+      },
+      "console.log": (text: number) => console.log(readOwnText(entries.memory, text)),
+    },
+  });
+  const entries = instance.exports as unknown as LibraryEntries;
+  const functions = instance.exports as Record<string, (...inputs: number[]) => number>;
+  entries.plugin.value = plugin ? 1 : 0;
+
+  function copyText(text: string): number {
+    const characters = new TextEncoder().encode(text);
+    const address = entries.allocate_js_array(characters.length + 1) >>> 0;
+    const copy = new Uint8Array(entries.memory.buffer, address, characters.length + 1);
+    copy.set(characters);
+    copy[characters.length] = 0;
+    return address;
+  }
+
+  const library: LoadedLibrary = {
+    memory: entries.memory,
+    failure: "",
+    call(entry, ...inputs) {
+      const texts: number[] = [];
+      let result: number;
+      library.failure = "";
+      try {
+        if (typeof functions[entry] !== "function") throw new Error(`There is no entry ${entry}.`);
+        const numbers = inputs.map((input) => {
+          if (typeof input === "number") return input;
+          texts.push(copyText(input));
+          return texts[texts.length - 1];
+        });
+        entries.startCall();
+        result = functions[entry](...numbers) ?? 0;
+      } catch (error) {
+        result = entries.resultOfFailure();
+        library.failure = String(error);
+        // The debug flag comes last.
+        if (Number(inputs[inputs.length - 1]) > 0) console.log(`${entry}: ${library.failure}`);
+      }
+      const isBlock = entries.finishCall(Number.isInteger(result) ? result : 0) !== 0;
+      for (const address of texts) entries.jsdel_array(address);
+      return isBlock ? result >>> 0 : result;
+    },
+  };
+  return library;
+}
+
+/** The form in which pages, workers and the command side start the library. */
+export async function initialize(
+  done: (library: LibraryModule) => void,
+  _filename: string,
+  bytes: BufferSource,
+  plugin = true,
+): Promise<LibraryModule> {
+  const library = await instantiate(bytes, plugin);
+  done(library);
+  return library;
+}
