@@ -1,0 +1,86 @@
+import * as genericio from "../core/qiv_genericio.js";
+import type { FileHandle, ServerClient } from "../core/qiv_genericio.js";
+import * as userpreferences from "../core/qivweb_userpreferences.js";
+
+export interface FileFilter {
+  name: string;
+  /** Without the dot; "*" stands for every file. */
+  extensions: string[];
+}
+
+/** A save that becomes a download calls back without a handle. */
+export type FileCallback = (file?: FileHandle) => unknown;
+
+/** What a file source is asked for. */
+export interface FileRequest {
+  callback: FileCallback;
+  title: string;
+  /** Accepted endings with their dots, joined by commas; empty for every file. */
+  suffix: string;
+  mode: "load" | "save" | "directory";
+  filters: FileFilter[];
+  /** The proposed name of a save. */
+  initialFilename: string;
+  /** Where a save starts; the source decides when this is empty. */
+  startDirectory: string;
+}
+
+/**
+ * A place other than the local disk from which files come. A "server" offers folders and runs
+ * programs on its files, a "bucket" offers folders, a "picker" only single files to load.
+ */
+export interface FileSource {
+  /** The name under which the user's choice is stored. */
+  value: string;
+  /** The name that the user reads. */
+  text: string;
+  kind: "server" | "bucket" | "picker";
+  /** Whether it can be chosen now; the user's preferences have loaded by then. */
+  isAvailable(): boolean;
+  /** Lets the user choose and hands the choice to the request's callback. */
+  open(request: FileRequest): void;
+  /** Serves plain file names while the source is chosen. */
+  getClient?(): ServerClient;
+  /** Lets the user set the source up. */
+  configure?(): void;
+}
+
+export const local = "local";
+
+const sources: FileSource[] = [];
+let current = local;
+
+/** Offers a file source on this page. Every source but the local disk enters here. */
+export function registerFileSource(source: FileSource): void {
+  sources.push(source);
+}
+
+/** The source of that name, if it is registered and can be used now. */
+export function findFileSource(value: string): FileSource | undefined {
+  return sources.find((source) => source.value === value && source.isAvailable());
+}
+
+export function getMode(): string {
+  return current;
+}
+
+export function getModeList(): { value: string; text: string }[] {
+  const offered = sources.filter((source) => source.isAvailable());
+  return [
+    { value: local, text: "Local File System" },
+    ...offered.map(({ value, text }) => ({ value, text })),
+  ];
+}
+
+/** Whether there is anything to choose. */
+export function needModes(): boolean {
+  return getModeList().length > 1;
+}
+
+/** Chooses a source, or the local disk when that source can't be used. */
+export function setMode(value = "", save = true): void {
+  const source = findFileSource(value);
+  current = source?.value ?? local;
+  genericio.setFileServerObject(source?.getClient?.() ?? null);
+  if (save) userpreferences.setItem("filesource", current, true);
+}

@@ -1,0 +1,83 @@
+/**
+ * The toolkit that every element is built with, and the one place that knows the widget kit. What
+ * it shows is given as a string, which is text, or as a template, which is markup.
+ */
+import "./qivweb.css";
+
+export { createAlert, dismissAlerts, setAlertTop, type AlertKind } from "./toolkit/alerts.js";
+export {
+  activateCollapseElement,
+  createCollapseElement,
+  createpanelgroup,
+  getCollapseHeading,
+  isCollapseElementOpen,
+} from "./toolkit/collapse.js";
+export { contentNode, icon, type Content, type Styles } from "./toolkit/content.js";
+export {
+  createDragAndCropController,
+  createdialog,
+  defineElement,
+  registerElements,
+} from "./toolkit/elements.js";
+export { markup } from "./toolkit/markup.js";
+export {
+  createDropdownItem,
+  createDropdownMenu,
+  createLinkItem,
+  createMenuItem,
+  createTopMenuBarMenu,
+  type MenuCallback,
+} from "./toolkit/menus.js";
+export {
+  createPopupModal,
+  createmodal,
+  showDialog,
+  showErrorModal,
+  type DialogButton,
+  type DialogOptions,
+  type ModalDialog,
+} from "./toolkit/modals.js";
+export {
+  createTimestamp,
+  getQueryParameter,
+  getScope,
+  getWebPageImagePath,
+  getWebPageName,
+  getWebPageURL,
+  inDesktopApp,
+  loadJavaScriptModule,
+  loadJavaScriptModule as loadScriptModule,
+  runAfterAllLoaded,
+  setWebPageImagePath,
+} from "./toolkit/page.js";
+export {
+  alertDialog,
+  confirmDialog,
+  createRadioSelectModalPromise,
+  createRenameInputModal,
+  promptDialog,
+} from "./toolkit/questions.js";
+export {
+  createWithTemplate,
+  getTemplates,
+  getuniqueid,
+  type Template,
+} from "./toolkit/templates.js";
+export {
+  addtooltip,
+  createbutton,
+  createbuttonbar,
+  createcheckbox,
+  creatediv,
+  createlabel,
+  createradiobuttonset,
+  createselect,
+  disableDrag,
+  enablebutton,
+  getfontsize,
+  removeallchildren,
+  removedatclose,
+  tooltip,
+  type ButtonOptions,
+  type WidgetStyle,
+} from "./toolkit/widgets.js";

@@ -1,0 +1,57 @@
+import { html, nothing } from "lit-html";
+import { elementOf, type Content } from "./content.js";
+
+/** `true` reports a failure and stays; "progress" stays until the next alert. */
+export type AlertKind = boolean | "progress" | null;
+
+/** The longest time that a page's timer can wait. */
+const longestLife = 2 ** 31 - 1;
+
+let alertcount = 0;
+let alerttop = 70;
+const alerttimeout = 8000;
+
+/** Pixels from the top of the page at which later alerts stand. */
+export function setAlertTop(offset: number): void {
+  alerttop = offset;
+}
+
+/** Removes what informs and what shows progress; failures stay for their reader. */
+export function dismissAlerts(): void {
+  for (const alert of document.querySelectorAll(".alert-info, .alert-success")) alert.remove();
+}
+
+function alertStyle(kind: AlertKind): string {
+  if (kind === true) return "danger";
+  return kind === "progress" ? "success" : "info";
+}
+
+/** Reports to the user; `top` in pixels and `timeout` in milliseconds add to the usual values. */
+export function createAlert(
+  text: Content,
+  error: AlertKind = false,
+  top: number | null = 0,
+  timeout: number | null = 0,
+  options: { makeLoadSpinner?: boolean } = {},
+): void {
+  dismissAlerts();
+  const style = alertStyle(error);
+  const alert = elementOf(html`
+    <div class="alert alert-${style} alert-dismissible qivalert" role="alert">
+      ${
+        options.makeLoadSpinner
+          ? html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span>`
+          : nothing
+      }
+      ${text}
+      <button class="btn-close" type="button" data-bs-dismiss="alert" aria-label="Close"></button>
+    </div>
+  `);
+  alert.style.top = `${(top ?? 0) + alerttop}px`;
+  alert.style.zIndex = String(1000 + alertcount);
+  alertcount += 1;
+  document.body.append(alert);
+  if (style === "info") {
+    setTimeout(() => alert.remove(), Math.min((timeout ?? 0) + alerttimeout, longestLife));
+  }
+}

@@ -1,0 +1,69 @@
+import { contentNode, type Content } from "./content.js";
+import { getTemplates, getuniqueid, instantiate } from "./templates.js";
+
+/** A group of sections of which one is open at a time. */
+export function createpanelgroup(parent: HTMLElement, offset = 1): HTMLDivElement {
+  const group = document.createElement("div");
+  group.className = "accordion";
+  group.id = getuniqueid(`core${offset}`);
+  parent.append(group);
+  return group;
+}
+
+const containerOf = (body: HTMLElement) => body.parentElement!;
+const sectionOf = (body: HTMLElement) => containerOf(body).parentElement!;
+
+/** The heading of a section, where further buttons may stand beside the title. */
+export function getCollapseHeading(body: HTMLElement): HTMLElement {
+  return sectionOf(body).querySelector<HTMLElement>(":scope > .accordion-header")!;
+}
+
+function setOpen(section: HTMLElement, open: boolean): void {
+  const toggle = section.querySelector(":scope > .accordion-header > .accordion-button")!;
+  toggle.classList.toggle("collapsed", !open);
+  toggle.setAttribute("aria-expanded", String(open));
+  section.querySelector(":scope > .accordion-collapse")!.classList.toggle("show", open);
+}
+
+/** Opens a section and closes its open sibling; a parent without an id makes no such group. */
+function open(section: HTMLElement): void {
+  const group = section.parentElement;
+  if (group?.id) {
+    for (const other of group.querySelectorAll<HTMLElement>(":scope > .qivcollapse")) {
+      if (other !== section) setOpen(other, false);
+    }
+  }
+  setOpen(section, true);
+}
+
+/** Adds a section to the parent and gives the empty body below its title. */
+export function createCollapseElement(
+  parent: HTMLElement,
+  title: Content,
+  startopen = false,
+): HTMLElement {
+  const wrapper = instantiate(getTemplates().qivpanel, parent);
+  const section = wrapper.querySelector<HTMLElement>(".qivcollapse")!;
+  const body = section.querySelector<HTMLElement>(".accordion-body")!;
+  const toggle = section.querySelector(".accordion-button")!;
+  toggle.append(contentNode(title));
+  toggle.addEventListener("click", () => {
+    if (isCollapseElementOpen(body)) setOpen(section, false);
+    else open(section);
+  });
+  wrapper.replaceWith(section);
+  setOpen(section, startopen);
+  return body;
+}
+
+export function isCollapseElementOpen(body: HTMLElement | null | undefined): boolean {
+  return body?.parentElement?.classList.contains("show") ?? false;
+}
+
+/** Opens a section when it is closed and brings it into view. */
+export function activateCollapseElement(body: HTMLElement): void {
+  const section = sectionOf(body);
+  if (!isCollapseElementOpen(body)) open(section);
+  // Whoever opens a section as a rule fills it directly afterwards.
+  setTimeout(() => section.scrollIntoView({ block: "nearest" }), 200);
+}

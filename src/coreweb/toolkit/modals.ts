@@ -1,0 +1,153 @@
+import { Modal } from "bootstrap";
+import { html } from "lit-html";
+import { contentNode, type Content } from "./content.js";
+import { getTemplates, instantiate } from "./templates.js";
+import { createbutton, createbuttonbar, type WidgetStyle } from "./widgets.js";
+
+/** A dialog that keeps the page waiting while it is shown. */
+export interface ModalDialog {
+  dialog: HTMLElement;
+  body: HTMLElement;
+  footer: HTMLElement;
+  header: HTMLElement;
+  titlediv: HTMLElement;
+  /** The footer's "Close" button. */
+  close: HTMLButtonElement;
+  show(): void;
+  hide(): void;
+  /** Calls back whenever the dialog is about to show, or has hidden. */
+  on(event: "show" | "hidden", callback: () => void): void;
+}
+
+export interface DialogButton {
+  name: Content;
+  type?: WidgetStyle;
+  /** The dialog closes afterwards, unless the answer is false. */
+  callback?: () => unknown;
+}
+
+export interface DialogOptions {
+  title?: Content;
+  message: Content;
+  buttons: DialogButton[];
+  /** The cross in the header, and Escape; on unless switched off. */
+  closebutton?: boolean;
+  /** A size class of the kit, such as "modal-lg". */
+  size?: string;
+}
+
+/** Above the dialogs that float over the page. */
+const lowestLayer = 10_000;
+
+/** Puts a dialog, and the shade that belongs to it, above the dialogs that are open already. */
+function raise(dialog: HTMLElement): void {
+  const layer = lowestLayer + 10 * document.querySelectorAll(".modal.show").length;
+  dialog.style.zIndex = String(layer + 1);
+  const shade = [...document.querySelectorAll<HTMLElement>(".modal-backdrop")].at(-1);
+  if (shade) shade.style.zIndex = String(layer);
+}
+
+/** Makes a hidden dialog at the end of the page; `extra` is a size class such as "modal-lg". */
+export function createmodal(title: Content, extra = ""): ModalDialog {
+  const wrapper = instantiate(getTemplates().qivmodal, document.body);
+  const part = <Kind extends HTMLElement>(selector: string) =>
+    wrapper.querySelector<Kind>(selector)!;
+  const dialog = part(".modal");
+  if (extra) part(".modal-dialog").classList.add(...extra.split(" "));
+  const titlediv = part(".modal-title");
+  titlediv.append(contentNode(title));
+
+  // Made when first needed, so that settings on the dialog's element count.
+  const kit = () => Modal.getOrCreateInstance(dialog);
+  let focused: Element | null = null;
+  dialog.addEventListener("show.bs.modal", () => (focused = document.activeElement));
+  dialog.addEventListener("shown.bs.modal", () => raise(dialog));
+  dialog.addEventListener("hidden.bs.modal", () => {
+    if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
+  });
+
+  return {
+    dialog,
+    titlediv,
+    body: part(".modal-body"),
+    footer: part(".modal-footer"),
+    header: part(".modal-header"),
+    close: part<HTMLButtonElement>(".modal-footer button"),
+    show: () => kit().show(),
+    hide: () => kit().hide(),
+    on: (event, callback) => dialog.addEventListener(`${event}.bs.modal`, callback),
+  };
+}
+
+function removeWhenHidden(modal: ModalDialog): void {
+  modal.on("hidden", () => {
+    Modal.getInstance(modal.dialog)?.dispose();
+    modal.dialog.parentElement?.remove();
+  });
+}
+
+export function showErrorModal(
+  title: Content = "An error occured",
+  errorMessage: Content = "Click close or anywhere outside the modal to continue",
+): { modal: ModalDialog; confirmButton: HTMLButtonElement } {
+  const modal = createmodal(title, "modal-sm");
+  removeWhenHidden(modal);
+  modal.body.append(contentNode(html`<p>${errorMessage}</p>`));
+  modal.footer.remove();
+  const confirmButton = createbutton({
+    name: "Continue",
+    type: "success",
+    parent: modal.body,
+    callback: modal.hide,
+  });
+  modal.show();
+  return { modal, confirmButton };
+}
+
+/** A hidden dialog with two buttons that do nothing yet; once hidden it is gone. */
+export function createPopupModal(
+  modalTitle: Content,
+  modalText: Content = "",
+  confirmButtonName: Content = "Confirm",
+  cancelButtonName: Content = "Cancel",
+): { modal: ModalDialog; cancelButton: HTMLButtonElement; confirmButton: HTMLButtonElement } {
+  const modal = createmodal(modalTitle);
+  removeWhenHidden(modal);
+  if (modalText !== "") modal.body.append(contentNode(html`<p>${modalText}</p>`));
+  modal.close.remove();
+  const parent = createbuttonbar({ parent: modal.footer });
+  return {
+    modal,
+    confirmButton: createbutton({ name: confirmButtonName, type: "success", large: true, parent }),
+    cancelButton: createbutton({ name: cancelButtonName, type: "warning", large: true, parent }),
+  };
+}
+
+/** Shows a dialog with buttons of its own, the first one ready to be pressed; once closed it is gone. */
+export function showDialog(options: DialogOptions): ModalDialog {
+  const modal = createmodal(options.title ?? "", options.size);
+  removeWhenHidden(modal);
+  modal.close.remove();
+  const closable = options.closebutton ?? true;
+  if (!closable) {
+    modal.header.querySelector(".btn-close")!.remove();
+    modal.dialog.dataset.bsBackdrop = "static";
+    modal.dialog.dataset.bsKeyboard = "false";
+  }
+  if (!options.title && !closable) modal.header.remove();
+  modal.body.append(contentNode(options.message));
+  for (const { name, type = "default", callback } of options.buttons) {
+    createbutton({
+      name,
+      type,
+      large: true,
+      parent: modal.footer,
+      callback: () => {
+        if (callback?.() !== false) modal.hide();
+      },
+    });
+  }
+  modal.show();
+  modal.footer.querySelector("button")?.focus();
+  return modal;
+}

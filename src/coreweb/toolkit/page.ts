@@ -1,0 +1,62 @@
+import * as genericio from "../../core/qiv_genericio.js";
+import { pageFolder, pageName, plainAddress, timestamp } from "./pageaddress.js";
+
+let imagepath: string | null = null;
+
+export function inDesktopApp(): boolean {
+  return genericio.getmode() === "desktop";
+}
+
+/** Calls back once the page stands: at once, or after its load in the order of asking. */
+export function runAfterAllLoaded(callback: () => unknown): void {
+  if (document.readyState === "complete") callback();
+  else window.addEventListener("load", () => callback(), { once: true });
+}
+
+/**
+ * Loads the script of a storage vendor from its fixed address. A script may do whatever the page
+ * may: never take the address from a query or a file.
+ */
+export async function loadJavaScriptModule(url: string): Promise<void> {
+  if (inDesktopApp() || !url.startsWith("https://")) {
+    throw new Error(`Module ${url} failed to load: only web pages load scripts, and only by https`);
+  }
+  const script = document.createElement("script");
+  script.src = url;
+  await new Promise((resolve, reject) => {
+    script.addEventListener("load", resolve);
+    script.addEventListener("error", () => reject(new Error(`Module ${url} failed to load`)));
+    document.head.append(script);
+  });
+  console.log("++++ Loaded", url);
+}
+
+export function getQueryParameter(name: string, url = location.href): string | null {
+  return new URL(url, location.href).searchParams.get(name);
+}
+
+export function getWebPageURL(): string {
+  return plainAddress(location.href);
+}
+
+export function getWebPageName(): string {
+  return pageName(location.href);
+}
+
+export function getScope(): string {
+  return pageFolder(location.href);
+}
+
+/** Says where the images lie that come with the system. */
+export function setWebPageImagePath(path: string): void {
+  imagepath = path;
+  console.log("Setting BASE URL for images to", path);
+}
+
+export function getWebPageImagePath(): string {
+  return imagepath ?? genericio.getimagepath();
+}
+
+export function createTimestamp(): string {
+  return timestamp(new Date());
+}

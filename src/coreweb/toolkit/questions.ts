@@ -1,0 +1,115 @@
+import { html } from "lit-html";
+import { contentNode, type Content } from "./content.js";
+import { createPopupModal, showDialog } from "./modals.js";
+import { getuniqueid } from "./templates.js";
+
+/** Tells the user something; settles when the dialog has closed. */
+export function alertDialog(message: Content): Promise<void> {
+  return new Promise((resolve) => {
+    showDialog({ message, buttons: [{ name: "OK", type: "primary" }] }).on("hidden", resolve);
+  });
+}
+
+/** Gives true only when the user agrees. */
+export function confirmDialog(message: Content): Promise<boolean> {
+  return new Promise((resolve) => {
+    let agreed = false;
+    showDialog({
+      message,
+      buttons: [
+        { name: "OK", type: "primary", callback: () => (agreed = true) },
+        { name: "Cancel" },
+      ],
+    }).on("hidden", () => resolve(agreed));
+  });
+}
+
+/** Asks for a line of text; null when the user cancels. */
+export function promptDialog(title: Content, value = ""): Promise<string | null> {
+  return new Promise((resolve) => {
+    let answer: string | null = null;
+    const id = getuniqueid();
+    const modal = showDialog({
+      title,
+      message: html`<input class="form-control" type="text" id=${id} .value=${value} />`,
+      buttons: [{ name: "OK", type: "primary", callback: () => accept() }, { name: "Cancel" }],
+    });
+    const input = modal.body.querySelector("input")!;
+    input.setAttribute("aria-labelledby", modal.titlediv.id);
+    const accept = () => {
+      answer = input.value;
+    };
+    input.addEventListener("keydown", (event) => {
+      if (event.key !== "Enter") return;
+      accept();
+      modal.hide();
+    });
+    modal.on("hidden", () => resolve(answer));
+    input.select();
+  });
+}
+
+/** Asks for a file name; nobody is called when the dialog is closed by its cross. */
+export function createRenameInputModal(
+  callback: (answer: { name: string } | "Save canceled") => unknown,
+): void {
+  const { modal, confirmButton, cancelButton } = createPopupModal("Enter a name", "", "Save");
+  const settle = (answer: { name: string } | "Save canceled") => {
+    modal.hide();
+    try {
+      callback(answer);
+    } catch (error) {
+      console.log("Failed to use the file name", error);
+    }
+  };
+  modal.body.append(
+    contentNode(html`
+      <label class="form-label" for="saveNameBox">Enter your filename</label>
+      <input class="form-control" type="text" id="saveNameBox" />
+    `),
+  );
+  const input = modal.body.querySelector("input")!;
+  confirmButton.addEventListener("click", () => settle({ name: input.value }));
+  cancelButton.addEventListener("click", () => settle("Save canceled"));
+  modal.show();
+  input.focus();
+}
+
+/** Offers a choice; one button both accepts it and closes the dialog. */
+export function createRadioSelectModalPromise(
+  title: Content,
+  buttonname: Content,
+  value: string,
+  options: { value: string; text: Content }[],
+  extra: Content = "",
+): Promise<string> {
+  const group = getuniqueid();
+  const choices = options.map((option) => {
+    const id = getuniqueid();
+    return html`
+      <div class="form-check">
+        <input
+          class="form-check-input"
+          type="radio"
+          name=${group}
+          id=${id}
+          value=${option.value}
+          ?checked=${option.value === value}
+        />
+        <label class="form-check-label" for=${id}>${option.text}</label>
+      </div>
+    `;
+  });
+  return new Promise((resolve, reject) => {
+    const answer = () => {
+      const chosen = modal.body.querySelector<HTMLInputElement>("input:checked");
+      if (chosen) resolve(chosen.value);
+      else reject(new Error("Failed to find anything"));
+    };
+    const modal = showDialog({
+      message: html`${title}${choices}${extra}`,
+      buttons: [{ name: buttonname, type: "info", callback: answer }],
+      closebutton: false,
+    });
+  });
+}
