@@ -1,24 +1,85 @@
-import type { Dimensions, OrientationRequest, Vec3, VoxelArray } from "../core/types.js";
+import { parseNRRD } from "../core/nrrd.js";
+import * as tiff2 from "../core/tiff2.js";
+import type { Dimensions, OrientationRequest } from "../core/types.js";
 
 /** What a microscope's file says about an image. */
 export interface ImportedStack {
   dimensions: Dimensions;
   type: "ushort" | "sshort" | "uchar";
-  /** Along x, y and z, for the new image; the spacing that counts in the end follows from `affine`. */
-  spacing: Vec3;
   /** Rows for x, y and z: voxel indices to millimetres. */
   affine: [x: number[], y: number[], z: number[]];
-  voxels: VoxelArray;
+  voxels: Uint8Array | Uint16Array | Int16Array;
+}
+
+/** For files that don't tell: millimetres a pixel. */
+const usualPixelSize = 0.025;
+
+function pixelSize(resolution: number | undefined): number {
+  return resolution && Number.isFinite(resolution) ? resolution : usualPixelSize;
 }
 
 /**
- * Pages become frames. The image is stored RAS when that is asked for, otherwise LPS.
+ * Pages become frames of 16-bit voxels. Pages are taken as LPS; when RAS is asked for, each is
+ * turned by 180 degrees in its plane. The resolution fields count as the spacing itself.
  */
-export function importTIFF(_bytes: Uint8Array, _orientation: OrientationRequest): ImportedStack {
-  throw new Error("not built yet");
+export function importTIFF(file: Uint8Array, orientation: OrientationRequest): ImportedStack {
+  const frames = tiff2.pageCount(file);
+  const decoder = tiff2.newobject(file);
+  decoder.decodeHeader();
+  const first = decoder.decodeIFD();
+  const { width = 0, height = 0, size } = first;
+  const isSigned = first.data instanceof Int16Array;
+  if (frames * first.data.byteLength > file.length)
+    throw new RangeError(`The ${frames} pages of this TIFF file are larger than the file.`);
+
+  const voxels = new (isSigned ? Int16Array : Uint16Array)(frames * size);
+  const isRAS = orientation === "RAS";
+  for (let frame = 0; frame < frames; frame++) {
+    const page = frame === 0 ? first : decoder.decodeIFD();
+    if (page.width !== width || page.height !== height)
+      throw new Error(`Page ${frame + 1} of this TIFF file differs in size from the first.`);
+    const target = voxels.subarray(frame * size, (frame + 1) * size);
+    target.set(page.data);
+    if (isRAS) target.reverse();
+  }
+
+  const sign = isRAS ? 1 : -1;
+  return {
+    dimensions: [width, height, 1, frames, 1],
+    type: isSigned ? "sshort" : "ushort",
+    affine: [
+      [sign * pixelSize(first.xResolution), 0, 0, 0],
+      [0, sign * pixelSize(first.yResolution), 0, 0],
+      [0, 0, 1, 0],
+    ],
+    voxels,
+  };
 }
 
-/** Always stored anterior-left-inferior; the caller reorders the voxels when asked to. */
-export function importNRRD(_bytes: Uint8Array): ImportedStack {
-  throw new Error("not built yet");
+const byteTypes = ["uchar", "unsigned char", "uint8", "uint8_t"];
+
+/** The axes run to anterior, left and inferior; the caller reorders the voxels when asked to. */
+export function importNRRD(file: Uint8Array): ImportedStack {
+  const { version, type, encoding, sizes, spaceDirections, data } = parseNRRD(file);
+  if (version !== 4 || !byteTypes.includes(type) || encoding !== "raw")
+    throw new Error("Not Microscope NRRD ");
+  const [x, y, z] = sizes;
+  const [sx, sy, sz] = [0, 1, 2].map((axis) => spaceDirections[axis]?.[axis]);
+  const isVolume = [x, y, z].every((size) => Number.isInteger(size) && size > 0);
+  if (!(isVolume && sx && sy && sz))
+    throw new Error("This NRRD file does not describe three axes in space.");
+  const count = x * y * z;
+  if (count > data.length)
+    throw new RangeError(`This NRRD file holds ${data.length} of its ${count} voxels.`);
+
+  return {
+    dimensions: [x, y, z, 1, 1],
+    type: "uchar",
+    affine: [
+      [0, -sx, 0, 0],
+      [sy, 0, 0, 0],
+      [0, 0, -sz, 0],
+    ],
+    voxels: new Uint8Array(data.subarray(0, count)),
+  };
 }

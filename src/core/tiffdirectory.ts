@@ -1,0 +1,152 @@
+import { tags, type DirectoryKind } from "./tifftags.js";
+
+export type FieldValue = number | string | number[] | string[];
+
+/** One number a pixel; the kind of array says how the file stores them. */
+export type TiffSamples = Uint8Array | Uint16Array | Int16Array | Float32Array;
+
+/** A directory of a TIFF file: its fields by tag number. */
+export class IFD {
+  readonly fields = new Map<number, FieldValue>();
+  exif?: IFD;
+  gps?: IFD;
+  private named?: Readonly<Record<string, FieldValue>>;
+
+  constructor(readonly kind: DirectoryKind) {}
+
+  /** A field by tag number or name. */
+  get(tag: number | string): FieldValue | undefined {
+    const number = typeof tag === "string" ? tags[this.kind].tagsByName.get(tag) : tag;
+    return number === undefined ? undefined : this.fields.get(number);
+  }
+
+  /** The fields that have a name, by name. */
+  get map(): Readonly<Record<string, FieldValue>> {
+    this.named ??= Object.fromEntries(
+      Array.from(this.fields).flatMap(([tag, value]) => {
+        const name = tags[this.kind].tagsById.get(tag);
+        return name ? [[name, value]] : [];
+      }),
+    );
+    return this.named;
+  }
+}
+
+/** The directory of a page. */
+export class TiffIfd extends IFD {
+  /** The page's samples, row after row; empty until they are decoded. */
+  data: TiffSamples = new Uint8Array(0);
+
+  constructor() {
+    super("standard");
+  }
+
+  get newSubfileType() {
+    return this.number(254);
+  }
+  get width() {
+    return this.number(256);
+  }
+  get imageWidth() {
+    return this.width;
+  }
+  get height() {
+    return this.number(257);
+  }
+  get imageLength() {
+    return this.height;
+  }
+  get size() {
+    return (this.width ?? 0) * (this.height ?? 0);
+  }
+  get bitsPerSample() {
+    return this.numbers(258);
+  }
+  get compression() {
+    return this.number(259) || 1;
+  }
+  /** PhotometricInterpretation: 1 black is zero, 2 RGB. */
+  get type() {
+    return this.number(262);
+  }
+  get fillOrder() {
+    return this.number(266) || 1;
+  }
+  get documentName() {
+    return this.fields.get(269);
+  }
+  get imageDescription() {
+    return this.fields.get(270);
+  }
+  get stripOffsets() {
+    return this.numbers(273);
+  }
+  get orientation() {
+    return this.number(274);
+  }
+  get samplesPerPixel() {
+    return this.number(277);
+  }
+  get components() {
+    return this.samplesPerPixel;
+  }
+  get rowsPerStrip() {
+    return this.number(278);
+  }
+  get stripByteCounts() {
+    return this.numbers(279);
+  }
+  get minSampleValue() {
+    return this.number(280) || 0;
+  }
+  get maxSampleValue() {
+    return this.number(281) || 2 ** (this.bitsPerSample?.[0] ?? 0) - 1;
+  }
+  /** Pixels a resolution unit, as stored. */
+  get xResolution() {
+    return this.number(282);
+  }
+  get yResolution() {
+    return this.number(283);
+  }
+  /** 1 when the samples of a pixel stand together. */
+  get planarConfiguration() {
+    return this.number(284) || 1;
+  }
+  get resolutionUnit() {
+    return this.number(296) || 2;
+  }
+  get dateTime() {
+    return this.fields.get(306);
+  }
+  /** In the local time zone. */
+  get date(): Date {
+    const parts = /^(\d{4}):(\d\d):(\d\d) (\d\d):(\d\d):(\d\d)$/.exec(String(this.dateTime));
+    if (!parts) throw new Error(`Unsupported date: ${this.dateTime}`);
+    const [year, month, day, hours, minutes, seconds] = parts.slice(1).map(Number);
+    return new Date(year, month - 1, day, hours, minutes, seconds);
+  }
+  get predictor() {
+    return this.number(317) || 1;
+  }
+  get sampleFormat() {
+    return this.numbers(339) ?? [1];
+  }
+  get sMinSampleValue() {
+    return this.number(340) || this.minSampleValue;
+  }
+  get sMaxSampleValue() {
+    return this.number(341) || this.maxSampleValue;
+  }
+
+  private number(tag: number): number | undefined {
+    const value = this.fields.get(tag);
+    return typeof value === "number" ? value : undefined;
+  }
+
+  private numbers(tag: number): number[] | undefined {
+    const value = this.fields.get(tag);
+    if (typeof value === "number") return [value];
+    return Array.isArray(value) ? value.map(Number) : undefined;
+  }
+}

@@ -1,0 +1,79 @@
+import type { TiffIfd, TiffSamples } from "./tiffdirectory.js";
+import { swapBytes } from "./voxeltypes.js";
+
+function unsupported(what: string, value: unknown): Error {
+  return new Error(`Unsupported ${what}: ${value ?? "none"}`);
+}
+
+/** RGB pages give their bit depth and format once a sample; only pages of one kind can be read. */
+function singleValue(what: string, values: number[] | undefined): number {
+  if (!values?.length || values.some((value) => value !== values[0]))
+    throw unsupported(what, values);
+  return values[0];
+}
+
+function sampleArray(depth: number, format: number): new (length: number) => TiffSamples {
+  if (depth === 8) return Uint8Array;
+  if (depth === 16) return format === 1 ? Uint16Array : Int16Array;
+  if (depth === 32 && format === 3) return Float32Array;
+  throw unsupported("bit depth / sample format", `${depth} / ${format}`);
+}
+
+function checkCompression(compression: number): void {
+  const known = [2, 5, 32773];
+  if (known.includes(compression)) throw unsupported("Compression", compression);
+  if (compression !== 1) throw new Error(`invalid compression: ${compression}`);
+}
+
+/** The first sample of every pixel. Pixels that no strip covers stay 0. */
+export function decodeSamples(page: TiffIfd, file: Uint8Array, littleEndian: boolean): TiffSamples {
+  const { orientation, type, width, height, stripOffsets, stripByteCounts } = page;
+  if (orientation !== undefined && orientation !== 1) throw unsupported("orientation", orientation);
+  if (type !== 1 && type !== 2) throw unsupported("image type", type);
+  const depth = singleValue("bit depth", page.bitsPerSample);
+  const Samples = sampleArray(depth, singleValue("sample format", page.sampleFormat));
+  if (!width || !height || !stripOffsets || !stripByteCounts)
+    throw new Error("The TIFF page has no size or no strips.");
+  if (stripOffsets.length > 0) checkCompression(page.compression);
+  if (page.size * (depth / 8) > file.length)
+    throw new RangeError("The TIFF page is larger than its file.");
+
+  const samples = new Samples(page.size);
+  const bytes = new Uint8Array(samples.buffer);
+  const sampleBytes = samples.BYTES_PER_ELEMENT;
+  const interleaved = page.planarConfiguration === 1 ? (page.samplesPerPixel ?? 1) : 1;
+  const pixelBytes = sampleBytes * interleaved;
+  const pixelsPerStrip = (page.rowsPerStrip || height) * width;
+
+  let done = 0;
+  for (const [strip, offset] of stripOffsets.entries()) {
+    const pixels = Math.min(pixelsPerStrip, page.size - done);
+    if (pixels === 0) break;
+    const end = offset + stripByteCounts[strip];
+    if (!(end <= file.length && offset + pixels * pixelBytes <= end))
+      throw new RangeError(`Strip ${strip + 1} of the TIFF page is cut off.`);
+    copySamples(file.subarray(offset, end), bytes.subarray(done * sampleBytes), {
+      pixels,
+      pixelBytes,
+      sampleBytes,
+    });
+    done += pixels;
+  }
+  if (!littleEndian) swapBytes(bytes, sampleBytes);
+  return samples;
+}
+
+function copySamples(
+  strip: Uint8Array,
+  samples: Uint8Array,
+  { pixels, pixelBytes, sampleBytes }: { pixels: number; pixelBytes: number; sampleBytes: number },
+): void {
+  if (pixelBytes === sampleBytes) {
+    samples.set(strip.subarray(0, pixels * pixelBytes));
+    return;
+  }
+  for (let pixel = 0; pixel < pixels; pixel++) {
+    for (let byte = 0; byte < sampleBytes; byte++)
+      samples[pixel * sampleBytes + byte] = strip[pixel * pixelBytes + byte];
+  }
+}
