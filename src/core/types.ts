@@ -68,6 +68,8 @@ export interface LibraryModule {
   readonly memory: WebAssembly.Memory;
   /** When the library was built; absent on the command side. */
   qivdate?: string;
+  /** Why the last call found nothing to give. */
+  readonly failure?: string;
   /** Calls an entry by name. Texts are copied into the library for the time of the call. */
   call(entry: string, ...inputs: (number | string)[]): number;
 }

@@ -1,0 +1,142 @@
+import { release_memory } from "../core/qiv_wasmutils.js";
+import type { LibraryModule } from "../core/types.js";
+import type { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
+import type { QivWebComboTransformation } from "../dataobjects/qivweb_combotransformation.js";
+import type { QivWebGridTransformation } from "../dataobjects/qivweb_gridtransformation.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
+import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import {
+  deserializeAndDeleteObject,
+  serializeObject,
+  type BlockInput,
+  type NumberList,
+} from "./qiv_wrapperutils.js";
+
+/** Instead of an object, the address of a block that the caller has packed and will free. */
+type Address = number;
+/** The number 0 says that an optional input is not given. */
+type Absent = 0;
+type Vector = QivWebMatrix | NumberList;
+
+/** What the functions take, by the tags of the entries' inputs. */
+interface Inputs {
+  qivImage: QivWebImage | Address;
+  qivImage_opt: QivWebImage | Address | Absent;
+  Matrix: QivWebMatrix | Address;
+  Vector: Vector | Address;
+  Vector_opt: Vector | Address | Absent;
+  qivTransformation: QivWebBaseTransformation | Address;
+  qivLinearTransformation: QivWebLinearTransformation | Address;
+  /** Registration may start from any transformation. */
+  qivLinearTransformation_opt: QivWebBaseTransformation | Address | Absent;
+  qivGridTransformation: QivWebGridTransformation | Address;
+  qivComboTransformation: QivWebComboTransformation | Address;
+  String: string;
+  Int: number;
+}
+
+/** What the functions give, by the tags of the entries' results. */
+interface Results {
+  qivImage: QivWebImage;
+  Matrix: QivWebMatrix;
+  qivLinearTransformation: QivWebLinearTransformation;
+  qivGridTransformation: QivWebGridTransformation;
+  qivComboTransformation: QivWebComboTransformation;
+  String: string;
+  Int: number;
+  Float: number;
+}
+
+/** Parameters by name; the library gives defaults to those left out. */
+export type EntryParameters = object | null;
+/** True or 1 makes the library talk, 2 makes it talk more. */
+export type DebugFlag = unknown;
+
+type InputTag = keyof Inputs | "ParamObj";
+
+/** "debug" reaches the library as its last input; "message" stays on this side. */
+type DebugTag = "debug" | "message";
+
+export type EntryDescription = readonly [
+  name: string,
+  result: keyof Results,
+  ...inputs: InputTag[],
+  debug: DebugTag,
+];
+
+type Given<Tags extends readonly InputTag[]> = {
+  -readonly [Index in keyof Tags]: (Inputs & { ParamObj: EntryParameters })[Tags[Index]];
+};
+
+type Arguments<Tags extends readonly InputTag[]> = Tags extends readonly [
+  ...infer Before extends InputTag[],
+  "ParamObj",
+]
+  ? [...before: Given<Before>, parameters?: EntryParameters, debug?: DebugFlag]
+  : [...inputs: Given<Tags>, debug?: DebugFlag];
+
+export type EntryFunction<Description extends EntryDescription> = Description extends readonly [
+  string,
+  infer Result extends keyof Results,
+  ...infer Tags extends InputTag[],
+  DebugTag,
+]
+  ? (...inputs: Arguments<Tags>) => Results[Result]
+  : never;
+
+function debugLevel(flag: DebugFlag): 0 | 1 | 2 {
+  if (flag === 2) return 2;
+  return flag === true || flag === "true" || flag === 1 ? 1 : 0;
+}
+
+/**
+ * Packs the inputs, calls the entry and makes an object of what it gives. The blocks made for the
+ * call are freed whatever happens.
+ */
+export function callEntry(
+  library: LibraryModule | 0,
+  [name, resultTag, ...tags]: EntryDescription,
+  inputs: readonly unknown[],
+): unknown {
+  if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
+  const blocks: number[] = [];
+  const debug = debugLevel(inputs[tags.length - 1]);
+  let parameters = "";
+
+  function pass(tag: InputTag | DebugTag, input: unknown): number | string {
+    switch (tag) {
+      case "String":
+        return typeof input === "string" ? input : 0;
+      case "Int":
+        return Number(input);
+      case "ParamObj":
+        parameters = JSON.stringify(input || {});
+        return parameters;
+      case "debug":
+      case "message":
+        return debug;
+      default: {
+        if (typeof input === "number") return input;
+        const address = serializeObject(library as LibraryModule, input as BlockInput, tag);
+        blocks.push(address);
+        return address;
+      }
+    }
+  }
+
+  try {
+    const passed = tags.map((tag, i) => pass(tag, inputs[i]));
+    if (tags.at(-1) === "message") passed.pop();
+    if (debug) {
+      const given = parameters && ` with ${parameters}`;
+      console.log(`++++\n++++ Calling WASM Function:${name}${given}\n++++`);
+    }
+    const output = library.call(name, ...passed);
+    if (resultTag === "Int" || resultTag === "Float") return output;
+    const like = resultTag === "qivImage" && tags[0] === "qivImage" ? inputs[0] : 0;
+    return deserializeAndDeleteObject(library, output, resultTag, like);
+  } finally {
+    for (const block of blocks) release_memory(library, block);
+  }
+}

@@ -1,0 +1,164 @@
+/** Starts the processing library, and carries data objects into and out of its memory. */
+import { initialize as loadLibrary } from "../../dovozavadi/loader.js";
+import * as genericio from "../core/qiv_genericio.js";
+import {
+  map_array_to_string,
+  packStructure,
+  unpackStructureAndDelete,
+} from "../core/qiv_wasmutils.js";
+import type { LibraryModule, VoxelArray } from "../core/types.js";
+import {
+  createComboTransformation,
+  createGridTransformation,
+  createLinearTransformation,
+} from "../dataobjects/qiv_transformationutil.js";
+import type { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
+import { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+
+/** Starts a library from its bytes; a promise that comes back tells of failures. */
+type LibraryLoader = (
+  done: (library: LibraryModule) => void,
+  filename: string,
+  bytes: BufferSource,
+) => Promise<unknown> | void;
+
+/** What a pack script defines as `qivarawasmpack`. */
+export interface LibraryPack {
+  /** The library; in the script itself gzip-compressed and coded in Base64. */
+  binary?: string | BufferSource;
+  date: string;
+  filename: string;
+  initialize: LibraryLoader;
+}
+
+declare global {
+  var qivarawasmpack: LibraryPack | undefined;
+}
+
+/** The name of the library's code format, for messages. */
+export const codeFormat = "WebAssembly";
+
+/** Where the library may lie, seen from the folder of this code. */
+const libraryPlaces = [
+  "dovozavadi.wasm",
+  "../lib/dovozavadi.wasm",
+  "../dovozavadi.wasm",
+  "../../build/wasm/dovozavadi.wasm",
+];
+
+function load(
+  loader: LibraryLoader,
+  filename: string,
+  bytes: BufferSource,
+): Promise<LibraryModule> {
+  return new Promise((resolve, reject) => {
+    Promise.resolve(loader(resolve, filename, bytes)).catch(reject);
+  });
+}
+
+async function initialize_wasm_node(): Promise<LibraryModule> {
+  const fs = genericio.getfsmodule()!;
+  const path = genericio.getpathmodule()!;
+  const places = libraryPlaces.map((place) => path.resolve(import.meta.dirname, place));
+  const place = places.find((candidate) => fs.existsSync(candidate));
+  if (!place) throw new Error(`Can not find dovozavadi.wasm in ${places.at(-1)}`);
+  console.log(`.... Reading ${codeFormat} binary from dname= ${place}`);
+  return load(loadLibrary, place, fs.readFileSync(place));
+}
+
+/** A background worker has no page to wait for. */
+function pageHasLoaded(): Promise<void> {
+  if (typeof document === "undefined" || document.readyState === "complete") {
+    return Promise.resolve();
+  }
+  return new Promise((resolve) => window.addEventListener("load", () => resolve(), { once: true }));
+}
+
+async function initializePack(pack: LibraryPack): Promise<LibraryModule> {
+  const { binary, filename, date } = pack;
+  if (!binary) throw new Error("No binary in obj");
+  const bytes = typeof binary === "string" ? genericio.fromzbase64(binary) : binary;
+  const library = await load(pack.initialize, filename, bytes);
+  library.qivdate = date;
+  return library;
+}
+
+/**
+ * Starts the library: from the pack that a background worker hands over, else in a page from the
+ * pack script's global, and on the command side from the file beside the code.
+ */
+export async function initialize_wasm(pack?: LibraryPack | null): Promise<LibraryModule> {
+  if (genericio.getmode() === "node") return initialize_wasm_node();
+  if (pack) return initializePack(pack);
+  await pageHasLoaded();
+  if (!globalThis.qivarawasmpack) {
+    throw new Error("The page has not loaded the pack script of the processing library.");
+  }
+  return initializePack(globalThis.qivarawasmpack);
+}
+
+/** Numbers of one kind, or a plain list. */
+export type NumberList = VoxelArray | number[];
+
+/** What can be packed as a block; a number is the address of a block that the caller packed. */
+export type BlockInput =
+  QivWebImage | QivWebMatrix | QivWebBaseTransformation | NumberList | number;
+
+/** Packs an input and gives the block's address. Lists of numbers become vectors. */
+export function serializeObject(library: LibraryModule, input: BlockInput, tag: string): number {
+  if (typeof input === "number") return input;
+  if (input instanceof QivWebDataObject) return input.serializeWasm(library) as number;
+  if (tag !== "Matrix" && tag !== "Vector") throw new Error(`A ${tag} is needed here.`);
+  const data = Array.isArray(input) ? Float32Array.from(input) : input;
+  return packStructure(library, data, [data.length]);
+}
+
+function createResult(tag: string): QivWebImage | QivWebMatrix | QivWebBaseTransformation | null {
+  switch (tag) {
+    case "Matrix":
+    case "Vector":
+      return new QivWebMatrix();
+    case "qivImage":
+    case "image":
+    case "Image":
+      return new QivWebImage();
+    case "qivComboTransformation":
+      return createComboTransformation();
+    case "qivGridTransformation":
+      return createGridTransformation();
+    case "qivLinearTransformation":
+      return createLinearTransformation(2);
+    default:
+      return null;
+  }
+}
+
+/**
+ * Makes the object that a block holds and frees the block. An image takes its header from `like`.
+ * A block under an unknown tag stays the caller's, who gets 0.
+ */
+export function deserializeAndDeleteObject(
+  library: LibraryModule,
+  address: number,
+  tag: string,
+  like: unknown = 0,
+): QivWebDataObject | string | 0 {
+  const failure = () =>
+    new Error(
+      `Bad output from calling ${codeFormat} function. Perhaps this function is not available.`,
+      { cause: library.failure },
+    );
+  if (address === 0) throw failure();
+  if (tag === "String") {
+    const { data_array } = unpackStructureAndDelete(library, address);
+    if (data_array === 0) throw failure();
+    return map_array_to_string(data_array);
+  }
+  const result = createResult(tag);
+  if (!result) return 0;
+  const reference = like instanceof QivWebDataObject ? like : 0;
+  if (!result.deserializeWasmAndDelete(library, address, reference)) throw failure();
+  return result;
+}
