@@ -51,265 +51,186 @@ export function get_date(): string {
   return "03/20/2019";
 }
 
-function entry<const Description extends EntryDescription>(
-  ...description: Description
-): EntryFunction<Description> {
-  return ((...inputs) => callEntry(library, description, inputs)) as EntryFunction<Description>;
-}
+const imageToImage = ["qivImage", "qivImage", "ParamObj", "debug"] as const;
 
-function imageToImage(name: string) {
-  return entry(name, "qivImage", "qivImage", "ParamObj", "debug");
-}
+/** What each entry gives, and then what it takes. */
+const entries = {
+  parseMatlabV6WASM: ["Matrix", "Vector", "ParamObj", "debug"],
+  parseMatrixTextFileWASM: ["Matrix", "String", "debug"],
+  createMatrixTextFileWASM: ["String", "Matrix", "String", "Int", "debug"],
+  parseComboTransformTextFileWASM: ["qivComboTransformation", "String", "debug"],
+  createComboTransformationTextFileWASM: ["String", "qivComboTransformation", "debug"],
+  niftiMat44ToQuaternionWASM: ["Matrix", "Matrix", "debug"],
+  extractImageFrameWASM: imageToImage,
+  extractImageSliceWASM: imageToImage,
+  normalizeImageWASM: imageToImage,
+  thresholdImageWASM: imageToImage,
+  shiftScaleImageWASM: imageToImage,
+  clusterThresholdImageWASM: imageToImage,
+  gaussianSmoothImageWASM: imageToImage,
+  gradientImageWASM: imageToImage,
+  resliceImageWASM: ["qivImage", "qivImage", "qivTransformation", "ParamObj", "debug"],
+  cropImageWASM: imageToImage,
+  flipImageWASM: imageToImage,
+  blankImageWASM: imageToImage,
+  resampleImageWASM: imageToImage,
+  prepareImageForRegistrationWASM: imageToImage,
+  computeDisplacementFieldWASM: ["qivImage", "qivTransformation", "ParamObj", "debug"],
+  sliceBiasFieldCorrectImageWASM: imageToImage,
+  morphologyOperationWASM: imageToImage,
+  seedConnectivityWASM: imageToImage,
+  computeGLMWASM: ["qivImage", "qivImage", "qivImage_opt", "Matrix", "ParamObj", "debug"],
+  computeROIWASM: ["Matrix", "qivImage", "qivImage", "debug"],
+  butterworthFilterWASM: ["Matrix", "Matrix", "ParamObj", "debug"],
+  butterworthFilterImageWASM: imageToImage,
+  computeCorrelationMatrixWASM: ["Matrix", "Matrix", "Vector_opt", "ParamObj", "debug"],
+  weightedRegressOutWASM: ["Matrix", "Matrix", "Matrix", "Vector_opt", "debug"],
+  weightedRegressGlobalSignalWASM: ["Matrix", "Matrix", "Vector_opt", "debug"],
+  addGridToImageWASM: imageToImage,
+  projectImageWASM: ["qivImage", "qivImage", "qivImage_opt", "ParamObj", "debug"],
+  backProjectImageWASM: ["qivImage", "qivImage", "qivImage", "ParamObj", "debug"],
+  test_wasm: ["Int", "message"],
+  redirect_stdout: ["Int", "String", "message"],
+  test_matrix4x4: ["Float", "qivLinearTransformation", "debug"],
+  test_create_4x4matrix: [
+    "qivLinearTransformation",
+    "qivImage",
+    "qivImage",
+    "Vector",
+    "ParamObj",
+    "debug",
+  ],
+  test_eigenUtils: ["Int", "qivLinearTransformation", "Vector", "debug"],
+  test_matlabParse: ["Float", "Vector", "Matrix", "String", "debug"],
+  test_bendingEnergy: ["Int", "qivComboTransformation", "debug"],
+  test_PTZConversions: ["Int", "debug"],
+  test_eigenUtilOperations: ["Int", "debug"],
+  test_mirrorComboTransformTextFileWASM: ["String", "String", "debug"],
+  test_compute_histo_metric: [
+    "Matrix",
+    "qivImage",
+    "qivImage",
+    "qivImage_opt",
+    "qivImage_opt",
+    "Int",
+    "ParamObj",
+    "Int",
+    "debug",
+  ],
+  uses_gpl: ["Int", "message"],
+  runLinearRegistrationWASM: [
+    "qivLinearTransformation",
+    "qivImage",
+    "qivImage",
+    "qivLinearTransformation_opt",
+    "ParamObj",
+    "debug",
+  ],
+  runNonLinearRegistrationWASM: [
+    "qivComboTransformation",
+    "qivImage",
+    "qivImage",
+    "qivLinearTransformation_opt",
+    "ParamObj",
+    "debug",
+  ],
+  approximateDisplacementFieldWASM: [
+    "qivGridTransformation",
+    "qivImage",
+    "qivGridTransformation",
+    "ParamObj",
+    "debug",
+  ],
+  approximateDisplacementFieldWASM2: ["qivGridTransformation", "qivImage", "ParamObj", "debug"],
+  segmentImageWASM: imageToImage,
+  regularizeObjectmapWASM: imageToImage,
+  test_optimizer: ["Int", "Int", "message"],
+  computeDTITensorFitWASM: [
+    "qivImage",
+    "qivImage",
+    "qivImage",
+    "qivImage_opt",
+    "Matrix",
+    "ParamObj",
+    "debug",
+  ],
+  computeTensorEigenSystemWASM: ["qivImage", "qivImage", "qivImage_opt", "debug"],
+  computeDTITensorInvariantsWASM: ["qivImage", "qivImage", "qivImage_opt", "ParamObj", "debug"],
+  computeDTIColorMapImageWASM: [
+    "qivImage",
+    "qivImage",
+    "qivImage_opt",
+    "qivImage_opt",
+    "ParamObj",
+    "debug",
+  ],
+} as const satisfies Record<string, EntryDescription>;
 
-export const parseMatlabV6WASM = entry(
-  "parseMatlabV6WASM",
-  "Matrix",
-  "Vector",
-  "ParamObj",
-  "debug",
-);
-export const parseMatrixTextFileWASM = entry(
-  "parseMatrixTextFileWASM",
-  "Matrix",
-  "String",
-  "debug",
-);
-export const createMatrixTextFileWASM = entry(
-  "createMatrixTextFileWASM",
-  "String",
-  "Matrix",
-  "String",
-  "Int",
-  "debug",
-);
-export const parseComboTransformTextFileWASM = entry(
-  "parseComboTransformTextFileWASM",
-  "qivComboTransformation",
-  "String",
-  "debug",
-);
-export const createComboTransformationTextFileWASM = entry(
-  "createComboTransformationTextFileWASM",
-  "String",
-  "qivComboTransformation",
-  "debug",
-);
-export const niftiMat44ToQuaternionWASM = entry(
-  "niftiMat44ToQuaternionWASM",
-  "Matrix",
-  "Matrix",
-  "debug",
-);
-export const extractImageFrameWASM = imageToImage("extractImageFrameWASM");
-export const extractImageSliceWASM = imageToImage("extractImageSliceWASM");
-export const normalizeImageWASM = imageToImage("normalizeImageWASM");
-export const thresholdImageWASM = imageToImage("thresholdImageWASM");
-export const shiftScaleImageWASM = imageToImage("shiftScaleImageWASM");
-export const clusterThresholdImageWASM = imageToImage("clusterThresholdImageWASM");
-export const gaussianSmoothImageWASM = imageToImage("gaussianSmoothImageWASM");
-export const gradientImageWASM = imageToImage("gradientImageWASM");
-export const resliceImageWASM = entry(
-  "resliceImageWASM",
-  "qivImage",
-  "qivImage",
-  "qivTransformation",
-  "ParamObj",
-  "debug",
-);
-export const cropImageWASM = imageToImage("cropImageWASM");
-export const flipImageWASM = imageToImage("flipImageWASM");
-export const blankImageWASM = imageToImage("blankImageWASM");
-export const resampleImageWASM = imageToImage("resampleImageWASM");
-export const prepareImageForRegistrationWASM = imageToImage("prepareImageForRegistrationWASM");
-export const computeDisplacementFieldWASM = entry(
-  "computeDisplacementFieldWASM",
-  "qivImage",
-  "qivTransformation",
-  "ParamObj",
-  "debug",
-);
-export const sliceBiasFieldCorrectImageWASM = imageToImage("sliceBiasFieldCorrectImageWASM");
-export const morphologyOperationWASM = imageToImage("morphologyOperationWASM");
-export const seedConnectivityWASM = imageToImage("seedConnectivityWASM");
-export const computeGLMWASM = entry(
-  "computeGLMWASM",
-  "qivImage",
-  "qivImage",
-  "qivImage_opt",
-  "Matrix",
-  "ParamObj",
-  "debug",
-);
-export const computeROIWASM = entry("computeROIWASM", "Matrix", "qivImage", "qivImage", "debug");
-export const butterworthFilterWASM = entry(
-  "butterworthFilterWASM",
-  "Matrix",
-  "Matrix",
-  "ParamObj",
-  "debug",
-);
-export const butterworthFilterImageWASM = imageToImage("butterworthFilterImageWASM");
-export const computeCorrelationMatrixWASM = entry(
-  "computeCorrelationMatrixWASM",
-  "Matrix",
-  "Matrix",
-  "Vector_opt",
-  "ParamObj",
-  "debug",
-);
-export const weightedRegressOutWASM = entry(
-  "weightedRegressOutWASM",
-  "Matrix",
-  "Matrix",
-  "Matrix",
-  "Vector_opt",
-  "debug",
-);
-export const weightedRegressGlobalSignalWASM = entry(
-  "weightedRegressGlobalSignalWASM",
-  "Matrix",
-  "Matrix",
-  "Vector_opt",
-  "debug",
-);
-export const addGridToImageWASM = imageToImage("addGridToImageWASM");
-export const projectImageWASM = entry(
-  "projectImageWASM",
-  "qivImage",
-  "qivImage",
-  "qivImage_opt",
-  "ParamObj",
-  "debug",
-);
-export const backProjectImageWASM = entry(
-  "backProjectImageWASM",
-  "qivImage",
-  "qivImage",
-  "qivImage",
-  "ParamObj",
-  "debug",
-);
-export const test_wasm = entry("test_wasm", "Int", "message");
-export const redirect_stdout = entry("redirect_stdout", "Int", "String", "message");
-export const test_matrix4x4 = entry("test_matrix4x4", "Float", "qivLinearTransformation", "debug");
-export const test_create_4x4matrix = entry(
-  "test_create_4x4matrix",
-  "qivLinearTransformation",
-  "qivImage",
-  "qivImage",
-  "Vector",
-  "ParamObj",
-  "debug",
-);
-export const test_eigenUtils = entry(
-  "test_eigenUtils",
-  "Int",
-  "qivLinearTransformation",
-  "Vector",
-  "debug",
-);
-export const test_matlabParse = entry(
-  "test_matlabParse",
-  "Float",
-  "Vector",
-  "Matrix",
-  "String",
-  "debug",
-);
-export const test_bendingEnergy = entry(
-  "test_bendingEnergy",
-  "Int",
-  "qivComboTransformation",
-  "debug",
-);
-export const test_PTZConversions = entry("test_PTZConversions", "Int", "debug");
-export const test_eigenUtilOperations = entry("test_eigenUtilOperations", "Int", "debug");
-export const test_mirrorComboTransformTextFileWASM = entry(
-  "test_mirrorComboTransformTextFileWASM",
-  "String",
-  "String",
-  "debug",
-);
-export const test_compute_histo_metric = entry(
-  "test_compute_histo_metric",
-  "Matrix",
-  "qivImage",
-  "qivImage",
-  "qivImage_opt",
-  "qivImage_opt",
-  "Int",
-  "ParamObj",
-  "Int",
-  "debug",
-);
-export const uses_gpl = entry("uses_gpl", "Int", "message");
-export const runLinearRegistrationWASM = entry(
-  "runLinearRegistrationWASM",
-  "qivLinearTransformation",
-  "qivImage",
-  "qivImage",
-  "qivLinearTransformation_opt",
-  "ParamObj",
-  "debug",
-);
-export const runNonLinearRegistrationWASM = entry(
-  "runNonLinearRegistrationWASM",
-  "qivComboTransformation",
-  "qivImage",
-  "qivImage",
-  "qivLinearTransformation_opt",
-  "ParamObj",
-  "debug",
-);
-export const approximateDisplacementFieldWASM = entry(
-  "approximateDisplacementFieldWASM",
-  "qivGridTransformation",
-  "qivImage",
-  "qivGridTransformation",
-  "ParamObj",
-  "debug",
-);
-export const approximateDisplacementFieldWASM2 = entry(
-  "approximateDisplacementFieldWASM2",
-  "qivGridTransformation",
-  "qivImage",
-  "ParamObj",
-  "debug",
-);
-export const segmentImageWASM = imageToImage("segmentImageWASM");
-export const regularizeObjectmapWASM = imageToImage("regularizeObjectmapWASM");
-export const test_optimizer = entry("test_optimizer", "Int", "Int", "message");
-export const computeDTITensorFitWASM = entry(
-  "computeDTITensorFitWASM",
-  "qivImage",
-  "qivImage",
-  "qivImage",
-  "qivImage_opt",
-  "Matrix",
-  "ParamObj",
-  "debug",
-);
-export const computeTensorEigenSystemWASM = entry(
-  "computeTensorEigenSystemWASM",
-  "qivImage",
-  "qivImage",
-  "qivImage_opt",
-  "debug",
-);
-export const computeDTITensorInvariantsWASM = entry(
-  "computeDTITensorInvariantsWASM",
-  "qivImage",
-  "qivImage",
-  "qivImage_opt",
-  "ParamObj",
-  "debug",
-);
-export const computeDTIColorMapImageWASM = entry(
-  "computeDTIColorMapImageWASM",
-  "qivImage",
-  "qivImage",
-  "qivImage_opt",
-  "qivImage_opt",
-  "ParamObj",
-  "debug",
-);
+type EntryFunctions = {
+  [Name in keyof typeof entries]: EntryFunction<(typeof entries)[Name]>;
+};
+
+export const {
+  parseMatlabV6WASM,
+  parseMatrixTextFileWASM,
+  createMatrixTextFileWASM,
+  parseComboTransformTextFileWASM,
+  createComboTransformationTextFileWASM,
+  niftiMat44ToQuaternionWASM,
+  extractImageFrameWASM,
+  extractImageSliceWASM,
+  normalizeImageWASM,
+  thresholdImageWASM,
+  shiftScaleImageWASM,
+  clusterThresholdImageWASM,
+  gaussianSmoothImageWASM,
+  gradientImageWASM,
+  resliceImageWASM,
+  cropImageWASM,
+  flipImageWASM,
+  blankImageWASM,
+  resampleImageWASM,
+  prepareImageForRegistrationWASM,
+  computeDisplacementFieldWASM,
+  sliceBiasFieldCorrectImageWASM,
+  morphologyOperationWASM,
+  seedConnectivityWASM,
+  computeGLMWASM,
+  computeROIWASM,
+  butterworthFilterWASM,
+  butterworthFilterImageWASM,
+  computeCorrelationMatrixWASM,
+  weightedRegressOutWASM,
+  weightedRegressGlobalSignalWASM,
+  addGridToImageWASM,
+  projectImageWASM,
+  backProjectImageWASM,
+  test_wasm,
+  redirect_stdout,
+  test_matrix4x4,
+  test_create_4x4matrix,
+  test_eigenUtils,
+  test_matlabParse,
+  test_bendingEnergy,
+  test_PTZConversions,
+  test_eigenUtilOperations,
+  test_mirrorComboTransformTextFileWASM,
+  test_compute_histo_metric,
+  uses_gpl,
+  runLinearRegistrationWASM,
+  runNonLinearRegistrationWASM,
+  approximateDisplacementFieldWASM,
+  approximateDisplacementFieldWASM2,
+  segmentImageWASM,
+  regularizeObjectmapWASM,
+  test_optimizer,
+  computeDTITensorFitWASM,
+  computeTensorEigenSystemWASM,
+  computeDTITensorInvariantsWASM,
+  computeDTIColorMapImageWASM,
+} = Object.fromEntries(
+  Object.entries(entries).map(([name, description]) => [
+    name,
+    (...inputs: unknown[]) => callEntry(library, name, description, inputs),
+  ]),
+) as EntryFunctions;

@@ -59,7 +59,6 @@ type InputTag = keyof Inputs | "ParamObj";
 type DebugTag = "debug" | "message";
 
 export type EntryDescription = readonly [
-  name: string,
   result: keyof Results,
   ...inputs: InputTag[],
   debug: DebugTag,
@@ -77,7 +76,6 @@ type Arguments<Tags extends readonly InputTag[]> = Tags extends readonly [
   : [...inputs: Given<Tags>, debug?: DebugFlag];
 
 export type EntryFunction<Description extends EntryDescription> = Description extends readonly [
-  string,
   infer Result extends keyof Results,
   ...infer Tags extends InputTag[],
   DebugTag,
@@ -96,7 +94,8 @@ function debugLevel(flag: DebugFlag): 0 | 1 | 2 {
  */
 export function callEntry(
   library: LibraryModule | 0,
-  [name, resultTag, ...tags]: EntryDescription,
+  name: string,
+  [resultTag, ...tags]: EntryDescription,
   inputs: readonly unknown[],
 ): unknown {
   if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
