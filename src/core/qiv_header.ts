@@ -1,59 +1,39 @@
-import type { JsonValue } from "./types.js";
-import type { VoxelArrayConstructor } from "./voxeltypes.js";
+import { binaryToComments, commentsToBinary, swapEntries } from "./headerextensions.js";
+import { defaultFields, niftiheaderspec, type FieldSpec, type NiftiFields } from "./niftifields.js";
+import type { JsonRecord, JsonValue } from "./types.js";
+import {
+  findVoxelType,
+  swapBytes,
+  type VoxelArrayConstructor,
+  type VoxelType,
+} from "./voxeltypes.js";
 
-/** Field name, type name and element count; the order of the fields is that of the file. */
-export type FieldSpec = readonly [name: string, type: string, count: number];
+export type { FieldSpec, NiftiFields } from "./niftifields.js";
 
-/** The fields of a NIfTI-1 header. Names, units and codes are those of the format. */
-export interface NiftiFields {
-  sizeof_hdr: number;
-  data_type: number[];
-  db_name: number[];
-  extents: number;
-  session_error: number;
-  regular: number;
-  dim_info: number;
-  /** Number of axes, then the counts along x, y, z, frames and components. */
-  dim: number[];
-  intent_p1: number;
-  intent_p2: number;
-  intent_p3: number;
-  intent_code: number;
-  datatype: number;
-  bitpix: number;
-  slice_start: number;
-  /** Handedness of the quaternion, then the spacing along x, y and z in millimetres, and so on. */
-  pixdim: number[];
-  vox_offset: number;
-  scl_slope: number;
-  scl_inter: number;
-  slice_end: number;
-  slice_code: number;
-  xyzt_units: number;
-  cal_max: number;
-  cal_min: number;
-  slice_duration: number;
-  toffset: number;
-  glmax: number;
-  glmin: number;
-  descrip: number[];
-  aux_file: number[];
-  qform_code: number;
-  sform_code: number;
-  quatern_b: number;
-  quatern_c: number;
-  quatern_d: number;
-  qoffset_x: number;
-  qoffset_y: number;
-  qoffset_z: number;
-  /** Rows of the matrix from voxel indices to millimetres (RAS). */
-  srow_x: number[];
-  srow_y: number[];
-  srow_z: number[];
-  intent_name: number[];
-  magic: number[];
-  /** Says whether extensions follow. */
-  blank: number[];
+/** The fields and the extension flag: what comes before extensions and voxels. */
+export const headerBytes = 352;
+
+/** The most that a header can say about one axis. */
+const largestCount = 65535;
+
+const kind = "QivHeader";
+
+type FieldValue = number | number[];
+
+function elementType(name: string): VoxelType {
+  const type = findVoxelType(name);
+  if (!type) throw new Error(`Headers know no numbers of type ${name}.`);
+  return type;
+}
+
+function isFieldValue(value: unknown): value is FieldValue {
+  return [value].flat().every((element) => typeof element === "number");
+}
+
+function isFieldSpec(value: unknown): value is FieldSpec {
+  if (!Array.isArray(value)) return false;
+  const [name, type, count] = value as unknown[];
+  return typeof name === "string" && typeof type === "string" && Number.isInteger(count);
 }
 
 /** A NIfTI-1 header: its fields by name, and the bytes of its extensions. */
@@ -63,51 +43,213 @@ export class QivHeader {
   extensions: Uint8Array | null = null;
 
   initializenifti(): number {
-    throw new Error("not built yet");
+    return this.initialize(niftiheaderspec);
   }
-  initialize(_typedefs: readonly FieldSpec[]): number {
-    throw new Error("not built yet");
+
+  /** Takes a table of fields and empties them; gives their size in bytes. */
+  initialize(typedefs: readonly FieldSpec[]): number {
+    this.internal.typedefs = typedefs;
+    this.setFields(typedefs.map(([name, , count]) => [name, count === 1 ? 0 : []]));
+    return typedefs.reduce((total, [, type, count]) => total + count * elementType(type).size, 0);
   }
+
   getniftitype(
-    _type: string | number,
+    type: string | number,
   ): readonly [name: string, array: VoxelArrayConstructor, code: number] | -1 {
-    throw new Error("not built yet");
+    const found = findVoxelType(type);
+    return found ? [found.name, found.array, found.code] : -1;
   }
-  gettypesize(_name: string): readonly [bytes: number, array: VoxelArrayConstructor] | undefined {
-    throw new Error("not built yet");
+
+  gettypesize(name: string): readonly [bytes: number, array: VoxelArrayConstructor] | undefined {
+    const found = findVoxelType(name);
+    return found ? [found.size, found.array] : undefined;
   }
+
   /** Reads the fields and, up to `totallength`, the extensions. `swap`: the bytes are big-endian. */
-  parse(_bytes: Uint8Array | ArrayBuffer, _totallength = 0, _swap = false): void {
-    throw new Error("not built yet");
+  parse(file: Uint8Array | ArrayBuffer, totallength = 0, swap = false): void {
+    const bytes = file instanceof Uint8Array ? file : new Uint8Array(file);
+    if (bytes.length < Math.max(headerBytes, totallength)) {
+      throw new Error("The file ends inside its header.");
+    }
+    this.initializenifti();
+    let offset = 0;
+    this.setFields(
+      niftiheaderspec.map(([name, type, count]) => {
+        const { array, size } = elementType(type);
+        const field = new Uint8Array(bytes.subarray(offset, (offset += count * size)));
+        if (swap) swapBytes(field, size);
+        const values = Array.from(new array(field.buffer));
+        return [name, count === 1 ? values[0] : values];
+      }),
+    );
+
+    const voxelType = findVoxelType(this.struct.datatype);
+    if (!voxelType) throw new Error(`Voxels of data type ${this.struct.datatype} can't be read.`);
+    this.struct.bitpix = 8 * voxelType.size;
+
+    this.extensions = null;
+    if (totallength > headerBytes) {
+      this.extensions = new Uint8Array(bytes.subarray(headerBytes, totallength));
+      if (swap) swapEntries(this.extensions);
+    }
   }
+
   createNIFTIHeader(): void {
-    throw new Error("not built yet");
+    this.internal.typedefs = niftiheaderspec;
+    this.struct = defaultFields();
   }
-  createHeaderRawData(_keepextensions = false): { length: number; data: Uint8Array } {
-    throw new Error("not built yet");
+
+  /** The header as it stands in a file, with its extensions if wanted. */
+  createHeaderRawData(keepextensions = false): { length: number; data: Uint8Array<ArrayBuffer> } {
+    if (this.internal.typedefs.length === 0) throw new Error("The header is empty.");
+    const extensions = (keepextensions && this.extensions) || new Uint8Array(0);
+    const length = headerBytes + extensions.length;
+    this.struct.blank = [extensions.length > 0 ? 1 : 0, 0, 0, 0];
+    this.struct.vox_offset = length;
+    this.countAxes();
+
+    const data = new Uint8Array(length);
+    let offset = 0;
+    for (const [name, type, count] of this.internal.typedefs) {
+      const value = this.struct[name as keyof NiftiFields];
+      const values = typeof value === "number" ? [value] : value;
+      if (!values?.length) throw new Error(`The field ${name} of the header is not set.`);
+      const { array, size } = elementType(type);
+      const elements = new array(count);
+      elements.set(values.slice(0, count));
+      data.set(new Uint8Array(elements.buffer), offset);
+      offset += count * size;
+    }
+    data.set(extensions, headerBytes);
+    return { length, data };
   }
-  serialize(_dataonly = false): string {
-    throw new Error("not built yet");
+
+  serialize(dataonly = false): string {
+    const defs = dataonly ? null : this.internal.typedefs;
+    return JSON.stringify({ qivformat: kind, data: this.struct, defs });
   }
-  deserialize(_text: string, _onerror: (message: string) => void): boolean {
-    throw new Error("not built yet");
+
+  deserialize(text: string, onerror: (message: string) => void): boolean {
+    let document: JsonRecord | null;
+    try {
+      document = JSON.parse(text) as JsonRecord | null;
+    } catch {
+      onerror("image header does not come from a valid JSON string");
+      return false;
+    }
+    if (document?.qivformat !== kind) {
+      onerror(`Bad JSON File element qivformat does not equal "${kind}"`);
+      return false;
+    }
+    const { data, defs } = document;
+    this.internal.typedefs = Array.isArray(defs) ? defs.filter(isFieldSpec) : [];
+    const fields = Object.entries((data ?? {}) as JsonRecord);
+    this.setFields(fields.filter((field): field is [string, FieldValue] => isFieldValue(field[1])));
+    return true;
   }
-  setExtensions(_bytes: Uint8Array | null): void {
-    throw new Error("not built yet");
+
+  /** Null leaves the extensions as they are. */
+  setExtensions(bytes: Uint8Array | null): void {
+    if (bytes) this.extensions = bytes;
   }
+
   getExtensions(): Uint8Array | null {
     return this.extensions;
   }
-  setExtensionsFromArray(_comments: JsonValue[]): void {
-    throw new Error("not built yet");
+
+  /** Makes the comments the one extension; an empty list leaves what is there. */
+  setExtensionsFromArray(comments: JsonValue[]): void {
+    if (comments.length > 0) this.extensions = commentsToBinary(comments);
   }
+
+  /** The comments in the extensions; what other programs wrote comes as "Legacy". */
   parseExtensionsToArray(): JsonValue[] {
-    throw new Error("not built yet");
+    return this.extensions ? binaryToComments(this.extensions) : [];
   }
-  copyOrientationInfo(_other: QivHeader, _spacing: ArrayLike<number> | null = null): void {
-    throw new Error("not built yet");
+
+  /** Takes the other header's place in space, and keeps to `spacing` (millimetres) if given. */
+  copyOrientationInfo(other: QivHeader, spacing: ArrayLike<number> | null = null): void {
+    const { struct: to } = this;
+    const { struct: from } = other;
+    to.qform_code = from.qform_code;
+    to.sform_code = from.sform_code;
+    to.quatern_b = from.quatern_b;
+    to.quatern_c = from.quatern_c;
+    to.quatern_d = from.quatern_d;
+    to.qoffset_x = from.qoffset_x;
+    to.qoffset_y = from.qoffset_y;
+    to.qoffset_z = from.qoffset_z;
+    to.srow_x = [...from.srow_x];
+    to.srow_y = [...from.srow_y];
+    to.srow_z = [...from.srow_z];
+    to.pixdim[0] = from.pixdim[0];
+    if (spacing) this.setSpacing(spacing);
   }
+
+  /** Makes the voxels larger or smaller; they keep their axes and the first one its place. */
+  setSpacing(spacing: ArrayLike<number>): void {
+    const { pixdim, sform_code, srow_x, srow_y, srow_z } = this.struct;
+    for (let axis = 0; axis < 3; axis++) {
+      pixdim[axis + 1] = spacing[axis];
+      const length = Math.hypot(srow_x[axis], srow_y[axis], srow_z[axis]);
+      if (sform_code <= 0 || length === 0) continue;
+      for (const row of [srow_x, srow_y, srow_z]) row[axis] *= spacing[axis] / length;
+    }
+  }
+
   getDescription(): string {
-    throw new Error("not built yet");
+    const { struct } = this;
+    const type = findVoxelType(struct.datatype)?.name;
+    const fixed = (values: number[], digits: number) =>
+      values.map((value) => `${value.toFixed(digits)} `).join("");
+    const lines = [
+      `\tData Type = ${type}(${struct.datatype}) (Bits per pixel=${struct.bitpix}), ` +
+        `Vox_Offset=${struct.vox_offset}, Extension Size=${this.extensions?.length ?? 0}`,
+      `\tScale=${struct.scl_slope}, Shift=${struct.scl_inter}`,
+      `\tOrientation Matrix (qform_code=${struct.qform_code}, sform_code=${struct.sform_code})`,
+    ];
+    if (struct.qform_code > 0) {
+      const { quatern_b, quatern_c, quatern_d, qoffset_x, qoffset_y, qoffset_z } = struct;
+      const quaternion = [quatern_b, quatern_c, quatern_d, qoffset_x, qoffset_y, qoffset_z];
+      lines.push(`    Quaternion = [ \t${fixed(quaternion, 2)} ]`);
+    }
+    if (struct.sform_code > 0) {
+      const rows = [struct.srow_x, struct.srow_y, struct.srow_z];
+      lines.push(`\tMatrix= ${rows.map((row) => ` [ ${fixed(row, 3)}] \n\t\t`).join("")}`);
+    }
+    const comments = this.parseExtensionsToArray();
+    if (comments.length > 0) {
+      lines.push("\tExtensions:\n\t-----------", ...comments.flatMap(describeComment));
+    }
+    return lines.join("\n") + "\n";
   }
+
+  private setFields(fields: [name: string, value: FieldValue][]): void {
+    this.struct = Object.fromEntries(fields) as unknown as NiftiFields;
+  }
+
+  /** Programs read as many axes as `dim[0]` says, so it has to reach the last one in use. */
+  private countAxes(): void {
+    const { dim } = this.struct;
+    if (!dim) return;
+    const largest = Math.max(...dim);
+    if (largest > largestCount) {
+      throw new Error(`An image file can't hold ${largest} voxels or frames along one axis.`);
+    }
+    for (let axis = 1; axis <= 5; axis++) if (dim[axis] > 1) dim[0] = Math.max(dim[0], axis);
+  }
+}
+
+function describeComment(comment: JsonValue): string[] {
+  const indent = "\t      ";
+  const record = typeof comment === "object" && comment !== null ? comment : { Comment: comment };
+  return Object.entries(record).flatMap(([key, value]) => {
+    if (typeof value !== "object" || value === null) {
+      return [`\t  ${key}:\n${indent}${JSON.stringify(value)}\n`];
+    }
+    const members = Object.entries(value).map(
+      ([name, member]) => `${indent}${name}: ${JSON.stringify(member)}`,
+    );
+    return [`\t  ${key}:`, ...members];
+  });
 }

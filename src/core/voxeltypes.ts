@@ -31,7 +31,12 @@ export const voxelTypes: readonly VoxelType[] = [
 ];
 
 /** Other names under which people and modules ask for a voxel type. */
-const aliases: Record<string, VoxelTypeName> = { char: "schar", short: "sshort", int: "sint" };
+const aliases: Record<string, VoxelTypeName> = {
+  char: "schar",
+  cchar: "schar",
+  short: "sshort",
+  int: "sint",
+};
 
 /**
  * The voxel type of a name or of a NIfTI-1 code, which may be a text of digits. Images report one
@@ -43,4 +48,16 @@ export function findVoxelType(nameOrCode: string | number): VoxelType | null {
   if (!Number.isNaN(code)) return voxelTypes.find((type) => type.code === Math.trunc(code)) ?? null;
   const alias = Object.hasOwn(aliases, nameOrCode) ? aliases[nameOrCode] : nameOrCode;
   return voxelTypes.find((type) => type.name === alias) ?? null;
+}
+
+/** Turns the byte order of every voxel, in place. */
+export function swapBytes(bytes: Uint8Array, voxelSize: number): void {
+  if (voxelSize === 1) return;
+  for (let start = 0; start + voxelSize <= bytes.length; start += voxelSize) {
+    for (let low = start, high = start + voxelSize - 1; low < high; low++, high--) {
+      const byte = bytes[low];
+      bytes[low] = bytes[high];
+      bytes[high] = byte;
+    }
+  }
 }

@@ -1,20 +1,20 @@
-import type { QivHeader } from "../core/qiv_header.js";
+import { QivHeader } from "../core/qiv_header.js";
 import type { Dimensions, Vec3, VoxelArray } from "../core/types.js";
-import type { VoxelType } from "../core/voxeltypes.js";
+import { voxelTypes, type VoxelType } from "../core/voxeltypes.js";
 
-/** One number for each of x, y, z (millimetres), frames and components. */
-export type Spacing = [number, number, number, number, number];
+/** Along x, y and z in millimetres, then for frames and components. */
+export type Spacing = [x: number, y: number, z: number, frames: number, components: number];
 
 /**
- * Where the voxel axes i, j, k point. World axes are x (to the right), y (to the front) and
- * z (up).
+ * Where the voxel axes i, j and k point in the room. The world axes are x (to the right), y (to the
+ * front) and z (up).
  */
 export interface Orientation {
   /** Voxel indices to millimetres; row r, column c at r + 4c. None before a header was read. */
   IJKToRAS: Float32Array | null;
   /** For each world axis the voxel axis that runs along it. */
   axis: Vec3;
-  /** For each world axis 1 when that voxel axis runs against it. */
+  /** For each world axis 1 when that voxel axis runs against it, else 0. */
   flip: Vec3;
   /** For each voxel axis the world axis along which it runs. */
   invaxis: Vec3;
@@ -23,24 +23,76 @@ export interface Orientation {
   name: string;
 }
 
-/** What an image holds, as the functions beside the image work on it. */
+/** What an image holds, for the functions that stand beside the class. */
 export interface ImageState {
   dimensions: Dimensions;
   /** Steps in the voxel array for one step along each axis. */
   offsets: Dimensions;
   /** Smallest and largest voxel; equal ends say that they are to be computed anew. */
-  range: [number, number];
+  range: [min: number, max: number];
   spacing: Spacing;
   imgdata: VoxelArray | null;
   /** The bytes beneath `imgdata`. */
   _rawdata: Uint8Array | null;
   rawsize: number;
   volsize: number;
-  /** A buffer that holds header and voxels together; only images from stacks of pages have one. */
-  singlebuffer: ArrayBufferLike | null;
-  /** The last load turned the voxels. */
+  /** The last load put the voxels into another order. */
   forcedorientationchange: boolean;
   orient: Orientation;
   header: QivHeader;
   imginfo: VoxelType;
+}
+
+export function emptyState(): ImageState {
+  return {
+    dimensions: [0, 0, 0, 0, 0],
+    offsets: [1, 1, 1, 1, 1],
+    range: [0, 0],
+    spacing: [1, 1, 1, 1, 1],
+    imgdata: null,
+    _rawdata: null,
+    rawsize: 0,
+    volsize: 0,
+    forcedorientationchange: false,
+    orient: {
+      IJKToRAS: null,
+      axis: [0, 1, 2],
+      flip: [0, 0, 0],
+      invaxis: [0, 1, 2],
+      invflip: [0, 0, 0],
+      name: "RAS",
+    },
+    header: new QivHeader(),
+    imginfo: voxelTypes[0],
+  };
+}
+
+/** Takes voxels that fit the record; without any given, they are zeros. */
+export function setVoxels(
+  state: ImageState,
+  voxels: VoxelArray = new state.imginfo.array(state.volsize),
+): void {
+  state.imgdata = voxels;
+  state._rawdata = new Uint8Array(voxels.buffer, voxels.byteOffset, voxels.byteLength);
+  state.rawsize = voxels.byteLength;
+  state.range = [0, 0];
+}
+
+/** All that describes an image, in several lines for the log. */
+export function describeState(state: ImageState, comment: string): string {
+  const { dimensions, spacing, orient, range, header, imginfo, imgdata } = state;
+  const { datatype, bitpix } = header.struct;
+  const lines = [
+    `+++++ Printing image info:${comment}`,
+    `+++++ dimensions= :${dimensions}, spacing=${spacing}, orient=${orient.name}` +
+      ` ${orient.axis} ${orient.flip}(inv=${orient.invaxis},${orient.invflip})` +
+      ` range ${range} data type=${datatype}(${imginfo.name})`,
+  ];
+  if (imgdata) {
+    lines.push(
+      `+++++ type of imgdata:${imgdata.constructor.name}, size of imgdata:${imgdata.length}` +
+        `(${imgdata.byteLength}), bitpix=${bitpix}`,
+    );
+  }
+  return lines.join("\n");
 }

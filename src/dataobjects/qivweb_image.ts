@@ -1,5 +1,15 @@
-import type { FileHandle } from "../core/qiv_genericio.js";
+import * as genericio from "../core/qiv_genericio.js";
+import type { Bytes, FileHandle, OpenedFile } from "../core/qiv_genericio.js";
 import { QivHeader } from "../core/qiv_header.js";
+import * as util from "../core/qiv_util.js";
+import {
+  blockHeadBytes,
+  get_array_view,
+  imageHeaderBytes,
+  packStructure,
+  unpackStructure,
+} from "../core/qiv_wasmutils.js";
+import * as userpreferences from "../core/qivweb_userpreferences.js";
 import type {
   ComparisonResult,
   Dimensions,
@@ -9,229 +19,432 @@ import type {
   VoxelArray,
   VoxelTypeName,
 } from "../core/types.js";
-import { voxelTypes } from "../core/voxeltypes.js";
-import type { ImageState, Orientation, Spacing } from "./imagestate.js";
+import { blockLength, forEachBlock, rangeOf } from "../core/voxelblocks.js";
+import { euclideanDistance, isSameGrid, maximumDistance } from "./imagecomparison.js";
+import {
+  clonedState,
+  createdState,
+  stateFromHeader,
+  stateFromStack,
+  type CloneOptions,
+  type CreateOptions,
+} from "./imagecreation.js";
+import * as orientation from "./imageorientation.js";
+import {
+  describeState,
+  emptyState,
+  setVoxels,
+  type ImageState,
+  type Orientation,
+  type Spacing,
+} from "./imagestate.js";
+import { parseNIFTI, readNIFTI } from "./niftireader.js";
 import { QivWebDataObject, type DataObjectType } from "./qivweb_dataobject.js";
-import type { QivWebMatrix } from "./qivweb_matrix.js";
+import { QivWebMatrix } from "./qivweb_matrix.js";
+import { importNRRD, importTIFF } from "./stackimport.js";
 
+export type { CloneOptions, CreateOptions } from "./imagecreation.js";
 export type { ImageState, Orientation, Spacing } from "./imagestate.js";
-
-export interface CloneOptions {
-  /** A voxel type by name ("short" and "sshort" alike) or NIfTI-1 code; "same" keeps the input's. */
-  type?: string | number | null;
-  /** 1 to 9999; 0 keeps the input's. */
-  numframes?: number | null;
-  numcomponents?: number | null;
-  /** Counts along x, y, z and, if given, frames and components. */
-  dimensions?: readonly number[] | "same" | null;
-  /** Millimetres along x, y and z. */
-  spacing?: readonly number[] | "same" | null;
-}
-
-export interface CreateOptions extends CloneOptions {
-  orientation?: "RAS" | "LPS";
-}
 
 /** "RAS", "LPS" or "LAS"; "None" keeps the stored order; nothing asks the user's preferences. */
 export type OrientationOption = string | boolean | null;
 
+/** What an image needs of the processing library's wrapper. */
+export interface QuaternionSource {
+  niftiMat44ToQuaternionWASM(matrix: QivWebMatrix): QivWebMatrix;
+}
+
+/** Web addresses may carry passwords after the "?": logs, comments and names go without. */
+function publicName(address: string): string {
+  return address.startsWith("http") ? address.split("?")[0] : address;
+}
+
 /**
- * An image of up to five dimensions: x, y, z, frames and components, x fastest. Voxel
- * (i, j, k) of frame t and component c lies at i + X·(j + Y·(k + Z·(t + T·c))).
+ * An image of up to five dimensions: x, y, z, frames and components, x fastest. Voxel (i, j, k) of
+ * frame t and component c lies at i + X·(j + Y·(k + Z·(t + T·c))).
  */
 export class QivWebImage extends QivWebDataObject {
   override jsonformatname = "QivImage";
   override extension = ".nii.gz";
+  /** Logs what is read, written and compared. */
   debug = false;
-  internal: ImageState = {
-    dimensions: [0, 0, 0, 0, 0],
-    offsets: [1, 1, 1, 1, 1],
-    range: [0, 0],
-    spacing: [1, 1, 1, 1, 1],
-    imgdata: null,
-    _rawdata: null,
-    rawsize: 0,
-    volsize: 0,
-    singlebuffer: null,
-    forcedorientationchange: false,
-    orient: {
-      IJKToRAS: null,
-      axis: [0, 1, 2],
-      flip: [0, 0, 0],
-      invaxis: [0, 1, 2],
-      invflip: [0, 0, 0],
-      name: "RAS",
-    },
-    header: new QivHeader(),
-    imginfo: voxelTypes[0],
-  };
-
-  /** The voxels themselves; fails for an image that has none. Algorithms read and write them here. */
-  get voxels(): VoxelArray {
-    throw new Error("not built yet");
-  }
+  internal: ImageState = emptyState();
 
   override getObjectType(): DataObjectType {
     return "image";
   }
+
   getImageType(): VoxelTypeName {
     return this.internal.imginfo.name;
   }
+
   getDataType(): VoxelTypeName {
     return this.internal.imginfo.name;
   }
+
+  override getDescription(): string {
+    const { dimensions, orient, imginfo } = this.internal;
+    const spacing = this.internal.spacing.map((value) => util.scaledround(value, 1000));
+    return (
+      `${this.filename} dim=${dimensions.join(",")}, sp=${spacing.join(",")}` +
+      ` orient=${orient.name} type=${imginfo.name}`
+    );
+  }
+
+  override computeHash(): string {
+    return util.SHA256(this.internal._rawdata ?? []);
+  }
+
   override getMemorySize(): number {
     return this.internal.rawsize;
   }
+
   /** The voxels themselves, not a copy; null while the image holds none. See also `voxels`. */
   getImageData(): VoxelArray | null {
     return this.internal.imgdata;
   }
+
+  /** The voxels themselves, for whoever can do nothing without them: fails when there are none. */
+  get voxels(): VoxelArray {
+    if (!this.internal.imgdata) throw new Error(`The image ${this.filename} has no voxels.`);
+    return this.internal.imgdata;
+  }
+
   getRawData(): Uint8Array | null {
     return this.internal._rawdata;
   }
+
   getDimensions(): Dimensions {
     return [...this.internal.dimensions];
   }
+
   getSpacing(): Spacing {
     return [...this.internal.spacing];
   }
+
   /** First and last voxel index along x, y and z, `margin` voxels inside the image. */
-  getBounds(_margin = 0): [number, number, number, number, number, number] {
-    throw new Error("not built yet");
+  getBounds(margin = 0): [number, number, number, number, number, number] {
+    const [x, y, z] = this.internal.dimensions;
+    const low = Math.trunc(margin);
+    return [low, x - 1 - low, low, y - 1 - low, low, z - 1 - low];
   }
+
   /** Extent in millimetres. */
   getImageSize(): Vec3 {
-    throw new Error("not built yet");
+    const { dimensions, spacing } = this.internal;
+    return [0, 1, 2].map((axis) => dimensions[axis] * spacing[axis]) as Vec3;
   }
+
   getOrientation(): Orientation {
     return this.internal.orient;
   }
+
   getOrientationName(): string {
     return this.internal.orient.name;
   }
+
   getHeader(): QivHeader {
     return this.internal.header;
   }
-  getHeaderData(_keepextensions = false): { length: number; data: Uint8Array } {
-    throw new Error("not built yet");
+
+  getHeaderData(keepextensions = false): { length: number; data: Uint8Array } {
+    return this.internal.header.createHeaderRawData(keepextensions);
   }
-  /** Call after writing voxels whose range was asked for before. */
+
+  /** To be called after writing voxels, when the range was asked for before. */
   computeIntensityRange(): void {
-    throw new Error("not built yet");
+    const { imgdata } = this.internal;
+    this.internal.range = imgdata ? rangeOf(imgdata) : [0, 0];
   }
+
   getIntensityRange(): [min: number, max: number] {
-    throw new Error("not built yet");
+    const [min, max] = this.internal.range;
+    if (min === max) this.computeIntensityRange();
+    return [...this.internal.range];
   }
-  /** The voxel at i, j, k and frame; the position in the array is kept inside it. */
-  getVoxel(_coords: readonly number[]): number {
-    throw new Error("not built yet");
+
+  /** The voxel at i, j, k and frame. A place outside the image gives some other voxel of it. */
+  getVoxel(coords: ArrayLike<number>): number {
+    const { offsets, volsize } = this.internal;
+    const frame = coords[3] ?? 0;
+    const place = coords[0] + coords[1] * offsets[1] + coords[2] * offsets[2] + frame * offsets[3];
+    return this.voxels[util.range(place, 0, volsize - 1)];
   }
 
   /** Starts over with an empty header. */
   initialize(): void {
-    throw new Error("not built yet");
-  }
-  /** Becomes an image of zeros. */
-  createImage(_options: CreateOptions = {}): void {
-    throw new Error("not built yet");
-  }
-  /** Becomes an image of zeros with the header and geometry of `input`; null when it has no voxels. */
-  cloneImage(_input: QivWebImage, _options: CloneOptions = {}): void | null {
-    throw new Error("not built yet");
-  }
-  /** Becomes an image of zeros with a copy of `header`. */
-  createFromHeader(_header: QivHeader): true {
-    throw new Error("not built yet");
-  }
-  copyOrientationInfo(_other: QivWebImage): void {
-    throw new Error("not built yet");
-  }
-  printinfo(_comment = ""): string {
-    throw new Error("not built yet");
+    this.internal.header = new QivHeader();
+    this.internal.header.initializenifti();
   }
 
-  /** NIfTI-1, TIFF or NRRD, by the file's name. */
-  override load(_file: FileHandle, _orientation?: OrientationOption): Promise<void> {
-    throw new Error("not built yet");
+  /** Becomes an image of zeros: 10 × 10 × 10 signed 16-bit voxels of 1 mm unless told otherwise. */
+  createImage(options: CreateOptions = {}): void {
+    this.internal = createdState(options);
   }
-  override save(_file?: FileHandle | null): Promise<string> {
-    throw new Error("not built yet");
+
+  /**
+   * Becomes an image of zeros with the header and geometry of `input`, changed as the options say.
+   * The comments are those that stand in the input's header. Null when the input has no voxels.
+   */
+  cloneImage(input: QivWebImage, options: CloneOptions = {}): void | null {
+    if (!input.internal.imgdata) {
+      console.log("bad image, can not clone");
+      return null;
+    }
+    this.internal = clonedState(input.internal, options);
+    this.commentlist = this.internal.header.parseExtensionsToArray();
   }
-  serializeToNII(): Uint8Array<ArrayBuffer> {
-    throw new Error("not built yet");
+
+  /** Becomes an image of zeros with a copy of `header`. */
+  createFromHeader(header: QivHeader): true {
+    this.internal = stateFromHeader(header);
+    return true;
   }
-  /** Reads a NIfTI-1 file; big-endian bytes are turned in place. */
-  parseNII(_bytes: Uint8Array | ArrayBuffer, _orientation?: OrientationOption): void {
-    throw new Error("not built yet");
+
+  copyOrientationInfo(other: QivWebImage): void {
+    this.internal.header.copyOrientationInfo(other.internal.header, this.internal.spacing);
+    orientation.parseHeaderAndComputeOrientation(this.internal);
+    this.addComment({ Operation: `Copied orientation info from ${other.filename}` });
+  }
+
+  /** Adds a quaternion to a header that has only the rows of the matrix. */
+  addQuaternionCode(library: QuaternionSource): void {
+    const { struct } = this.internal.header;
+    if (struct.qform_code !== 0 || struct.sform_code === 0) return;
+    const rows = [struct.srow_x, struct.srow_y, struct.srow_z, [0, 0, 0, 1]];
+    const result = library.niftiMat44ToQuaternionWASM(new QivWebMatrix("matrix", rows));
+    const [b, c, d, x, y, z, spacingX, spacingY, spacingZ, handedness] = result.getDataArray();
+    console.log("quat=", b, c, d, x, y, z);
+    struct.qform_code = 1;
+    [struct.quatern_b, struct.quatern_c, struct.quatern_d] = [b, c, d];
+    [struct.qoffset_x, struct.qoffset_y, struct.qoffset_z] = [x, y, z];
+    struct.pixdim.splice(0, 4, handedness, spacingX, spacingY, spacingZ);
+  }
+
+  /** Reads NIfTI-1, TIFF or NRRD, by the file's name. A failed load leaves the image as it was. */
+  override async load(file: FileHandle, wanted?: OrientationOption): Promise<void> {
+    const request = userpreferences.sanitizeOrientationOnLoad(
+      wanted || userpreferences.getImageOrientationOnLoad(),
+    );
+    const filename = genericio.getFixedLoadFileName(file);
+    const source = typeof file === "string" ? publicName(file) : filename;
+    const loaded = new QivWebImage();
+    loaded.debug = this.debug;
+    const opened = await genericio.open(file);
+    try {
+      await loaded.read(opened, source, request);
+    } finally {
+      await opened.close();
+    }
+    this.internal = loaded.internal;
+    this.commentlist = loaded.commentlist;
+    this.setFilename(source === file ? filename : filename.split("?")[0]);
+
+    const { dimensions, orient, spacing, imginfo, forcedorientationchange } = this.internal;
+    console.log(
+      `++++\t loaded image from ${source}. Dim=${dimensions.join(",")} ${orient.name}` +
+        ` spa=${spacing.join(",")} type=${imginfo.name}`,
+    );
+    if (forcedorientationchange) {
+      console.log(`++++ \t **** forced image orientation to ${request} to match user preferences`);
+      this.addComment({
+        Operation: `On Load from ${source} reoriented to ${orient.name} to match user preferences.`,
+      });
+      this.internal.header.setExtensionsFromArray(this.commentlist);
+    }
+  }
+
+  private async read(file: OpenedFile, source: string, request: string): Promise<void> {
+    const name = publicName(file.filename);
+    const extension = util.fileExtension(name).toLowerCase();
+    if (extension === "tif" || extension === "tiff") {
+      this.parseTIFF(await file.readRest(), name, request);
+      this.addComment({ Import: `read from tiff ${name}` });
+    } else if (extension === "nrrd") {
+      this.parseNRRD(await file.readRest(), name, request);
+      this.addComment({ Import: `... read from nrrd ${name}` });
+    } else {
+      try {
+        this.takeFile(await readNIFTI(file, request));
+      } catch (error) {
+        throw new Error(`Failed to load from ${source}(${String(error)})`, { cause: error });
+      }
+      return;
+    }
+    this.internal.header.setExtensionsFromArray(this.commentlist);
+  }
+
+  override async save(file?: FileHandle | null): Promise<string> {
+    const target = genericio.getFixedSaveFileName(file, this.filename);
+    return genericio.write(target, this.serializeToNII(), true);
+  }
+
+  /** A whole NIfTI-1 file, with the comments in its header. */
+  serializeToNII(): Bytes {
+    const { header, _rawdata } = this.internal;
+    const voxels = _rawdata ?? new Uint8Array(0);
+    header.setExtensionsFromArray(this.commentlist);
+    const head = header.createHeaderRawData(true);
+    const file = new Uint8Array(head.length + voxels.length);
+    file.set(head.data);
+    file.set(voxels, head.length);
+    if (this.debug) console.log(this.printinfo("written"));
+    return file;
+  }
+
+  /** Becomes the image in the bytes of a NIfTI-1 file. */
+  parseNII(file: Uint8Array | ArrayBuffer, wanted?: OrientationOption): void {
+    const bytes = file instanceof Uint8Array ? file : new Uint8Array(file);
+    this.takeFile(parseNIFTI(bytes, userpreferences.sanitizeOrientationOnLoad(wanted)));
+  }
+
+  private takeFile(state: ImageState): void {
+    const comments = state.header.parseExtensionsToArray();
+    this.internal = state;
+    this.commentlist = comments;
+    if (this.debug) console.log(this.printinfo("read"));
+  }
+
+  /** Pages become frames. "RAS" turns each of them; else they lie as LPS. */
+  parseTIFF(file: Uint8Array, filename: string | { name?: string }, request: string): void {
+    const stack = importTIFF(file, request === "RAS" ? "RAS" : "LPS");
+    this.internal = stateFromStack(stack);
+    this.setFilename(filename);
+    const isSingle = stack.dimensions[3] === 1;
+    this.commentlist = isSingle ? [`loaded from ${this.filename} forceorient=${request}`] : [];
+  }
+
+  parseNRRD(file: Uint8Array, filename: string, wanted?: OrientationOption): void {
+    const request = userpreferences.sanitizeOrientationOnLoad(wanted);
+    this.internal = stateFromStack(importNRRD(file), request);
+    this.setFilename(filename);
   }
 
   override serializeToDictionary(): JsonRecord {
-    throw new Error("not built yet");
+    return {
+      ...super.serializeToDictionary(),
+      data: genericio.tozbase64(this.serializeToNII()),
+    };
   }
-  override parseFromDictionary(_record: JsonRecord, _orientation: OrientationOption = ""): boolean {
-    throw new Error("not built yet");
+
+  /** Keeps the stored order of the voxels unless another is `wanted`. */
+  override parseFromDictionary(record: JsonRecord, wanted: OrientationOption = ""): boolean {
+    if (typeof record.data !== "string") throw new Error("The record holds no image.");
+    this.parseNII(genericio.fromzbase64(record.data), wanted);
+    const comments = this.commentlist;
+    super.parseFromDictionary(record);
+    this.commentlist = comments;
+    return true;
   }
-  override serializeWasm(_library: LibraryModule): number {
-    throw new Error("not built yet");
+
+  override serializeWasm(library: LibraryModule): number {
+    const { dimensions, spacing } = this.internal;
+    return packStructure(library, this.voxels, dimensions, spacing);
   }
+
+  /** With a reference image the result takes its place in the room and its comments. */
   override deserializeWasm(
-    _library: LibraryModule,
-    _address: number,
-    _reference: QivWebDataObject | 0 = 0,
+    library: LibraryModule,
+    address: number,
+    reference: QivWebDataObject | 0 = 0,
   ): number {
-    throw new Error("not built yet");
+    const {
+      magic_type,
+      datatype: type,
+      dimensions,
+      spacing,
+    } = unpackStructure(library, address, true);
+    if (magic_type === 0 || !dimensions) {
+      console.log("Bad wasmobj in deserializing Image", address);
+      return 0;
+    }
+    if (reference instanceof QivWebImage && reference.internal.imgdata) {
+      this.cloneImage(reference, { type, dimensions, spacing });
+      this.setCommentList(reference.getCommentList());
+    } else {
+      this.createImage({ type, dimensions: [1, 1, 1], spacing });
+      orientation.changeDimensions(this.internal, dimensions);
+      setVoxels(this.internal);
+    }
+    const bytes = new Uint8Array(this.voxels.buffer);
+    const start = address + blockHeadBytes + imageHeaderBytes;
+    bytes.set(get_array_view(library, Uint8Array, start, bytes.length));
+    return 1;
   }
 
-  override compareWithOther(
-    _other: unknown,
-    _method = "maxabs",
-    _threshold = 0.01,
-  ): ComparisonResult {
-    throw new Error("not built yet");
+  /** Compares voxels by place: "cc" (squared correlation), "ssd" or "maxabs". */
+  override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
+    if (!(other instanceof QivWebImage)) {
+      const name = (other as object | null)?.constructor.name;
+      console.log(
+        "COMPARE WITH OTHER RETURNING FALSE",
+        name,
+        "NOT EQUAL TO",
+        this.constructor.name,
+      );
+      return { testresult: false, value: null, metric: "maxabs" };
+    }
+    if (method === "cc") {
+      const value = util.computeCC(this.voxels, other.voxels);
+      return { testresult: value > threshold, value, metric: "cc" };
+    }
+    if (method === "ssd") {
+      const count = this.voxels.length;
+      const comparable = count > 1 && count === other.voxels.length;
+      const value = comparable ? euclideanDistance(this.voxels, other.voxels) : threshold + 1;
+      return { testresult: value < threshold, value, metric: "ssd" };
+    }
+    const value = this.maxabsdiff(other);
+    return { testresult: value < threshold, value, metric: "maxabs" };
   }
-  maxabsdiff(_other: QivWebImage): number {
-    throw new Error("not built yet");
+
+  /** The largest difference of two voxels at the same place. */
+  maxabsdiff(other: QivWebImage): number {
+    const count = this.internal.imgdata?.length ?? 0;
+    const otherCount = other.internal.imgdata?.length ?? 0;
+    if (count === 0 || count !== otherCount) {
+      const message =
+        `Cannot run sumdiff due to mis-sized images this=l${count}, other=l2=${otherCount}` +
+        ` d${other.internal.dimensions.join(",")} vs${this.internal.dimensions.join(",")}`;
+      console.log(this.printinfo("this"), other.printinfo("other"), message);
+      throw new Error(message);
+    }
+    return maximumDistance(this.voxels, other.voxels, (voxel) => this.logProgress(voxel));
   }
+
   /** `threshold` in millimetres; `spaceonly` leaves frames and components aside. */
-  hasSameSizeAndOrientation(_other: QivWebImage, _threshold = 0.01, _spaceonly = false): boolean {
-    throw new Error("not built yet");
-  }
-  addoffset(_input: QivWebImage, _offset: number, _location?: Vec3): void {
-    throw new Error("not built yet");
+  hasSameSizeAndOrientation(other: QivWebImage, threshold = 0.01, spaceonly = false): boolean {
+    return isSameGrid(this.internal, other.internal, threshold, spaceonly);
   }
 
-  /** Adds a quaternion to a header that has only the matrix rows. */
-  addQuaternionCode(_library: QuaternionSource): void {
-    throw new Error("not built yet");
+  /** Makes each voxel that of `input` plus `offset`; the voxel at `location` may be logged. */
+  addoffset(input: QivWebImage, offset: number, location?: Vec3): void {
+    const { voxels } = this;
+    if (voxels.length !== input.voxels.length) {
+      throw new Error("Cannot add one to mis-sized image ");
+    }
+    forEachBlock([input.voxels], ([values], start) => {
+      for (let i = 0; i < values.length; i++) values[i] += offset;
+      voxels.set(values, start);
+      this.logProgress(start);
+    });
+    if (this.debug && location) console.log("addoffset", location, this.getVoxel(location));
+  }
+
+  private logProgress(voxel: number): void {
+    const step = 3_000_000;
+    if (this.debug && voxel % step < blockLength) console.log(`....\t voxel ${voxel}`);
+  }
+
+  printinfo(comment = ""): string {
+    return describeState(this.internal, comment);
   }
 
   /** These work on the `internal` record of an image. */
-  static changeSpacing(_state: ImageState, _spacing: ArrayLike<number>): void {
-    throw new Error("not built yet");
-  }
-  static changeDimensions(_state: ImageState, _dimensions: readonly number[]): void {
-    throw new Error("not built yet");
-  }
-  static parseHeaderAndComputeOrientation(_state: ImageState): void {
-    throw new Error("not built yet");
-  }
-  static permuteHeaderDimensionsSpacing(_state: ImageState): void {
-    throw new Error("not built yet");
-  }
-  /** `offset`: where the input's first voxel lies, in voxels. */
-  static permuteDataToMatchDesiredOrientation(
-    _state: ImageState,
-    _input: VoxelArray,
-    _offset: number,
-    _output: VoxelArray,
-    _orientation: string,
-  ): void {
-    throw new Error("not built yet");
-  }
-}
-
-/** The one entry of the processing library that an image needs. */
-export interface QuaternionSource {
-  niftiMat44ToQuaternionWASM(matrix: QivWebMatrix): QivWebMatrix;
+  static readonly changeSpacing = orientation.changeSpacing;
+  static readonly changeDimensions = orientation.changeDimensions;
+  static readonly parseHeaderAndComputeOrientation = orientation.parseHeaderAndComputeOrientation;
+  static readonly permuteHeaderDimensionsSpacing = orientation.permuteHeaderDimensionsSpacing;
+  static readonly permuteDataToMatchDesiredOrientation =
+    orientation.permuteDataToMatchDesiredOrientation;
 }

@@ -1,0 +1,51 @@
+import type { VoxelArray } from "./types.js";
+
+/** How many voxels `forEachBlock` takes at a time. */
+export const blockLength = 4096;
+
+/**
+ * Goes through voxel arrays of equal length piece by piece, as doubles.
+ *
+ * A loop that has met more than four kinds of typed arrays runs ten times slower. Copying a piece
+ * costs little beside the loop over it, and so one loop in `visit` serves all types at full speed.
+ */
+export function forEachBlock(
+  arrays: readonly VoxelArray[],
+  visit: (blocks: Float64Array[], start: number) => void,
+): void {
+  const blocks = arrays.map(() => new Float64Array(blockLength));
+  const { length } = arrays[0];
+  for (let start = 0; start < length; start += blockLength) {
+    const count = Math.min(blockLength, length - start);
+    const filled = blocks.map((block, i) => {
+      block.set(arrays[i].subarray(start, start + count));
+      return count === blockLength ? block : block.subarray(0, count);
+    });
+    visit(filled, start);
+  }
+}
+
+function widen(range: [number, number], values: Float64Array): [number, number] {
+  let [min, max] = range;
+  for (let i = 0; i < values.length; i++) {
+    const value = values[i];
+    if (value > max) max = value;
+    if (value < min) min = value;
+  }
+  return [min, max];
+}
+
+/** Smallest and largest value, passing over what is not a number; 0 and 0 without any. */
+export function rangeOf(voxels: VoxelArray): [min: number, max: number] {
+  let range: [number, number] = [Infinity, -Infinity];
+  forEachBlock([voxels], ([values]) => {
+    range = widen(range, values);
+  });
+  return range[0] <= range[1] ? range : [0, 0];
+}
+
+/** Makes zeros of all that is not a number. */
+export function clearNaN(voxels: VoxelArray): void {
+  if (!(voxels instanceof Float32Array || voxels instanceof Float64Array)) return;
+  for (let i = 0; i < voxels.length; i++) if (Number.isNaN(voxels[i])) voxels[i] = 0;
+}

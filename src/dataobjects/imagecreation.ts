@@ -1,0 +1,110 @@
+/** New images of zeros, and images around the voxels of other files. */
+import type { QivHeader } from "../core/qiv_header.js";
+import * as util from "../core/qiv_util.js";
+import { rangeOf } from "../core/voxelblocks.js";
+import { findVoxelType } from "../core/voxeltypes.js";
+import {
+  changeDimensions,
+  changeSpacing,
+  orientVoxels,
+  parseHeaderAndComputeOrientation,
+} from "./imageorientation.js";
+import { emptyState, setVoxels, type ImageState } from "./imagestate.js";
+import { readHead } from "./niftireader.js";
+import type { ImportedStack } from "./stackimport.js";
+
+export interface CloneOptions {
+  /** A voxel type by name ("short" and "sshort" alike) or NIfTI-1 code; "same" keeps the input's. */
+  type?: string | number | null;
+  /** 1 to 9999; 0 keeps the input's. */
+  numframes?: number | null;
+  numcomponents?: number | null;
+  /** Counts along x, y, z and, if given, frames and components. */
+  dimensions?: ArrayLike<number> | "same" | null;
+  /** Millimetres along x, y and z. */
+  spacing?: ArrayLike<number> | "same" | null;
+}
+
+export interface CreateOptions extends CloneOptions {
+  orientation?: "RAS" | "LPS";
+}
+
+function changeType(state: ImageState, type?: string | number | null): void {
+  const found = type ? findVoxelType(type) : null;
+  if (!found) return;
+  state.imginfo = found;
+  state.header.struct.datatype = found.code;
+  state.header.struct.bitpix = 8 * found.size;
+}
+
+function changeGeometry(state: ImageState, options: CloneOptions): void {
+  const { dimensions, spacing, numframes, numcomponents } = options;
+  if (dimensions && dimensions !== "same") changeDimensions(state, dimensions);
+  if (spacing && spacing !== "same") changeSpacing(state, spacing);
+  const [x, y, z, frames, components] = state.dimensions;
+  const count = (wanted: number | null | undefined, present: number) =>
+    wanted ? util.range(wanted, 1, 9999) : present;
+  changeDimensions(state, [x, y, z, count(numframes, frames), count(numcomponents, components)]);
+}
+
+function newState(type: string | number): ImageState {
+  const state = emptyState();
+  state.header.createNIFTIHeader();
+  state.imginfo = findVoxelType(state.header.struct.datatype)!;
+  changeType(state, type);
+  parseHeaderAndComputeOrientation(state);
+  return state;
+}
+
+/** The rows lead from voxel indices to millimetres. */
+function placeVoxels(state: ImageState, rows: ImportedStack["affine"]): void {
+  const { struct } = state.header;
+  [struct.srow_x, struct.srow_y, struct.srow_z] = rows;
+  struct.qform_code = 0;
+  struct.sform_code = 1;
+  parseHeaderAndComputeOrientation(state);
+}
+
+/** 10 × 10 × 10 signed 16-bit voxels of 1 mm unless told otherwise, the first one at 0, 0, 0. */
+export function createdState(options: CreateOptions): ImageState {
+  const state = newState(options.type ?? "short");
+  changeGeometry(state, {
+    dimensions: options.dimensions ?? [10, 10, 10],
+    spacing: options.spacing ?? [1, 1, 1],
+    numframes: options.numframes || 1,
+    numcomponents: options.numcomponents || 1,
+  });
+  const [x, y, z] = state.spacing;
+  const sign = options.orientation === "LPS" ? -1 : 1;
+  placeVoxels(state, [
+    [sign * x, 0, 0, 0],
+    [0, sign * y, 0, 0],
+    [0, 0, z, 0],
+  ]);
+  setVoxels(state);
+  return state;
+}
+
+export function clonedState(input: ImageState, options: CloneOptions): ImageState {
+  const state = readHead(input.header.createHeaderRawData(true).data);
+  changeType(state, options.type);
+  changeGeometry(state, options);
+  setVoxels(state);
+  return state;
+}
+
+export function stateFromHeader(header: QivHeader): ImageState {
+  const state = readHead(header.createHeaderRawData().data);
+  setVoxels(state);
+  return state;
+}
+
+/** The voxels of the stack become those of the image, in another order if one is asked for. */
+export function stateFromStack(stack: ImportedStack, request = "None"): ImageState {
+  const state = newState(stack.type);
+  changeDimensions(state, stack.dimensions);
+  placeVoxels(state, stack.affine);
+  setVoxels(state, orientVoxels(state, stack.voxels, request));
+  state.range = rangeOf(stack.voxels);
+  return state;
+}

@@ -1,0 +1,249 @@
+/** How the voxel axes of an image lie in the room, and how its voxels are put into another order. */
+import type { NiftiFields } from "../core/niftifields.js";
+import * as util from "../core/qiv_util.js";
+import type { Dimensions, Vec3, VoxelArray } from "../core/types.js";
+import { reorder } from "../core/voxelorder.js";
+import type { ImageState, Orientation, Spacing } from "./imagestate.js";
+
+type Rows = [x: number[], y: number[], z: number[]];
+
+/** For each world axis 1 where the voxels of a standard orientation run against it. */
+const standardFlips: Record<string, Vec3> = { RAS: [0, 0, 0], LPS: [1, 1, 0], LAS: [1, 0, 0] };
+
+/** By world axis: the directions with it and against it. */
+const directions = ["RL", "AP", "SI"];
+
+/** Headers of flat images often hold 0 for the axis that they lack. */
+function usableSpacing(pixdim: number): number {
+  return Math.abs(pixdim) || 1;
+}
+
+/** Millimetres along x, y and z as the header has them. */
+export function exactSpacing(state: ImageState): number[] {
+  return state.header.struct.pixdim.slice(1, 4).map(usableSpacing);
+}
+
+function quaternionRows(struct: NiftiFields): Rows {
+  let { quatern_b: b, quatern_c: c, quatern_d: d } = struct;
+  let a = 1 - (b * b + c * c + d * d);
+  if (a < 1e-7) {
+    const length = Math.hypot(b, c, d);
+    [a, b, c, d] = [0, b / length, c / length, d / length];
+  } else {
+    a = Math.sqrt(a);
+  }
+  const [xd, yd, zd] = struct.pixdim.slice(1, 4).map(usableSpacing);
+  const kd = struct.pixdim[0] < 0 ? -zd : zd;
+  return [
+    [
+      (a * a + b * b - c * c - d * d) * xd,
+      2 * (b * c - a * d) * yd,
+      2 * (b * d + a * c) * kd,
+      struct.qoffset_x,
+    ],
+    [
+      2 * (b * c + a * d) * xd,
+      (a * a + c * c - b * b - d * d) * yd,
+      2 * (c * d - a * b) * kd,
+      struct.qoffset_y,
+    ],
+    [
+      2 * (b * d - a * c) * xd,
+      2 * (c * d + a * b) * yd,
+      (a * a + d * d - c * c - b * b) * kd,
+      struct.qoffset_z,
+    ],
+  ];
+}
+
+/** Voxel indices to millimetres. A header with a quaternion and a matrix means the quaternion. */
+function affineRows(struct: NiftiFields): Rows {
+  if (struct.qform_code > 0) return quaternionRows(struct);
+  if (struct.sform_code > 0) return [struct.srow_x, struct.srow_y, struct.srow_z];
+  const [x, y, z] = struct.pixdim.slice(1, 4).map(usableSpacing);
+  return [
+    [x, 0, 0, 0],
+    [0, y, 0, 0],
+    [0, 0, z, 0],
+  ];
+}
+
+/** The rows as the record keeps them: row r, column c at r + 4c. */
+function toMatrix(rows: Rows): Float32Array {
+  const matrix = new Float32Array(16);
+  rows.forEach((row, r) => row.forEach((value, c) => (matrix[r + 4 * c] = value)));
+  matrix[15] = 1;
+  return matrix;
+}
+
+function nameOf(invaxis: Vec3, invflip: Vec3): string {
+  return invaxis.map((world, voxel) => directions[world][invflip[voxel]]).join("");
+}
+
+/**
+ * Gives each world axis the voxel axis that runs most along it. The vertical axis chooses first;
+ * what an oblique image leaves of the other axes is made as long as before.
+ */
+function matchAxes(rows: Rows, spacing: Spacing): Omit<Orientation, "IJKToRAS"> {
+  const rest = rows.map((row) => row.slice(0, 3).map((value, voxel) => value / spacing[voxel]));
+  const axis: Vec3 = [0, 1, 2];
+  const flip: Vec3 = [0, 0, 0];
+  const invaxis: Vec3 = [0, 1, 2];
+  const invflip: Vec3 = [0, 0, 0];
+  let candidates = [2, 0, 1];
+  for (const world of [2, 0, 1]) {
+    const row = rest[world];
+    const chosen = candidates.reduce((best, voxel) =>
+      Math.abs(row[voxel]) > Math.abs(row[best]) ? voxel : best,
+    );
+    axis[world] = chosen;
+    flip[world] = row[chosen] < 0 ? 1 : 0;
+    invaxis[chosen] = world;
+    invflip[chosen] = flip[world];
+
+    candidates = candidates.filter((voxel) => voxel !== chosen);
+    row.fill(0);
+    for (const voxel of candidates) {
+      const length = Math.hypot(...rest.map((values) => values[voxel]));
+      if (length > 0) for (const values of rest) values[voxel] /= length;
+    }
+  }
+  return { axis, flip, invaxis, invflip, name: nameOf(invaxis, invflip) };
+}
+
+function updateCounts(state: ImageState): void {
+  const [x, y, z, frames, components] = state.dimensions;
+  state.offsets = [1, x, x * y, x * y * z, x * y * z * frames];
+  state.volsize = x * y * z * frames * components;
+}
+
+/** Rounds to thousandths; what is too small for that stays as it is. */
+function roundedSpacing(pixdim: number): number {
+  const spacing = usableSpacing(pixdim);
+  return util.scaledround(spacing, 1000) || spacing;
+}
+
+/** Takes dimensions, spacing and orientation from the header. */
+export function parseHeaderAndComputeOrientation(state: ImageState): void {
+  const { struct } = state.header;
+  const { dim, pixdim } = struct;
+  const rows = affineRows(struct);
+  if (struct.qform_code <= 0 && struct.sform_code > 0) {
+    for (let c = 0; c < 3; c++) pixdim[c + 1] = Math.hypot(...rows.map((row) => row[c]));
+  }
+  for (let i = 2; i <= 5; i++) dim[i] ||= 1;
+  pixdim[5] ||= 1;
+  state.dimensions = dim.slice(1, 6) as Dimensions;
+  state.spacing = [...pixdim.slice(1, 4).map(roundedSpacing), pixdim[4], pixdim[5]] as Spacing;
+  updateCounts(state);
+  state.orient = { IJKToRAS: toMatrix(rows), ...matchAxes(rows, state.spacing) };
+}
+
+/**
+ * Sets the spacing along x, y and z in millimetres. The record keeps it rounded; when a value of
+ * the record comes back, also by way of 32-bit floats, the header stays as exact as it was.
+ */
+export function changeSpacing(state: ImageState, spacing: ArrayLike<number>): void {
+  const exact = exactSpacing(state);
+  const isSame = (axis: number) => Math.fround(spacing[axis]) === Math.fround(state.spacing[axis]);
+  state.header.setSpacing(exact.map((value, axis) => (isSame(axis) ? value : spacing[axis])));
+  for (let axis = 0; axis < 3; axis++) state.spacing[axis] = spacing[axis];
+  state.orient.IJKToRAS = toMatrix(affineRows(state.header.struct));
+}
+
+/** Sets three to five counts; the voxels are the caller's to renew. */
+export function changeDimensions(state: ImageState, dimensions: ArrayLike<number>): void {
+  const counts = Array.from(dimensions);
+  if (counts.length < 3 || counts.length > 5) {
+    throw new Error(`Cannot change dimensions to ${counts.join(",")} bad array`);
+  }
+  counts.forEach((count, axis) => {
+    state.dimensions[axis] = count;
+    state.header.struct.dim[axis + 1] = count;
+  });
+  updateCounts(state);
+}
+
+/** Puts the first three dimensions and spacings into the order of the world axes. */
+export function permuteHeaderDimensionsSpacing(state: ImageState): void {
+  const { axis } = state.orient;
+  const { dimensions, spacing, header } = state;
+  const exact = exactSpacing(state);
+  state.spacing = [...axis.map((voxel) => spacing[voxel]), spacing[3], spacing[4]] as Spacing;
+  header.struct.pixdim.splice(1, 3, ...axis.map((voxel) => exact[voxel]));
+  changeDimensions(
+    state,
+    axis.map((voxel) => dimensions[voxel]),
+  );
+}
+
+/**
+ * Fills `output` with the voxels in the order of "RAS", "LPS" or "LAS" (any other name means RAS)
+ * and makes header and record agree: every voxel keeps its place in the room. `offset` says where
+ * the input's first voxel lies, in voxels.
+ */
+export function permuteDataToMatchDesiredOrientation(
+  state: ImageState,
+  input: VoxelArray,
+  offset: number,
+  output: VoxelArray,
+  orientation: string,
+): void {
+  const name = Object.hasOwn(standardFlips, orientation) ? orientation : "RAS";
+  const flips = standardFlips[name];
+  const { axis, flip } = state.orient;
+  const matrix = state.orient.IJKToRAS!;
+  const steps = state.offsets;
+  permuteHeaderDimensionsSpacing(state);
+
+  const { dimensions, volsize } = state;
+  const volume = dimensions[0] * dimensions[1] * dimensions[2];
+  const walks = [];
+  const rows: Rows = [[], [], []];
+  const origin = [matrix[12], matrix[13], matrix[14]];
+  let first = offset;
+  let toStep = 1;
+  for (let world = 0; world < 3; world++) {
+    const count = dimensions[world];
+    const voxel = axis[world];
+    const backwards = flip[world] !== flips[world];
+    const direction = backwards ? -1 : 1;
+    if (backwards) first += (count - 1) * steps[voxel];
+    walks.push({ count, fromStep: direction * steps[voxel], toStep });
+    toStep *= count;
+    rows.forEach((row, r) => {
+      const step = matrix[r + 4 * voxel];
+      row.push(direction * step);
+      if (backwards) origin[r] += (count - 1) * step;
+    });
+  }
+  rows.forEach((row, r) => row.push(origin[r]));
+  walks.push({ count: volsize / volume, fromStep: volume, toStep: volume });
+  reorder(input, first, output, walks);
+
+  const { struct } = state.header;
+  [struct.srow_x, struct.srow_y, struct.srow_z] = rows;
+  struct.qform_code = 0;
+  struct.sform_code = 1;
+  state.orient = {
+    IJKToRAS: toMatrix(rows),
+    axis: [0, 1, 2],
+    flip: [...flips],
+    invaxis: [0, 1, 2],
+    invflip: [...flips],
+    name,
+  };
+}
+
+/** The voxels, or a copy in the order that is asked for unless that is "None". */
+export function orientVoxels(
+  state: ImageState,
+  voxels: VoxelArray,
+  orientation: string,
+): VoxelArray {
+  if (orientation === "None" || orientation === state.orient.name) return voxels;
+  const output = new state.imginfo.array(voxels.length);
+  permuteDataToMatchDesiredOrientation(state, voxels, 0, output, orientation);
+  state.forcedorientationchange = true;
+  return output;
+}

@@ -1,0 +1,90 @@
+import type { Bytes, OpenedFile } from "../core/qiv_genericio.js";
+import { headerBytes } from "../core/qiv_header.js";
+import { clearNaN, rangeOf } from "../core/voxelblocks.js";
+import { findVoxelType, swapBytes } from "../core/voxeltypes.js";
+import { orientVoxels, parseHeaderAndComputeOrientation } from "./imageorientation.js";
+import { emptyState, setVoxels, type ImageState } from "./imagestate.js";
+
+interface HeadLayout {
+  /** Where the voxels begin: the header and its extensions, in bytes. */
+  length: number;
+  /** The file is big-endian. */
+  swapped: boolean;
+}
+
+/** Big-endian files are known by the place of their voxels, which makes no sense little-endian. */
+function readLayout(start: Uint8Array): HeadLayout {
+  if (start.length < headerBytes) throw new Error("The file is too short for an image.");
+  const view = new DataView(start.buffer, start.byteOffset);
+  const littleEndian = Math.floor(view.getFloat32(108, true));
+  const swapped = littleEndian < 300;
+  const length = swapped ? Math.floor(view.getFloat32(108, false)) : littleEndian;
+  if (length < 1) throw new Error(`BAD BAD BAD ..... in PARSENII BUFFER len=${length}`);
+  if (!(length >= headerBytes && length < Infinity)) {
+    throw new Error("The header does not say where the voxels begin.");
+  }
+  return { length, swapped };
+}
+
+/** An image without voxels; `rawsize` says how many bytes of them belong to it. */
+export function readHead(head: Uint8Array, swapped = false): ImageState {
+  const state = emptyState();
+  const { header } = state;
+  header.parse(head, head.length, swapped);
+  const { dim, datatype } = header.struct;
+  if (dim[1] === 0) throw new Error("BAD dimensions");
+  if (dim[0] > 5 && dim[0] < 8 && dim.slice(6, dim[0] + 1).some((count) => count > 1)) {
+    throw new Error("Images of more than five dimensions can't be read.");
+  }
+  state.imginfo = findVoxelType(datatype)!;
+  parseHeaderAndComputeOrientation(state);
+  state.rawsize = state.volsize * state.imginfo.size;
+  return state;
+}
+
+/** `bytes` become the voxels, unless they are to be put into another order. */
+function takeVoxels(state: ImageState, bytes: Bytes, swapped: boolean, orientation: string): void {
+  const { imginfo, rawsize } = state;
+  const keepsOrder = orientation === "None" || orientation === state.orient.name;
+  if (bytes.length === 0 && keepsOrder) {
+    state.rawsize = 0;
+    return;
+  }
+  if (bytes.length < rawsize) throw new Error("The file ends inside its voxels.");
+  if (swapped) swapBytes(bytes, imginfo.size);
+  const voxels = orientVoxels(state, new imginfo.array(bytes.buffer), orientation);
+  clearNaN(voxels);
+  setVoxels(state, voxels);
+  state.range = rangeOf(voxels);
+}
+
+/** Reads a whole NIfTI-1 file; `orientation` is "None" or the one that the voxels shall have. */
+export function parseNIFTI(file: Uint8Array, orientation: string): ImageState {
+  const { length, swapped } = readLayout(file);
+  const state = readHead(file.subarray(0, length), swapped);
+  const voxels = new Uint8Array(file.subarray(length, length + state.rawsize));
+  takeVoxels(state, voxels, swapped, orientation);
+  return state;
+}
+
+/**
+ * The same from an open file. The voxels go from there straight to their place, so that a large
+ * image is in memory only once. Nothing is allocated that the file is too short to fill.
+ */
+export async function readNIFTI(file: OpenedFile, orientation: string): Promise<ImageState> {
+  if (file.remaining === Infinity) return parseNIFTI(await file.readRest(), orientation);
+
+  const start = await file.read(headerBytes);
+  const { length, swapped } = readLayout(start);
+  if (length - headerBytes > file.remaining) throw new Error("The file ends inside its header.");
+  const head = new Uint8Array(length);
+  head.set(start);
+  await file.readInto(head.subarray(headerBytes));
+  const state = readHead(head, swapped);
+
+  const fits = state.rawsize <= file.remaining;
+  const voxels = new Uint8Array(fits ? state.rawsize : 1);
+  const count = await file.readInto(voxels);
+  takeVoxels(state, voxels.subarray(0, count), swapped, orientation);
+  return state;
+}
