@@ -1,0 +1,222 @@
+import * as util from "../core/qiv_util.js";
+import type { JsonRecord, Vec3 } from "../core/types.js";
+import { UndoStack } from "./qiv_undostack.js";
+
+/** A change of one point, by index: what is there now, and for changes what was there before. */
+type Edit =
+  | ["add", index: number, point: Vec3, name: string]
+  | ["delete", index: number, point: Vec3, name: string]
+  | ["move", index: number, position: Vec3, before: Vec3]
+  | ["rename", index: number, name: string, before: string];
+
+const documentKind = "Landmarks";
+const legacyMagicLine = "#Landmark Data";
+
+function isPoint(point: unknown): point is Vec3 {
+  return Array.isArray(point) && point.length === 3 && point.every(Number.isFinite);
+}
+
+/** Named points in millimetres, with the colour and size in which they are shown. */
+export class LandmarkSet {
+  points: Vec3[] = [];
+  names: string[] = [];
+  /** "#" and six hexadecimal digits. */
+  color = "#ffff00";
+  filename = "PointSet.ljson";
+  /** Factor on the size of the markers. */
+  size = 2;
+  private readonly undostack: UndoStack<Edit> | null;
+  private isReplaying = false;
+
+  /** Remembers no edits when `undosize` is 0. */
+  constructor(undosize = 0) {
+    this.undostack = undosize > 0 ? new UndoStack<Edit>(undosize) : null;
+  }
+
+  getnumpoints(): number {
+    return this.points.length;
+  }
+
+  resetundo(): void {
+    this.undostack?.initialize();
+  }
+
+  addpoint(point: Vec3): void {
+    this.insertpoint(this.points.length, point);
+  }
+
+  /** Inserts before the point at `index`; as everywhere, a negative index means the last point. */
+  insertpoint(index: number, point: Vec3, name?: string): void {
+    const place = index === this.points.length ? index : this.resolve(index);
+    if (place === null) return;
+    const label = name || "Point";
+    this.points.splice(place, 0, [...point]);
+    this.names.splice(place, 0, label);
+    this.record(["add", place, [...point], label]);
+  }
+
+  movepoint(index: number, position: Vec3): void {
+    const place = this.resolve(index);
+    if (place === null) return;
+    const before = this.points[place];
+    const [x, y, z] = position;
+    this.points[place] = [x, y, z];
+    this.record(["move", place, [x, y, z], [...before]]);
+  }
+
+  renamepoint(index: number, name: string): void {
+    const place = this.resolve(index);
+    if (place === null) return;
+    this.record(["rename", place, name, this.names[place]]);
+    this.names[place] = name;
+  }
+
+  deletepoint(index: number): void {
+    const place = this.resolve(index);
+    if (place === null) return;
+    const [point] = this.points.splice(place, 1);
+    const [name] = this.names.splice(place, 1);
+    this.record(["delete", place, point, name]);
+  }
+
+  clear(): void {
+    this.replace([], []);
+  }
+
+  undo(verbose = false): boolean {
+    return this.replay("undo", this.undostack?.getUndo(), verbose);
+  }
+
+  redo(verbose = false): boolean {
+    return this.replay("redo", this.undostack?.getRedo(), verbose);
+  }
+
+  serialize(): string {
+    const { points, names, color, size } = this;
+    return JSON.stringify({ qivformat: documentKind, points, names, color, size });
+  }
+
+  /** The older text form: points alone, to a hundredth of a millimetre. */
+  legacyserialize(): string {
+    const points = this.points.map((point) =>
+      point.map((value) => util.scaledround(value, 100)).join(" "),
+    );
+    const lines = [
+      legacyMagicLine,
+      "#Number of Landmarks Mode",
+      `${points.length} 0`,
+      "#Origin",
+      " 0.0 0.0 0.0",
+      "#Spacing",
+      " 1.0 1.0 1.0",
+      "#Landmarks",
+      ...points,
+    ];
+    return lines.join("\n") + "\n";
+  }
+
+  /** Reads either form, by the file's extension. A refused file leaves the set as it is. */
+  deserialize(text: string, filename: string): void {
+    if (util.fileExtension(filename) === "land") {
+      this.legacydeserialize(text, filename);
+      return;
+    }
+    let document: JsonRecord | null;
+    try {
+      document = JSON.parse(text) as JsonRecord | null;
+    } catch {
+      throw new Error(
+        `${filename} is not a valid JSON File --pick something with a .json extension`,
+      );
+    }
+    if (document?.qivformat !== documentKind)
+      throw new Error(
+        `Bad JSON File ${filename} element qivformat does not equal "${documentKind}"`,
+      );
+
+    const { points, names, color, size } = document;
+    if (!Array.isArray(points) || !points.every(isPoint))
+      throw new Error(`The points in ${filename} are not lists of three numbers.`);
+    if (!Array.isArray(names) || points.some((_, i) => typeof names[i] !== "string"))
+      throw new Error(`The points in ${filename} do not all have names.`);
+    this.replace(points, names.slice(0, points.length) as string[]);
+    this.filename = filename;
+    if (typeof color === "string" && /^#[0-9a-f]{6}$/i.test(color)) this.color = color;
+    if (typeof size === "number" && size > 0 && size < Infinity) this.size = size;
+  }
+
+  legacydeserialize(text: string, filename: string): void {
+    const lines = text.split("\n").map((line) => line.trim());
+    if (lines[0] !== legacyMagicLine)
+      throw new Error(`${filename} is not a valid legacy .land file`);
+    const vectorIn = (line = "") => line.split(/\s+/).slice(0, 3).map(parseFloat);
+    const count = parseInt(lines[2], 10);
+    const origin = vectorIn(lines[4]);
+    const spacing = vectorIn(lines[6]);
+    console.log("Landmarks:", count, "origin:", origin, "spacing:", spacing);
+    const points = lines
+      .slice(8, 8 + count)
+      .map((line) => vectorIn(line).map((value, axis) => value * spacing[axis] + origin[axis]));
+    if (points.length !== count || !points.every(isPoint))
+      throw new Error(`${filename} does not hold ${count} points of three numbers.`);
+    this.replace(
+      points,
+      points.map(() => "Pt"),
+    );
+  }
+
+  print(): void {
+    console.log("landmark set=", this.points.length);
+    this.points.forEach((point, i) => console.log(`${this.names[i]}(${point.join(",")})`));
+  }
+
+  /** The index of an existing point, or null. */
+  private resolve(index: number): number | null {
+    const last = this.points.length - 1;
+    const place = index < 0 ? last : index;
+    return place >= 0 && place <= last ? place : null;
+  }
+
+  private record(edit: Edit): void {
+    if (!this.isReplaying) this.undostack?.addOperation(edit);
+  }
+
+  private replace(points: Vec3[], names: string[]): void {
+    this.points = points;
+    this.names = names;
+    this.resetundo();
+  }
+
+  private replay(
+    direction: "undo" | "redo",
+    edit: Edit | null | undefined,
+    verbose: boolean,
+  ): boolean {
+    if (verbose) console.log(this.undostack ? `${direction} =` : `can not ${direction}`, edit);
+    if (!edit) return false;
+    this.isReplaying = true;
+    try {
+      this.apply(edit, direction === "undo");
+    } finally {
+      this.isReplaying = false;
+    }
+    return true;
+  }
+
+  private apply(edit: Edit, backwards: boolean): void {
+    const [kind, index] = edit;
+    switch (kind) {
+      case "add":
+      case "delete":
+        if ((kind === "add") === backwards) this.deletepoint(index);
+        else this.insertpoint(index, edit[2], edit[3]);
+        break;
+      case "move":
+        this.movepoint(index, edit[backwards ? 3 : 2]);
+        break;
+      case "rename":
+        this.renamepoint(index, edit[backwards ? 3 : 2]);
+        break;
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { UndoStack } from "./qiv_undostack.js";
+
+function filled(records: Iterable<string>, ...options: number[]): UndoStack<string> {
+  const stack = new UndoStack<string>(...options);
+  for (const record of records) stack.addOperation(record);
+  return stack;
+}
+
+/** What a sequence of undos (u) and redos (r) gives, with "-" for nothing. */
+function walk(stack: UndoStack<string>, steps: string): string {
+  const records = Array.from(steps, (step) => (step === "u" ? stack.getUndo() : stack.getRedo()));
+  return records.map((record) => record ?? "-").join("");
+}
+
+test("walks back and forth through the records", () => {
+  expect(walk(filled("ABC"), "ruuuurrrru")).toBe("-CBA-ABC-C");
+  expect(walk(filled("ABC", 10, 1, 1), "uuurrru")).toBe("BA-BC-B");
+});
+
+test("a new record takes the place of those undone", () => {
+  const stack = filled("ABC");
+  walk(stack, "uu");
+  stack.addOperation("D");
+  expect(walk(stack, "ruuurr")).toBe("-DA-AD");
+});
+
+test.each([
+  { size: 0, shift: 1, added: 11, kept: 10 },
+  { size: 500, shift: 1, added: 201, kept: 200 },
+  { size: 100, shift: 10, added: 101, kept: 91 },
+  { size: 100, shift: 50, added: 101, kept: 68 },
+])("$added records in a stack of $size leave $kept", ({ size, shift, added, kept }) => {
+  const stack = filled(new Array<string>(added).fill("x"), size, shift);
+  expect(walk(stack, "u".repeat(added))).toBe("x".repeat(kept).padEnd(added, "-"));
+});
+
+test("keeps copies, and lists and texts only", () => {
+  const record = [1, 2];
+  const stack = new UndoStack();
+  stack.addOperation(record);
+  record[0] = 5;
+  expect(() => stack.addOperation(5 as never)).toThrow(
+    "bad item to stack :5 not a string or an array",
+  );
+  expect(stack.getUndo()).toEqual([1, 2]);
+});

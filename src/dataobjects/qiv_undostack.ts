@@ -1,0 +1,60 @@
+import * as util from "../core/qiv_util.js";
+import type { VoxelArray } from "../core/types.js";
+
+const MAXSIZE = 100;
+const smallest = 10;
+
+/** What happened, as a list or a text; only the owner of the stack knows how to undo it. */
+export type UndoRecord = readonly unknown[] | VoxelArray | string;
+
+/**
+ * A bounded history of records, oldest first. A new record takes the place of those undone, so that
+ * nothing can be redone after it.
+ */
+export class UndoStack<Entry extends UndoRecord = UndoRecord> {
+  private records: Entry[] = [];
+  /** How many of the records are done; the others were undone last. */
+  private done = 0;
+  private readonly offset: 0 | 1;
+
+  /**
+   * `size`: 10 to 200 records. `shift`: how many of the oldest go at once when the stack is full, up
+   * to a third. `offset` 1: undoing gives the record before the one undone, for owners that record
+   * what they have come to rather than what they did.
+   */
+  constructor(
+    private size = MAXSIZE,
+    private shift = 1,
+    offset = 0,
+  ) {
+    this.offset = offset === 1 ? 1 : 0;
+    this.initialize();
+  }
+
+  /** Empties the stack; sizes that aren't given stay. */
+  initialize(size?: number, shift?: number): void {
+    this.size = util.range(size || this.size, smallest, 2 * MAXSIZE);
+    this.shift = util.range(shift || this.shift, 1, Math.round(this.size / 3));
+    this.records = [];
+    this.done = 0;
+  }
+
+  /** Keeps a copy of the record; lists inside it are shared. */
+  addOperation(record: Entry): void {
+    if (typeof record !== "string" && !Array.isArray(record) && !ArrayBuffer.isView(record))
+      throw new Error(`bad item to stack :${record}${record ? " not a string or an array" : ""}`);
+    this.records.length = this.done;
+    if (this.done === this.size) this.records.splice(0, this.shift);
+    this.done = this.records.push(record.slice() as Entry);
+  }
+
+  getUndo(): Entry | null {
+    if (this.done <= this.offset) return null;
+    this.done--;
+    return this.records[this.done - this.offset];
+  }
+
+  getRedo(): Entry | null {
+    return this.done < this.records.length ? this.records[this.done++] : null;
+  }
+}
