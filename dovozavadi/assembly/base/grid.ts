@@ -1,8 +1,23 @@
+import { GRID, createBlock } from "./block";
+import { FLOAT32 } from "./elements";
+import { SampleLine, SourceVolume, combine, storeWeights } from "./interpolate";
+import { allocate } from "./memory";
+
+const HEADER_BYTES: u32 = 40;
+
+/** Weights of four control points by the distance from the second one; see interpolate.ts. */
+const SPLINE = memory.data<f64>([
+  0.16666666666666666, 0.6666666666666666, 0.16666666666666666, 0, -0.5, 0, 0.5, 0, 0.5, -1, 0.5, 0,
+  -0.16666666666666666, 0.5, -0.5, 0.16666666666666666,
+]);
+const LINEAR = memory.data<f64>([0, 1, 0, 0, 0, -1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0]);
+
 /**
  * A displacement field on a lattice of control points, in millimetres: all x displacements, then
  * all y, then all z, as floats at `data`. Between the points it is a cubic B-spline, or trilinear.
  */
 export class Grid {
+  readonly isSpline: bool;
   readonly nx: i32;
   readonly ny: i32;
   readonly nz: i32;
@@ -13,27 +28,56 @@ export class Grid {
   readonly ox: f64;
   readonly oy: f64;
   readonly oz: f64;
-  readonly isSpline: bool;
   /** The number of control points. */
   readonly points: u32;
-  /** Address of the first float. */
   readonly data: usize;
 
-  /** Reads the grid block at an address; `end` is where the memory ends that it may use. */
+  /** Reads the grid block at an address, in memory that ends at `end`. */
   constructor(
     readonly address: usize,
     end: usize,
   ) {
-    throw new Error("not built yet");
+    this.data = address + 16 + HEADER_BYTES;
+    if (
+      this.data > end ||
+      load<u32>(address) !== GRID ||
+      load<u32>(address, 4) !== FLOAT32 ||
+      load<u32>(address, 8) !== HEADER_BYTES
+    ) {
+      throw new Error("This block is no grid transformation.");
+    }
+    this.isSpline = load<i32>(address, 16) !== 0;
+    this.nx = load<i32>(address, 20);
+    this.ny = load<i32>(address, 24);
+    this.nz = load<i32>(address, 28);
+    this.sx = load<f32>(address, 32);
+    this.sy = load<f32>(address, 36);
+    this.sz = load<f32>(address, 40);
+    this.ox = load<f32>(address, 44);
+    this.oy = load<f32>(address, 48);
+    this.oz = load<f32>(address, 52);
+    const points = <f64>this.nx * <f64>this.ny * <f64>this.nz;
+    const bytes = 12 * points;
+    if (min(this.nx, min(this.ny, this.nz)) < 1 || bytes !== <f64>load<u32>(address, 12)) {
+      throw new Error("A grid has more or fewer displacements than its dimensions say.");
+    }
+    if (bytes > <f64>(end - this.data)) throw new Error("A grid is shorter than it says.");
+    if (
+      !isFinite(this.ox + this.oy + this.oz) ||
+      !isFinite(1 / this.sx + 1 / this.sy + 1 / this.sz)
+    ) {
+      throw new Error("A grid needs a finite origin and spacings other than 0.");
+    }
+    this.points = <u32>points;
   }
 
-  /** Displaces the point of three doubles at an address. */
-  displace(point: usize): void {
-    throw new Error("not built yet");
+  /** Bytes of the whole block. */
+  get bytes(): usize {
+    return 16 + HEADER_BYTES + 12 * <usize>this.points;
   }
 }
 
-/** A new grid without displacements, as a block of its own: `address` can be an entry's result. */
+/** A new grid without displacements; `address` is a block that an entry can return. */
 export function createGrid(
   nx: i32,
   ny: i32,
@@ -46,5 +90,172 @@ export function createGrid(
   oz: f64,
   isSpline: bool = true,
 ): Grid {
-  throw new Error("not built yet");
+  const bytes = 12 * <u64>nx * <u64>ny * <u64>nz;
+  const address = createBlock(GRID, FLOAT32, HEADER_BYTES, bytes);
+  store<i32>(address, isSpline ? 1 : 0, 16);
+  store<i32>(address, nx, 20);
+  store<i32>(address, ny, 24);
+  store<i32>(address, nz, 28);
+  store<f32>(address, <f32>sx, 32);
+  store<f32>(address, <f32>sy, 36);
+  store<f32>(address, <f32>sz, 40);
+  store<f32>(address, <f32>ox, 44);
+  store<f32>(address, <f32>oy, 48);
+  store<f32>(address, <f32>oz, 52);
+  memory.fill(address + 56, 0, <usize>bytes);
+  return new Grid(address, address + 56 + <usize>bytes);
+}
+
+/** Points that are mapped together. */
+const GROUP: i32 = 256;
+
+/** A copy of a grid's displacements, ready to map many points. */
+export class Lattice {
+  readonly factors: usize;
+  readonly x: SourceVolume;
+  readonly y: SourceVolume;
+  readonly z: SourceVolume;
+  private readonly line: SampleLine = new SampleLine(GROUP);
+  private readonly values: usize = allocate((GROUP + 4) * 4);
+
+  constructor(readonly grid: Grid) {
+    this.factors = grid.isSpline ? SPLINE : LINEAR;
+    const bytes: usize = grid.points << 2;
+    this.x = new SourceVolume(FLOAT32, grid.nx, grid.ny, grid.nz);
+    this.y = new SourceVolume(FLOAT32, grid.nx, grid.ny, grid.nz);
+    this.z = new SourceVolume(FLOAT32, grid.nx, grid.ny, grid.nz);
+    this.x.fill(grid.data);
+    this.y.fill(grid.data + bytes);
+    this.z.fill(grid.data + 2 * bytes);
+  }
+
+  /** Displaces points in place: their x, y and z are lines of doubles, `bytes` apart. */
+  displace(points: usize, bytes: usize, count: i32): void {
+    for (let start = 0; start < count; start += GROUP) {
+      this.displaceGroup(points + ((<usize>start) << 3), bytes, min(count - start, GROUP));
+    }
+  }
+
+  private displaceGroup(points: usize, bytes: usize, count: i32): void {
+    const grid = this.grid;
+    const line = this.line;
+    for (let i = 0; i < count; i++) {
+      const point = points + ((<usize>i) << 3);
+      const x = (load<f64>(point) - grid.ox) / grid.sx;
+      const y = (load<f64>(point + bytes) - grid.oy) / grid.sy;
+      const z = (load<f64>(point + 2 * bytes) - grid.oz) / grid.sz;
+      const bx = this.cell(x, grid.nx);
+      const by = this.cell(y, grid.ny);
+      const bz = this.cell(z, grid.nz);
+      line.place(this.x, i, bx, by, bz, x - Math.trunc(x), y - Math.trunc(y), z - Math.trunc(z));
+    }
+    line.end = count;
+    this.add(this.x, points, count);
+    this.add(this.y, points + bytes, count);
+    this.add(this.z, points + 2 * bytes, count);
+  }
+
+  private add(displacements: SourceVolume, to: usize, count: i32): void {
+    combine(displacements, this.line, this.values, this.factors);
+    for (let i = 0; i < count; i++) {
+      const at = to + ((<usize>i) << 3);
+      store<f64>(at, load<f64>(at) + load<f32>(this.values + ((<usize>i) << 2)));
+    }
+  }
+
+  /**
+   * Index of the control point below a position in control points. Beyond the lattice a spline
+   * keeps the fraction of the position, so the mapping ripples there; a trilinear grid is flat.
+   */
+  cell(position: f64, size: i32): i32 {
+    const lowest = this.grid.isSpline ? 0 : -1;
+    if (position >= size) return size - 1;
+    return position > lowest ? <i32>position : lowest;
+  }
+}
+
+/**
+ * A lattice met at the voxels of a regular grid, row by row. The sums over the y and z neighbours
+ * of a row's points are made once per row; each point then takes 4 products an axis, not 64.
+ */
+export class LatticeRows {
+  /** For each point of a row the control point below it, and the weights of its neighbours. */
+  private readonly cells: usize;
+  private readonly weights: usize;
+  private readonly weightsY: usize = allocate(32);
+  private readonly weightsZ: usize = allocate(32);
+  /** The sums, a line of doubles for each axis, margins included. */
+  private readonly sums: usize;
+  private readonly sumsBytes: usize;
+
+  /** Point i of a row lies at x = start + i · step. */
+  constructor(
+    private readonly lattice: Lattice,
+    private readonly count: i32,
+    private readonly start: f64,
+    private readonly step: f64,
+  ) {
+    const grid = lattice.grid;
+    this.cells = allocate(count * 4);
+    this.weights = allocate(count * 32);
+    this.sumsBytes = (lattice.x.row + 1) * 8;
+    this.sums = allocate(3 * this.sumsBytes);
+    for (let i = 0; i < count; i++) {
+      const x = (start + i * step - grid.ox) / grid.sx;
+      store<i32>(this.cells + 4 * i, lattice.cell(x, grid.nx));
+      storeWeights(this.weights + 32 * i, x - Math.trunc(x), lattice.factors);
+    }
+  }
+
+  /** Stores where the row at (y, z) goes: lines of doubles for x, y and z, `bytes` apart. */
+  displace(y: f64, z: f64, points: usize, bytes: usize): void {
+    const lattice = this.lattice;
+    const grid = lattice.grid;
+    const positionY = (y - grid.oy) / grid.sy;
+    const positionZ = (z - grid.oz) / grid.sz;
+    storeWeights(this.weightsY, positionY - Math.trunc(positionY), lattice.factors);
+    storeWeights(this.weightsZ, positionZ - Math.trunc(positionZ), lattice.factors);
+    const cellY = lattice.cell(positionY, grid.ny);
+    const cellZ = lattice.cell(positionZ, grid.nz);
+    const corner = 4 * ((cellZ - 1) * lattice.x.slice + (cellY - 1) * lattice.x.row - 2);
+    this.sumNeighbours(lattice.x.data + corner, this.sums);
+    this.sumNeighbours(lattice.y.data + corner, this.sums + this.sumsBytes);
+    this.sumNeighbours(lattice.z.data + corner, this.sums + 2 * this.sumsBytes);
+
+    for (let i = 0; i < this.count; i++) {
+      const weights = this.weights + 32 * i;
+      const low = v128.load(weights);
+      const high = v128.load(weights, 16);
+      // The first neighbour is one before the control point, and the margin has two.
+      const from = this.sums + 8 * (load<i32>(this.cells + 4 * i) + 1);
+      const dx = sumProducts(from, low, high);
+      const dy = sumProducts(from + this.sumsBytes, low, high);
+      const dz = sumProducts(from + 2 * this.sumsBytes, low, high);
+      const to = points + 8 * i;
+      store<f64>(to, this.start + i * this.step + dx);
+      store<f64>(to + bytes, y + dy);
+      store<f64>(to + 2 * bytes, z + dz);
+    }
+  }
+
+  private sumNeighbours(from: usize, to: usize): void {
+    const volume = this.lattice.x;
+    memory.fill(to, 0, this.sumsBytes);
+    for (let k = 0; k < 4; k++) {
+      for (let j = 0; j < 4; j++) {
+        const weight = load<f64>(this.weightsZ + 8 * k) * load<f64>(this.weightsY + 8 * j);
+        const line = from + 4 * (k * volume.slice + j * volume.row);
+        for (let i = 0; i < volume.row; i += 2) {
+          const two = f64x2.promote_low_f32x4(v128.load64_zero(line + 4 * i));
+          const sum = to + 8 * i;
+          v128.store(sum, f64x2.add(v128.load(sum), f64x2.mul(two, f64x2.splat(weight))));
+        }
+      }
+    }
+  }
+}
+
+function sumProducts(from: usize, low: v128, high: v128): f64 {
+  const sums = f64x2.add(f64x2.mul(low, v128.load(from)), f64x2.mul(high, v128.load(from, 16)));
+  return f64x2.extract_lane(sums, 0) + f64x2.extract_lane(sums, 1);
 }

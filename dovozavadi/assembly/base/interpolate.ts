@@ -1,36 +1,118 @@
 /**
  * Reading an image between its voxels. A volume is copied once into a `SourceVolume`; a
  * `SampleLine` says where the points of a line lie in it; `nearest`, `linear` and `cubic` give the
- * values there, as often as the volume changes.
+ * values there, for as many volumes as wanted.
  */
+import { FLOAT64, INT32, UINT32, elementBytes, readDoubles, readFloats } from "./elements";
+import { allocate, release } from "./memory";
 
-/** A volume as floats, its border voxels repeated around it: no neighbour needs a bounds test. */
+/** Copies of the border voxels on every side. */
+const MARGIN: usize = 2;
+
+/** Points up to this far outside, in voxels, still count as inside: matrices come as floats. */
+const EDGE: f64 = 0.0005;
+
+/** Points of a line that are placed with floats before doubles give the place anew. */
+const STRIDE: i32 = 32;
+
+/** A small whole number plus this float has the number, plus these bits, in its bits. */
+const ANCHOR: f32 = 12582912;
+const ANCHOR_BITS: i32 = 0x4b400000;
+
+/**
+ * A volume with its border voxels repeated around it, so that no neighbour needs a bounds test. It
+ * holds floats, or doubles where floats would round the voxels.
+ */
 export class SourceVolume {
+  readonly isDouble: bool;
+  /** Voxels from one row, and from one slice, to the next. */
+  readonly row: i32;
+  readonly slice: i32;
+  /** Address of voxel (0, 0, 0). */
+  readonly data: usize;
+
   constructor(
+    readonly type: u32,
     readonly nx: i32,
     readonly ny: i32,
     readonly nz: i32,
   ) {
-    throw new Error("not built yet");
+    this.isDouble = type === FLOAT64 || type === INT32 || type === UINT32;
+    const row = <f64>nx + 2 * <f64>MARGIN;
+    const slice = row * (<f64>ny + 2 * <f64>MARGIN);
+    const voxels = slice * (<f64>nz + 2 * <f64>MARGIN);
+    if (voxels > 1000000000) throw new Error("The image is too large to be read between voxels.");
+    this.row = <i32>row;
+    this.slice = <i32>slice;
+    const bytes: usize = this.isDouble ? 8 : 4;
+    this.data = allocate(<usize>voxels * bytes) + bytes * MARGIN * (1 + this.row + this.slice);
   }
 
-  /** Copies the voxels of an element type from an address. */
-  fill(type: u32, voxels: usize): void {
-    throw new Error("not built yet");
+  /** Copies the voxels that lie at an address. */
+  fill(voxels: usize): void {
+    if (this.isDouble) this.copy<f64>(voxels);
+    else this.copy<f32>(voxels);
+  }
+
+  private copy<T>(voxels: usize): void {
+    const row = sizeof<T>() * this.row;
+    const slice = sizeof<T>() * this.slice;
+    const bytes = elementBytes(this.type) * this.nx;
+    for (let k = 0; k < this.nz; k++) {
+      const to = this.data + <usize>k * slice;
+      for (let j = 0; j < this.ny; j++) {
+        const first = to + <usize>j * row;
+        if (sizeof<T>() === 8) readDoubles(this.type, voxels, first, this.nx);
+        else readFloats(this.type, voxels, first, this.nx);
+        const last = first + (this.nx - 1) * sizeof<T>();
+        for (let n: usize = 1; n <= MARGIN; n++) {
+          store<T>(first - n * sizeof<T>(), load<T>(first));
+          store<T>(last + n * sizeof<T>(), load<T>(last));
+        }
+        voxels += bytes;
+      }
+      repeatEnds(to - MARGIN * sizeof<T>(), row, this.ny);
+    }
+    repeatEnds(this.data - MARGIN * (sizeof<T>() + row), slice, this.nz);
   }
 }
 
-/** The places of up to `capacity` points in a source volume. */
+/** Copies the first and the last of `count` stretches of memory into the margins beside them. */
+function repeatEnds(first: usize, bytes: usize, count: usize): void {
+  const last = first + (count - 1) * bytes;
+  for (let n: usize = 1; n <= MARGIN; n++) {
+    memory.copy(first - n * bytes, first, bytes);
+    memory.copy(last + n * bytes, last, bytes);
+  }
+}
+
+/** The places of a line of points in volumes of one size. */
 export class SampleLine {
+  count: i32 = 0;
   /** Points before `first` and from `end` on lie outside the volume. */
-  first: i32;
-  end: i32;
+  first: i32 = 0;
+  end: i32 = 0;
+  /** How many points between them lie outside too; their indices are at `holes`. */
+  holeCount: i32 = 0;
+  readonly holes: usize;
+
+  /** For each point the index of its lower neighbour, and its distances from there as floats. */
+  readonly voxels: usize;
+  readonly x: usize;
+  readonly y: usize;
+  readonly z: usize;
 
   constructor(readonly capacity: i32) {
-    throw new Error("not built yet");
+    // Points are read four at a time.
+    const bytes = (<usize>capacity + 4) * 4;
+    this.voxels = allocate(5 * bytes);
+    this.x = this.voxels + bytes;
+    this.y = this.x + bytes;
+    this.z = this.y + bytes;
+    this.holes = this.z + bytes;
   }
 
-  /** Points at voxel coordinates (x, y, z) + i · (dx, dy, dz). */
+  /** Points at the voxel coordinates (x, y, z) + i · (dx, dy, dz). */
   alongLine(
     source: SourceVolume,
     count: i32,
@@ -41,24 +123,312 @@ export class SampleLine {
     dy: f64,
     dz: f64,
   ): void {
-    throw new Error("not built yet");
+    this.count = count;
+    this.holeCount = 0;
+    this.first = 0;
+    this.end = count;
+    this.clip(x, dx, source.nx);
+    this.clip(y, dy, source.ny);
+    this.clip(z, dz, source.nz);
+
+    const row = i32x4.splat(source.row);
+    const slice = i32x4.splat(source.slice);
+    const anchor = f32x4.splat(ANCHOR);
+    const anchorBits = ANCHOR_BITS * (1 + source.row + source.slice);
+    const stepX = f32x4.splat(<f32>(4 * dx));
+    const stepY = f32x4.splat(<f32>(4 * dy));
+    const stepZ = f32x4.splat(<f32>(4 * dz));
+    const lanes = f32x4(0, 1, 2, 3);
+    const lanesX = f32x4.mul(lanes, f32x4.splat(<f32>dx));
+    const lanesY = f32x4.mul(lanes, f32x4.splat(<f32>dy));
+    const lanesZ = f32x4.mul(lanes, f32x4.splat(<f32>dz));
+
+    for (let start = this.first; start < this.end; start += STRIDE) {
+      const startX = x + start * dx;
+      const startY = y + start * dy;
+      const startZ = z + start * dz;
+      const baseX = Math.floor(startX);
+      const baseY = Math.floor(startY);
+      const baseZ = Math.floor(startZ);
+      const base = i32x4.splat(
+        <i32>baseX + <i32>baseY * source.row + <i32>baseZ * source.slice - anchorBits,
+      );
+      let px = f32x4.add(f32x4.splat(<f32>(startX - baseX)), lanesX);
+      let py = f32x4.add(f32x4.splat(<f32>(startY - baseY)), lanesY);
+      let pz = f32x4.add(f32x4.splat(<f32>(startZ - baseZ)), lanesZ);
+      const end: usize = min(start + STRIDE, this.end) << 2;
+      for (let at: usize = start << 2; at < end; at += 16) {
+        const ix = f32x4.floor(px);
+        const iy = f32x4.floor(py);
+        const iz = f32x4.floor(pz);
+        const rows = i32x4.mul(f32x4.add(iy, anchor), row);
+        const slices = i32x4.mul(f32x4.add(iz, anchor), slice);
+        const index = i32x4.add(i32x4.add(f32x4.add(ix, anchor), base), i32x4.add(rows, slices));
+        v128.store(this.voxels + at, index);
+        v128.store(this.x + at, f32x4.sub(px, ix));
+        v128.store(this.y + at, f32x4.sub(py, iy));
+        v128.store(this.z + at, f32x4.sub(pz, iz));
+        px = f32x4.add(px, stepX);
+        py = f32x4.add(py, stepY);
+        pz = f32x4.add(pz, stepZ);
+      }
+    }
+    this.close();
   }
 
-  /** Points whose voxel coordinates are three lines of `count` doubles, as `VoxelMap.row` gives. */
-  atPoints(source: SourceVolume, count: i32, points: usize): void {
-    throw new Error("not built yet");
+  /** Narrows the line to the points whose coordinate on one axis lies inside. */
+  private clip(start: f64, step: f64, size: i32): void {
+    const low = -EDGE - start;
+    const high = size - 1 + EDGE - start;
+    let first: f64 = this.first;
+    let end: f64 = this.end;
+    if (step === 0) {
+      if (!(low <= 0 && high >= 0)) end = first;
+    } else {
+      first = max(first, Math.ceil(min(low / step, high / step)));
+      end = min(end, Math.floor(max(low / step, high / step)) + 1);
+    }
+    // Also when a coordinate is no number.
+    if (!(first < end)) end = first = 0;
+    this.first = <i32>first;
+    this.end = <i32>end;
+  }
+
+  /** Points whose voxel coordinates are three lines of doubles, `bytes` apart. */
+  atPoints(source: SourceVolume, count: i32, points: usize, bytes: usize): void {
+    this.count = count;
+    this.first = 0;
+    this.end = count;
+    let holes = 0;
+    const lastX = source.nx - 1 + EDGE;
+    const lastY = source.ny - 1 + EDGE;
+    const lastZ = source.nz - 1 + EDGE;
+    for (let i = 0; i < count; i++) {
+      const point = points + ((<usize>i) << 3);
+      const x = load<f64>(point);
+      const y = load<f64>(point + bytes);
+      const z = load<f64>(point + 2 * bytes);
+      if (x >= -EDGE && x <= lastX && y >= -EDGE && y <= lastY && z >= -EDGE && z <= lastZ) {
+        const bx = Math.floor(x);
+        const by = Math.floor(y);
+        const bz = Math.floor(z);
+        this.place(source, i, <i32>bx, <i32>by, <i32>bz, x - bx, y - by, z - bz);
+      } else {
+        store<i32>(this.holes + 4 * holes++, i);
+        this.place(source, i, 0, 0, 0, 0, 0, 0);
+      }
+    }
+    this.holeCount = holes;
+    this.close();
+  }
+
+  /** Point `i` lies (x, y, z) beyond voxel (bx, by, bz). */
+  place(source: SourceVolume, i: i32, bx: i32, by: i32, bz: i32, x: f64, y: f64, z: f64): void {
+    const at: usize = i << 2;
+    store<i32>(this.voxels + at, bx + by * source.row + bz * source.slice);
+    store<f32>(this.x + at, <f32>x);
+    store<f32>(this.y + at, <f32>y);
+    store<f32>(this.z + at, <f32>z);
+  }
+
+  /** The points that fill up the last four lie somewhere in the volume. */
+  private close(): void {
+    v128.store(this.voxels + ((<usize>this.end) << 2), i32x4.splat(0));
+  }
+
+  /** Stores a value at the points outside. */
+  fillOutside<T>(to: usize, value: f64): void {
+    for (let i = 0; i < this.first; i++) store<T>(to + i * sizeof<T>(), <T>value);
+    for (let i = this.end; i < this.count; i++) store<T>(to + i * sizeof<T>(), <T>value);
+    for (let n = 0; n < this.holeCount; n++) {
+      const hole = load<u32>(this.holes + 4 * n);
+      store<T>(to + hole * sizeof<T>(), <T>value);
+    }
   }
 }
 
-/** Values at the points, as floats, from the address `to` on; `outside` where a point is outside. */
-export function nearest(source: SourceVolume, line: SampleLine, to: usize, outside: f32): void {
-  throw new Error("not built yet");
+/**
+ * The weights of the four neighbours on an axis as polynomials of the distance f from the second
+ * one: the factors of 1, then those of f, f² and f³.
+ */
+const LINEAR = memory.data<f64>([0, 1, 0, 0, 0, -1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0]);
+const CUBIC = memory.data<f64>([
+  0, 1, 0, 0, -0.5, 0, 0.5, 0, 1, -2.5, 2, -0.5, -0.5, 1.5, -1.5, 0.5,
+]);
+
+/**
+ * The values at the points of a line, from the address `to` on, and `outside` where a point lies
+ * outside. They are floats, or doubles from a source of doubles. Up to three more are written.
+ */
+export function nearest(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
+  if (source.isDouble) pick<f64>(source, line, to, outside);
+  else pick<f32>(source, line, to, outside);
 }
 
-export function linear(source: SourceVolume, line: SampleLine, to: usize, outside: f32): void {
-  throw new Error("not built yet");
+function pick<T>(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
+  for (let i = line.first; i < line.end; i++) {
+    const at: usize = i << 2;
+    let voxel = load<i32>(line.voxels + at);
+    if (load<f32>(line.x + at) >= 0.5) voxel++;
+    if (load<f32>(line.y + at) >= 0.5) voxel += source.row;
+    if (load<f32>(line.z + at) >= 0.5) voxel += source.slice;
+    store<T>(to + i * sizeof<T>(), load<T>(source.data + voxel * sizeof<T>()));
+  }
+  line.fillOutside<T>(to, outside);
 }
 
-export function cubic(source: SourceVolume, line: SampleLine, to: usize, outside: f32): void {
-  throw new Error("not built yet");
+/** As `nearest`, with the eight neighbours weighted by their nearness. */
+export function linear(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
+  if (source.isDouble) return combineDoubles(source, line, to, outside, LINEAR);
+  const row: usize = source.row << 2;
+  const slice: usize = source.slice << 2;
+  for (let at: usize = line.first << 2, end: usize = line.end << 2; at < end; at += 16) {
+    const fx = v128.load(line.x + at);
+    const fy = v128.load(line.y + at);
+    const fz = v128.load(line.z + at);
+    const voxels = line.voxels + at;
+    const a = source.data + (load<i32>(voxels) << 2);
+    const b = source.data + (load<i32>(voxels, 4) << 2);
+    const c = source.data + (load<i32>(voxels, 8) << 2);
+    const d = source.data + (load<i32>(voxels, 12) << 2);
+    // Each holds the left and the right value of one point, then those of the next.
+    const ab = blendPairs(
+      a,
+      b,
+      row,
+      slice,
+      v128.shuffle<f32>(fy, fy, 0, 0, 1, 1),
+      v128.shuffle<f32>(fz, fz, 0, 0, 1, 1),
+    );
+    const cd = blendPairs(
+      c,
+      d,
+      row,
+      slice,
+      v128.shuffle<f32>(fy, fy, 2, 2, 3, 3),
+      v128.shuffle<f32>(fz, fz, 2, 2, 3, 3),
+    );
+    const left = v128.shuffle<f32>(ab, cd, 0, 2, 4, 6);
+    const right = v128.shuffle<f32>(ab, cd, 1, 3, 5, 7);
+    v128.store(to + at, blend(left, right, fx));
+  }
+  line.fillOutside<f32>(to, outside);
+}
+
+function blend(a: v128, b: v128, share: v128): v128 {
+  return f32x4.add(a, f32x4.mul(share, f32x4.sub(b, a)));
+}
+
+function pairs(a: usize, b: usize): v128 {
+  return v128.load64_lane(b, v128.load64_zero(a), 1);
+}
+
+function blendPairs(a: usize, b: usize, row: usize, slice: usize, fy: v128, fz: v128): v128 {
+  const below = blend(pairs(a, b), pairs(a + row, b + row), fy);
+  a += slice;
+  b += slice;
+  return blend(below, blend(pairs(a, b), pairs(a + row, b + row), fy), fz);
+}
+
+/** As `nearest`, with the cubic convolution of 4 × 4 × 4 neighbours (a = -0.5). */
+export function cubic(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
+  if (source.isDouble) return combineDoubles(source, line, to, outside, CUBIC);
+  combine(source, line, to, CUBIC);
+  line.fillOutside<f32>(to, outside);
+}
+
+/** Weighted sums of 4 × 4 × 4 neighbours of a source of floats. */
+export function combine(source: SourceVolume, line: SampleLine, to: usize, factors: usize): void {
+  const row: usize = source.row << 2;
+  const slice: usize = source.slice << 2;
+  const first = source.data - 4 - row - slice;
+  const w0 = floats(factors);
+  const w1 = floats(factors + 32);
+  const w2 = floats(factors + 64);
+  const w3 = floats(factors + 96);
+  for (let at: usize = line.first << 2, end: usize = line.end << 2; at < end; at += 4) {
+    const wx = weights(v128.load32_splat(line.x + at), w0, w1, w2, w3);
+    const wy = weights(v128.load32_splat(line.y + at), w0, w1, w2, w3);
+    const wz = weights(v128.load32_splat(line.z + at), w0, w1, w2, w3);
+    const corner = first + (load<i32>(line.voxels + at) << 2);
+    const y0 = v128.shuffle<f32>(wy, wy, 0, 0, 0, 0);
+    const y1 = v128.shuffle<f32>(wy, wy, 1, 1, 1, 1);
+    const y2 = v128.shuffle<f32>(wy, wy, 2, 2, 2, 2);
+    const y3 = v128.shuffle<f32>(wy, wy, 3, 3, 3, 3);
+    const z0 = v128.shuffle<f32>(wz, wz, 0, 0, 0, 0);
+    const z1 = v128.shuffle<f32>(wz, wz, 1, 1, 1, 1);
+    const z2 = v128.shuffle<f32>(wz, wz, 2, 2, 2, 2);
+    const z3 = v128.shuffle<f32>(wz, wz, 3, 3, 3, 3);
+    const front = f32x4.add(
+      f32x4.mul(z0, combineRows(corner, row, y0, y1, y2, y3)),
+      f32x4.mul(z1, combineRows(corner + slice, row, y0, y1, y2, y3)),
+    );
+    const back = f32x4.add(
+      f32x4.mul(z2, combineRows(corner + 2 * slice, row, y0, y1, y2, y3)),
+      f32x4.mul(z3, combineRows(corner + 3 * slice, row, y0, y1, y2, y3)),
+    );
+    const four = f32x4.mul(wx, f32x4.add(front, back));
+    const two = f32x4.add(four, v128.shuffle<f32>(four, four, 2, 3, 2, 3));
+    store<f32>(to + at, f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1));
+  }
+}
+
+/** Four doubles as floats. */
+function floats(doubles: usize): v128 {
+  const low = f32x4.demote_f64x2_zero(v128.load(doubles));
+  const high = f32x4.demote_f64x2_zero(v128.load(doubles, 16));
+  return v128.shuffle<f64>(low, high, 0, 2);
+}
+
+function weights(f: v128, w0: v128, w1: v128, w2: v128, w3: v128): v128 {
+  const upper = f32x4.add(w2, f32x4.mul(f, w3));
+  return f32x4.add(w0, f32x4.mul(f, f32x4.add(w1, f32x4.mul(f, upper))));
+}
+
+function combineRows(from: usize, row: usize, y0: v128, y1: v128, y2: v128, y3: v128): v128 {
+  return f32x4.add(
+    f32x4.add(f32x4.mul(y0, v128.load(from)), f32x4.mul(y1, v128.load(from + row))),
+    f32x4.add(f32x4.mul(y2, v128.load(from + 2 * row)), f32x4.mul(y3, v128.load(from + 3 * row))),
+  );
+}
+
+/** The same sums with doubles, for the few images that need them. */
+function combineDoubles(
+  source: SourceVolume,
+  line: SampleLine,
+  to: usize,
+  outside: f64,
+  factors: usize,
+): void {
+  const wx = allocate(96);
+  const wy = wx + 32;
+  const wz = wy + 32;
+  for (let i = line.first; i < line.end; i++) {
+    storeWeights(wx, load<f32>(line.x + 4 * i), factors);
+    storeWeights(wy, load<f32>(line.y + 4 * i), factors);
+    storeWeights(wz, load<f32>(line.z + 4 * i), factors);
+    const corner = load<i32>(line.voxels + 4 * i) - 1 - source.row - source.slice;
+    let sum: f64 = 0;
+    for (let k = 0; k < 4; k++) {
+      for (let j = 0; j < 4; j++) {
+        const weight = load<f64>(wz + 8 * k) * load<f64>(wy + 8 * j);
+        if (weight === 0) continue;
+        const from = source.data + 8 * (corner + j * source.row + k * source.slice);
+        for (let n = 0; n < 4; n++) {
+          sum += weight * load<f64>(wx + 8 * n) * load<f64>(from + 8 * n);
+        }
+      }
+    }
+    store<f64>(to + 8 * i, sum);
+  }
+  release(wx);
+  line.fillOutside<f64>(to, outside);
+}
+
+/** Stores the four weights for a distance as doubles. */
+export function storeWeights(to: usize, f: f64, factors: usize): void {
+  for (let n: usize = 0; n < 32; n += 8) {
+    const upper = load<f64>(factors + n, 64) + f * load<f64>(factors + n, 96);
+    store<f64>(to + n, load<f64>(factors + n) + f * (load<f64>(factors + n, 32) + f * upper));
+  }
 }

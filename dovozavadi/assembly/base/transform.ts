@@ -1,68 +1,298 @@
 /**
  * Transformations take a point in millimetres of a reference image to millimetres of a target
  * image. Voxel (i, j, k) of an image lies at (i, j, k) times its spacing.
+ *
+ * Points that are mapped together lie in three lines of doubles, one for x, one for y and one for
+ * z. The lines are `bytes` apart.
  */
-import { Grid } from "./grid";
+import { COLLECTION, COMBO, GRID, MATRIX } from "./block";
+import { elementBytes, readDoubles } from "./elements";
+import { Grid, Lattice, LatticeRows } from "./grid";
 import { SampleLine, SourceVolume } from "./interpolate";
+import { allocate, blockBytes } from "./memory";
 
-/** A chain of matrices and grids. */
+/** Bytes of a 4 × 4 matrix of doubles, row by row. */
+const MATRIX_BYTES: usize = 128;
+
+/** Bytes of combos and collections before their parts. */
+const COMPOUND_HEAD: usize = 20;
+
+/** A matrix, or where there is none a lattice. */
+class Step {
+  constructor(
+    readonly matrix: usize,
+    readonly lattice: Lattice | null,
+  ) {}
+
+  apply(points: usize, bytes: usize, count: i32): void {
+    const lattice = this.lattice;
+    if (lattice) lattice.displace(points, bytes, count);
+    else multiplyPoints(this.matrix, points, bytes, count);
+  }
+}
+
+function multiplyPoints(matrix: usize, points: usize, bytes: usize, count: i32): void {
+  const xx = load<f64>(matrix);
+  const xy = load<f64>(matrix, 8);
+  const xz = load<f64>(matrix, 16);
+  const x0 = load<f64>(matrix, 24);
+  const yx = load<f64>(matrix, 32);
+  const yy = load<f64>(matrix, 40);
+  const yz = load<f64>(matrix, 48);
+  const y0 = load<f64>(matrix, 56);
+  const zx = load<f64>(matrix, 64);
+  const zy = load<f64>(matrix, 72);
+  const zz = load<f64>(matrix, 80);
+  const z0 = load<f64>(matrix, 88);
+  for (let i = 0; i < count; i++) {
+    const at = points + 8 * i;
+    const x = load<f64>(at);
+    const y = load<f64>(at + bytes);
+    const z = load<f64>(at + 2 * bytes);
+    store<f64>(at, xx * x + xy * y + xz * z + x0);
+    store<f64>(at + bytes, yx * x + yy * y + yz * z + y0);
+    store<f64>(at + 2 * bytes, zx * x + zy * y + zz * z + z0);
+  }
+}
+
+/** A chain of matrices and grids, the first acting first. Matrices in a row become one. */
 export class Transformation {
-  /** Appends what a block holds: a linear, grid or combo transformation, or a collection. */
+  readonly steps: Step[] = [];
+
+  /** Appends the linear, grid or combo transformation or the collection that a block holds. */
   addBlock(address: usize): void {
-    throw new Error("not built yet");
+    const room = blockBytes(address);
+    if (room === 0) throw new Error("This address holds no block.");
+    this.addPart(address, address + room);
   }
 
-  /** Appends a 4 × 4 matrix of doubles, row by row; it is copied. It acts after what is there. */
+  /** Appends a 4 × 4 matrix of doubles, row by row; its last row counts as 0 0 0 1. */
   addMatrix(matrix: usize): void {
-    throw new Error("not built yet");
+    let sum: f64 = 0;
+    for (let n = 0; n < 12; n++) sum += Math.abs(load<f64>(matrix + 8 * n));
+    if (!isFinite(sum)) throw new Error("A matrix holds something that is no number.");
+    const copy = allocate(MATRIX_BYTES);
+    const last = this.steps.length - 1;
+    if (last >= 0 && this.steps[last].matrix !== 0) {
+      multiplyAffine(matrix, this.steps[last].matrix, copy);
+      this.steps.pop();
+    } else {
+      memory.copy(copy, matrix, MATRIX_BYTES);
+    }
+    for (let n = 12; n < 16; n++) store<f64>(copy + 8 * n, n === 15 ? 1 : 0);
+    this.steps.push(new Step(copy, null));
   }
 
+  /** Appends a grid as it is now. */
   addGrid(grid: Grid): void {
-    throw new Error("not built yet");
+    this.steps.push(new Step(0, new Lattice(grid)));
   }
 
-  /** Whether it is a single matrix. */
-  get isLinear(): bool {
-    throw new Error("not built yet");
+  /** Appends the steps of another transformation. */
+  add(other: Transformation): void {
+    for (let n = 0; n < other.steps.length; n++) {
+      const step = other.steps[n];
+      if (step.matrix !== 0) this.addMatrix(step.matrix);
+      else this.steps.push(step);
+    }
   }
 
-  /** Copies the 4 × 4 matrix of a linear transformation to an address. */
-  copyMatrix(to: usize): void {
-    throw new Error("not built yet");
+  /** Maps points in place. One point of three doubles has lines that are 8 bytes apart. */
+  map(points: usize, bytes: usize, count: i32): void {
+    for (let n = 0; n < this.steps.length; n++) this.steps[n].apply(points, bytes, count);
   }
 
-  /** Maps the point of three doubles at an address in place. */
-  mapPoint(point: usize): void {
-    throw new Error("not built yet");
+  /** The product of its matrices alone, 4 × 4 doubles row by row. */
+  linearPart(): usize {
+    const matrices = new Transformation();
+    matrices.addMatrix(scaling(1, 1, 1));
+    for (let n = 0; n < this.steps.length; n++) {
+      if (this.steps[n].matrix !== 0) matrices.addMatrix(this.steps[n].matrix);
+    }
+    return matrices.steps[0].matrix;
   }
+
+  /** Appends one part of a compound block, or a whole block; gives the address behind it. */
+  private addPart(address: usize, end: usize): usize {
+    if (address + COMPOUND_HEAD > end) throw new Error("A transformation is shorter than it says.");
+    const kind = load<u32>(address);
+    if (kind === MATRIX) return this.addMatrixBlock(address, end);
+    if (kind === GRID) {
+      const grid = new Grid(address, end);
+      this.addGrid(grid);
+      return address + grid.bytes;
+    }
+    if (kind === COMBO) return this.addCombo(address, end);
+    if (kind !== COLLECTION) throw new Error("This block is no transformation.");
+    const parts = load<u32>(address, 16);
+    let at = address + COMPOUND_HEAD;
+    for (let n: u32 = 0; n < parts; n++) at = this.addPart(at, end);
+    return at;
+  }
+
+  /** The matrix of a linear transformation, alone or followed by its parameters and its mode. */
+  private addMatrixBlock(address: usize, end: usize): usize {
+    const type = load<u32>(address, 4);
+    const values = address + 16 + load<u32>(address, 8);
+    const bytes = load<u32>(address, 12);
+    const count = bytes / elementBytes(type);
+    const isSquare = load<i32>(address, 16) === 4 && load<i32>(address, 20) === 4;
+    if (load<u32>(address, 8) !== 8 || !((count === 16 && isSquare) || count === 29)) {
+      throw new Error("This matrix is no linear transformation.");
+    }
+    if (values > end || bytes > <u32>(end - values)) {
+      throw new Error("A transformation is shorter than it says.");
+    }
+    const matrix = allocate(MATRIX_BYTES);
+    readDoubles(type, values, matrix, 16);
+    this.addMatrix(matrix);
+    return values + bytes;
+  }
+
+  /** The linear part stands first in the block, but acts after all grids; the last grid acts first. */
+  private addCombo(address: usize, end: usize): usize {
+    const count = load<u32>(address, 16);
+    const linear = new Transformation();
+    let at = linear.addPart(address + COMPOUND_HEAD, end);
+    const grids: Grid[] = [];
+    for (let n: u32 = 0; n < count; n++) {
+      const grid = new Grid(at, end);
+      grids.push(grid);
+      at += grid.bytes;
+    }
+    while (grids.length > 0) this.addGrid(grids.pop());
+    this.add(linear);
+    return at;
+  }
+}
+
+/** `result` = `a` times `b`, rows 0 to 2 only. */
+function multiplyAffine(a: usize, b: usize, result: usize): void {
+  for (let row = 0; row < 3; row++) {
+    for (let column = 0; column < 4; column++) {
+      let sum = column === 3 ? load<f64>(a + 8 * (4 * row + 3)) : 0;
+      for (let n = 0; n < 3; n++) {
+        sum += load<f64>(a + 8 * (4 * row + n)) * load<f64>(b + 8 * (4 * n + column));
+      }
+      store<f64>(result + 8 * (4 * row + column), sum);
+    }
+  }
+}
+
+/** A 4 × 4 matrix that scales the axes. */
+function scaling(x: f64, y: f64, z: f64): usize {
+  const matrix = allocate(MATRIX_BYTES);
+  memory.fill(matrix, 0, MATRIX_BYTES);
+  store<f64>(matrix, x);
+  store<f64>(matrix, y, 40);
+  store<f64>(matrix, z, 80);
+  store<f64>(matrix, 1, 120);
+  return matrix;
 }
 
 /** Where the voxels of a reference grid lie in a target image, row by row along x. */
 export class VoxelMap {
-  /** `nx` voxels in a row, reference spacing sx, sy, sz, target spacing tx, ty, tz. */
+  /** Voxel coordinates of the last row: lines for x, y and z, `bytes` apart. */
+  readonly points: usize;
+  readonly bytes: usize;
+  private readonly steps: Step[];
+  /** Does the work of the first two steps when the first grid stands along the image's axes. */
+  private rows: LatticeRows | null = null;
+
+  /** `nx` voxels in a row, reference spacing (sx, sy, sz), target spacing (tx, ty, tz). */
   constructor(
     transformation: Transformation,
-    nx: i32,
+    readonly nx: i32,
     sx: f64,
     sy: f64,
     sz: f64,
-    tx: f64,
-    ty: f64,
-    tz: f64,
+    tx: f64 = 1,
+    ty: f64 = 1,
+    tz: f64 = 1,
   ) {
-    throw new Error("not built yet");
+    const chain = new Transformation();
+    chain.addMatrix(scaling(sx, sy, sz));
+    chain.add(transformation);
+    if (tx !== 1 || ty !== 1 || tz !== 1) {
+      if (chain.steps[chain.steps.length - 1].matrix === 0)
+        chain.steps.push(new Step(scaling(1, 1, 1), null));
+      // Divided, not multiplied by 1 / t: then equal spacings give whole numbers.
+      const last = chain.steps[chain.steps.length - 1].matrix;
+      for (let n = 0; n < 4; n++) {
+        store<f64>(last + 8 * n, load<f64>(last + 8 * n) / tx);
+        store<f64>(last + 8 * n, load<f64>(last + 8 * n, 32) / ty, 32);
+        store<f64>(last + 8 * n, load<f64>(last + 8 * n, 64) / tz, 64);
+      }
+    }
+    this.steps = chain.steps;
+    this.bytes = nx * 8;
+    this.points = allocate(3 * this.bytes);
+    if (this.steps.length > 1 && isAlongAxes(this.steps[0].matrix)) {
+      const first = this.steps[0].matrix;
+      const lattice = this.steps[1].lattice!;
+      this.rows = new LatticeRows(lattice, nx, load<f64>(first, 24), load<f64>(first));
+    }
   }
 
-  /**
-   * Voxel coordinates of a row in the target as doubles: a line of nx for x, one for y, one for z,
-   * one after the other. They lie there until the next row.
-   */
-  row(j: i32, k: i32): usize {
-    throw new Error("not built yet");
+  /** Whether rows become straight lines with even steps. */
+  get isLinear(): bool {
+    return this.steps.length === 1;
   }
 
-  /** Prepares `samples` for reading the target `source` at the voxels of a row. */
-  locate(j: i32, k: i32, source: SourceVolume, samples: SampleLine): void {
-    throw new Error("not built yet");
+  /** Maps a row into `points`. */
+  row(j: i32, k: i32): void {
+    const matrix = this.steps[0].matrix;
+    const points = this.points;
+    const bytes = this.bytes;
+    let next = 1;
+    const rows = this.rows;
+    if (rows) {
+      const y = load<f64>(matrix, 40) * j + load<f64>(matrix, 56);
+      const z = load<f64>(matrix, 80) * k + load<f64>(matrix, 88);
+      rows.displace(y, z, points, bytes);
+      next = 2;
+    } else {
+      for (let axis = 0; axis < 3; axis++) {
+        const line = points + <usize>axis * bytes;
+        const start = this.startOfRow(axis, j, k);
+        const step = load<f64>(matrix + 32 * axis);
+        for (let i = 0; i < this.nx; i++) store<f64>(line + 8 * i, start + i * step);
+      }
+    }
+    for (; next < this.steps.length; next++) this.steps[next].apply(points, bytes, this.nx);
   }
+
+  /** Places the voxels of a row in the target, to be read from `source`. */
+  locate(j: i32, k: i32, source: SourceVolume, line: SampleLine): void {
+    if (!this.isLinear) {
+      this.row(j, k);
+      return line.atPoints(source, this.nx, this.points, this.bytes);
+    }
+    const matrix = this.steps[0].matrix;
+    line.alongLine(
+      source,
+      this.nx,
+      this.startOfRow(0, j, k),
+      this.startOfRow(1, j, k),
+      this.startOfRow(2, j, k),
+      load<f64>(matrix),
+      load<f64>(matrix, 32),
+      load<f64>(matrix, 64),
+    );
+  }
+
+  private startOfRow(axis: i32, j: i32, k: i32): f64 {
+    const matrix = this.steps[0].matrix + 32 * axis;
+    return load<f64>(matrix, 8) * j + load<f64>(matrix, 16) * k + load<f64>(matrix, 24);
+  }
+}
+
+/** Whether a matrix moves and scales, but neither turns nor shears. */
+function isAlongAxes(matrix: usize): bool {
+  for (let row = 0; row < 3; row++) {
+    for (let column = 0; column < 3; column++) {
+      if (row !== column && load<f64>(matrix + 32 * row + 8 * column) !== 0) return false;
+    }
+  }
+  return true;
 }
