@@ -305,19 +305,30 @@ export class QivWebImage extends QivWebDataObject {
     if (this.debug) console.log(this.printinfo("read"));
   }
 
-  /** Pages become frames. "RAS" turns each of them; else they lie as LPS. */
-  parseTIFF(file: Uint8Array, filename: string | { name?: string }, request: string): void {
-    const stack = importTIFF(file, request === "RAS" ? "RAS" : "LPS");
+  /** Pages become frames, all of them unless told otherwise. "RAS" turns them; else they lie as LPS. */
+  parseTIFF(
+    file: Uint8Array,
+    filename: string | { name?: string },
+    request: string,
+    pages?: number,
+  ): void {
+    const stack = importTIFF(file, request === "RAS" ? "RAS" : "LPS", pages);
     this.internal = stateFromStack(stack);
     this.setFilename(filename);
-    const isSingle = stack.dimensions[3] === 1;
-    this.commentlist = isSingle ? [`loaded from ${this.filename} forceorient=${request}`] : [];
+    const isPage = stack.dimensions[3] === 1;
+    this.commentlist = isPage ? [`loaded from ${this.filename} forceorient=${request}`] : [];
+  }
+
+  /** Reads the first page only. */
+  parseSingleFrameTIFF(file: Uint8Array, name: string | { name?: string }, request: string): void {
+    this.parseTIFF(file, name, request, 1);
   }
 
   parseNRRD(file: Uint8Array, filename: string, wanted?: OrientationOption): void {
     const request = userpreferences.sanitizeOrientationOnLoad(wanted);
     this.internal = stateFromStack(importNRRD(file), request);
     this.setFilename(filename);
+    this.commentlist = [];
   }
 
   override serializeToDictionary(): JsonRecord {
@@ -375,13 +386,8 @@ export class QivWebImage extends QivWebDataObject {
   /** Compares voxels by place: "cc" (squared correlation), "ssd" or "maxabs". */
   override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
     if (!(other instanceof QivWebImage)) {
-      const name = (other as object | null)?.constructor.name;
-      console.log(
-        "COMPARE WITH OTHER RETURNING FALSE",
-        name,
-        "NOT EQUAL TO",
-        this.constructor.name,
-      );
+      const names = [other, this].map((object) => (object as object | null)?.constructor.name);
+      console.log("COMPARE WITH OTHER RETURNING FALSE", names.join(" NOT EQUAL TO "));
       return { testresult: false, value: null, metric: "maxabs" };
     }
     if (method === "cc") {

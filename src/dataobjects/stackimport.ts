@@ -22,8 +22,11 @@ function pixelSize(resolution: number | undefined): number {
  * Pages become frames of 16-bit voxels. Pages are taken as LPS; when RAS is asked for, each is
  * turned by 180 degrees in its plane. The resolution fields count as the spacing itself.
  */
-export function importTIFF(file: Uint8Array, orientation: OrientationRequest): ImportedStack {
-  const frames = tiff2.pageCount(file);
+export function importTIFF(
+  file: Uint8Array,
+  orientation: OrientationRequest,
+  frames = tiff2.pageCount(file),
+): ImportedStack {
   const decoder = tiff2.newobject(file);
   decoder.decodeHeader();
   const first = decoder.decodeIFD();
