@@ -32,7 +32,7 @@ export function takeNearestDisplacements(
 ): void {
   checkDisplacementField(image);
   const { origin, spacing, dimensions, dispfield } = grid;
-  const voxels = image.getImageData()!;
+  const voxels = image.voxels;
   const voxelSpacing = image.getSpacing();
   const size = image.getDimensions();
   const volume = size[0] * size[1] * size[2];
