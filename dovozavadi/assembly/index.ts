@@ -1,4 +1,8 @@
 // Entries by family, one line each. Everything that these files export can be called from outside.
 export * from "./entries/library";
 export * from "./entries/intensity";
+export * from "./entries/smoothing";
+export * from "./entries/registration";
+export * from "./entries/segmentation";
+export * from "./entries/reslice";
 export { countBlocks, countBytes } from "./base/memory";

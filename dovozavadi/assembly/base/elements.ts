@@ -68,86 +68,166 @@ export function largestOf(type: u32): f64 {
   }
 }
 
-function widen<From, To>(from: usize, to: usize, count: usize): void {
-  for (let i: usize = 0; i < count; i++) {
+/** Elements handled by one vector instruction, after which the loops below go on one by one. */
+const LANES: usize = 8;
+
+/** The first eight elements at an address as two vectors of four floats, stored at `to`. */
+function storeEight(low: v128, high: v128, to: usize): void {
+  v128.store(to, low);
+  v128.store(to, high, 16);
+}
+
+function widenBytes(from: usize, to: usize, count: usize): usize {
+  const whole = count & ~(LANES - 1);
+  for (let i: usize = 0; i < whole; i += LANES) {
+    const eight = v128.load8x8_u(from + i);
+    storeEight(
+      f32x4.convert_i32x4_s(i32x4.extend_low_i16x8_s(eight)),
+      f32x4.convert_i32x4_s(i32x4.extend_high_i16x8_s(eight)),
+      to + 4 * i,
+    );
+  }
+  return whole;
+}
+
+function widenShorts(from: usize, to: usize, count: usize): usize {
+  const whole = count & ~(LANES - 1);
+  for (let i: usize = 0; i < whole; i += LANES) {
+    const eight = v128.load(from + 2 * i);
+    storeEight(
+      f32x4.convert_i32x4_s(i32x4.extend_low_i16x8_s(eight)),
+      f32x4.convert_i32x4_s(i32x4.extend_high_i16x8_s(eight)),
+      to + 4 * i,
+    );
+  }
+  return whole;
+}
+
+/** Four floats as integers, halves rounded up; what is no number becomes 0. */
+function roundFour(from: usize): v128 {
+  return i32x4.trunc_sat_f32x4_s(f32x4.floor(f32x4.add(v128.load(from), f32x4.splat(0.5))));
+}
+
+function narrowToBytes(from: usize, to: usize, count: usize): usize {
+  const whole = count & ~(LANES - 1);
+  for (let i: usize = 0; i < whole; i += LANES) {
+    const eight = i16x8.narrow_i32x4_s(roundFour(from + 4 * i), roundFour(from + 4 * i + 16));
+    v128.store64_lane(to + i, i8x16.narrow_i16x8_u(eight, eight), 0);
+  }
+  return whole;
+}
+
+function narrowToShorts(from: usize, to: usize, count: usize): usize {
+  const whole = count & ~(LANES - 1);
+  for (let i: usize = 0; i < whole; i += LANES) {
+    const eight = i16x8.narrow_i32x4_s(roundFour(from + 4 * i), roundFour(from + 4 * i + 16));
+    v128.store(to + 2 * i, eight);
+  }
+  return whole;
+}
+
+function widen<From, To>(from: usize, to: usize, start: usize, count: usize): void {
+  for (let i = start; i < count; i++) {
     store<To>(to + i * sizeof<To>(), <To>load<From>(from + i * sizeof<From>()));
   }
 }
 
-/** Rounds halves up; what is no number becomes 0. */
-function narrow<From, To>(type: u32, from: usize, to: usize, count: usize): void {
+/** Rounds halves up and clamps to the type; what is no number becomes 0. */
+function narrow<From, To>(type: u32, from: usize, to: usize, start: usize, count: usize): void {
   const low = smallestOf(type);
   const high = largestOf(type);
-  for (let i: usize = 0; i < count; i++) {
+  for (let i = start; i < count; i++) {
     const value = Math.floor(<f64>load<From>(from + i * sizeof<From>()) + 0.5);
-    const inside = value !== value ? 0 : min(max(value, low), high);
+    const inside = value === value ? min(max(value, low), high) : 0;
     store<To>(to + i * sizeof<To>(), <To>inside);
   }
 }
 
-function readAs<To>(type: u32, from: usize, to: usize, count: usize): void {
+function readAs<To>(type: u32, from: usize, to: usize, start: usize, count: usize): void {
   switch (type) {
     case UINT8:
-      return widen<u8, To>(from, to, count);
+      return widen<u8, To>(from, to, start, count);
     case INT8:
-      return widen<i8, To>(from, to, count);
+      return widen<i8, To>(from, to, start, count);
     case UINT16:
-      return widen<u16, To>(from, to, count);
+      return widen<u16, To>(from, to, start, count);
     case INT16:
-      return widen<i16, To>(from, to, count);
+      return widen<i16, To>(from, to, start, count);
     case UINT32:
-      return widen<u32, To>(from, to, count);
+      return widen<u32, To>(from, to, start, count);
     case INT32:
-      return widen<i32, To>(from, to, count);
+      return widen<i32, To>(from, to, start, count);
     case FLOAT32:
-      return widen<f32, To>(from, to, count);
+      return widen<f32, To>(from, to, start, count);
     case FLOAT64:
-      return widen<f64, To>(from, to, count);
+      return widen<f64, To>(from, to, start, count);
     default:
       throw new Error("Unknown element type.");
   }
 }
 
-function writeFrom<From>(type: u32, from: usize, to: usize, count: usize): void {
+function writeFrom<From>(type: u32, from: usize, to: usize, start: usize, count: usize): void {
   switch (type) {
     case UINT8:
-      return narrow<From, u8>(type, from, to, count);
+      return narrow<From, u8>(type, from, to, start, count);
     case INT8:
-      return narrow<From, i8>(type, from, to, count);
+      return narrow<From, i8>(type, from, to, start, count);
     case UINT16:
-      return narrow<From, u16>(type, from, to, count);
+      return narrow<From, u16>(type, from, to, start, count);
     case INT16:
-      return narrow<From, i16>(type, from, to, count);
+      return narrow<From, i16>(type, from, to, start, count);
     case UINT32:
-      return narrow<From, u32>(type, from, to, count);
+      return narrow<From, u32>(type, from, to, start, count);
     case INT32:
-      return narrow<From, i32>(type, from, to, count);
+      return narrow<From, i32>(type, from, to, start, count);
     case FLOAT32:
-      return widen<From, f32>(from, to, count);
+      return widen<From, f32>(from, to, start, count);
     case FLOAT64:
-      return widen<From, f64>(from, to, count);
+      return widen<From, f64>(from, to, start, count);
     default:
       throw new Error("Unknown element type.");
   }
+}
+
+/** Faster than `memory.copy` for the lengths of image rows. */
+function copyFloats(from: usize, to: usize, count: usize): usize {
+  const whole = count & ~(LANES - 1);
+  for (let i: usize = 0; i < whole; i += LANES) {
+    storeEight(v128.load(from + 4 * i), v128.load(from + 4 * i, 16), to + 4 * i);
+  }
+  return whole;
 }
 
 /** Copies `count` elements of a type from the address `from` as 32-bit floats to `to`. */
 export function readFloats(type: u32, from: usize, to: usize, count: usize): void {
-  readAs<f32>(type, from, to, count);
+  let done: usize = 0;
+  if (type === FLOAT32) done = copyFloats(from, to, count);
+  if (type === UINT8) done = widenBytes(from, to, count);
+  if (type === INT16) done = widenShorts(from, to, count);
+  readAs<f32>(type, from, to, done, count);
 }
 
 /** The same as 64-bit floats, which hold every 32-bit integer exactly. */
 export function readDoubles(type: u32, from: usize, to: usize, count: usize): void {
-  readAs<f64>(type, from, to, count);
+  readAs<f64>(type, from, to, 0, count);
 }
 
 /** Stores 32-bit floats as elements of a type; integers are rounded and clamped to their range. */
 export function writeFloats(type: u32, from: usize, to: usize, count: usize): void {
-  writeFrom<f32>(type, from, to, count);
+  let done: usize = 0;
+  if (type === FLOAT32) done = copyFloats(from, to, count);
+  if (type === UINT8) done = narrowToBytes(from, to, count);
+  if (type === INT16) done = narrowToShorts(from, to, count);
+  writeFrom<f32>(type, from, to, done, count);
 }
 
 export function writeDoubles(type: u32, from: usize, to: usize, count: usize): void {
-  writeFrom<f64>(type, from, to, count);
+  writeFrom<f64>(type, from, to, 0, count);
+}
+
+/** Whether 32-bit floats hold every element of a type exactly. */
+export function fitsFloats(type: u32): bool {
+  return elementBytes(type) < 4 || type === FLOAT32;
 }
 
 /** One element as a number. For loops use whole lines. */

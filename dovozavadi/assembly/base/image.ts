@@ -61,6 +61,11 @@ export class ImageBlock extends Block {
     return this.data + <usize>index * this.volume * elementBytes(this.type);
   }
 
+  /** Address of the voxel at an index into all volumes. */
+  at(index: u32): usize {
+    return this.data + <usize>index * elementBytes(this.type);
+  }
+
   /** Index of the volume that a frame and a component name, clamped to the image. */
   volumeIndex(frame: i32, component: i32): i32 {
     return max(0, min(frame + component * this.frames, this.volumes - 1));

@@ -1,0 +1,199 @@
+/**
+ * Separable filters: every axis has a kernel of its own, and beyond the image's edge the voxel at
+ * the edge is repeated. All passes come down to one loop, a weighted sum of rows.
+ */
+import { FLOAT32, elementBytes, readFloats } from "./elements";
+import { allocate, allocateZeroed, release } from "./memory";
+
+/** Voxels of a slice that are filtered across the slices together, so that they stay in the cache. */
+const WIDTH: i32 = 1024;
+
+/** Weights for the offsets -reach to reach. */
+export class Kernel {
+  readonly weights: usize;
+
+  constructor(readonly reach: i32) {
+    this.weights = allocateZeroed((2 * reach + 1) * 4);
+  }
+
+  get taps(): i32 {
+    return 2 * this.reach + 1;
+  }
+
+  add(offset: i32, weight: f64): void {
+    const place = this.weights + 4 * (offset + this.reach);
+    store<f32>(place, load<f32>(place) + <f32>weight);
+  }
+
+  /**
+   * The same kernel for lines of `length` voxels: what reaches past a whole line always meets the
+   * repeated edge, so it joins the outermost weights.
+   */
+  fitTo(length: i32): Kernel {
+    const reach = min(this.reach, length - 1);
+    if (reach === this.reach) return this;
+    const kernel = new Kernel(reach);
+    for (let offset = -this.reach; offset <= this.reach; offset++) {
+      const weight = load<f32>(this.weights + 4 * (offset + this.reach));
+      kernel.add(max(-reach, min(offset, reach)), weight);
+    }
+    return kernel;
+  }
+}
+
+function radiusOf(sigma: f64, radiusFactor: f64): i32 {
+  const radius = Math.max(1, Math.floor(sigma * (radiusFactor > 0 ? radiusFactor : 1.5)));
+  if (!(sigma >= 0 && radius < 1e6)) throw new Error("No kernel has this size.");
+  return <i32>radius;
+}
+
+function gaussian(offset: i32, sigma: f64): f64 {
+  return Math.exp((-0.5 * offset * offset) / (sigma * sigma));
+}
+
+/**
+ * A Gaussian with its standard deviation in voxels, cut at `radiusFactor` deviations but never
+ * nearer than one voxel. A deviation of 0 leaves everything as it is.
+ */
+export function gaussianKernel(sigma: f64, radiusFactor: f64): Kernel {
+  const kernel = new Kernel(sigma === 0 ? 0 : radiusOf(sigma, radiusFactor));
+  let sum: f64 = 1;
+  for (let offset = 1; offset <= kernel.reach; offset++) sum += 2 * gaussian(offset, sigma);
+  kernel.add(0, 1 / sum);
+  for (let offset = 1; offset <= kernel.reach; offset++) {
+    const weight = gaussian(offset, sigma) / sum;
+    kernel.add(offset, weight);
+    kernel.add(-offset, weight);
+  }
+  return kernel;
+}
+
+/**
+ * The derivative of that Gaussian for voxels that lie `step` apart; it gives the slope of a ramp
+ * exactly. A deviation of 0 compares the two neighbours.
+ */
+export function derivativeKernel(sigma: f64, radiusFactor: f64, step: f64): Kernel {
+  const kernel = new Kernel(sigma === 0 ? 1 : radiusOf(sigma, radiusFactor));
+  const width = sigma === 0 ? 1 : sigma;
+  let slope: f64 = 0;
+  for (let offset = 1; offset <= kernel.reach; offset++) {
+    slope += 2 * offset * offset * gaussian(offset, width);
+  }
+  for (let offset = 1; offset <= kernel.reach; offset++) {
+    const weight = (offset * gaussian(offset, width)) / (slope * step);
+    kernel.add(offset, weight);
+    kernel.add(-offset, -weight);
+  }
+  return kernel;
+}
+
+/** Adds up rows of floats, each with its weight. `rows` is a table of their addresses. */
+export function sumRows(rows: usize, weights: usize, taps: i32, to: usize, count: i32): void {
+  let i = 0;
+  for (; i + 16 <= count; i += 16) {
+    let a = f32x4.splat(0);
+    let b = f32x4.splat(0);
+    let c = f32x4.splat(0);
+    let d = f32x4.splat(0);
+    for (let tap = 0; tap < taps; tap++) {
+      const row = load<usize>(rows + 4 * tap) + 4 * i;
+      const weight = v128.load32_splat(weights + 4 * tap);
+      a = f32x4.add(a, f32x4.mul(weight, v128.load(row)));
+      b = f32x4.add(b, f32x4.mul(weight, v128.load(row, 16)));
+      c = f32x4.add(c, f32x4.mul(weight, v128.load(row, 32)));
+      d = f32x4.add(d, f32x4.mul(weight, v128.load(row, 48)));
+    }
+    v128.store(to + 4 * i, a);
+    v128.store(to + 4 * i, b, 16);
+    v128.store(to + 4 * i, c, 32);
+    v128.store(to + 4 * i, d, 48);
+  }
+  for (; i < count; i++) {
+    let sum: f32 = 0;
+    for (let tap = 0; tap < taps; tap++) {
+      sum += load<f32>(weights + 4 * tap) * load<f32>(load<usize>(rows + 4 * tap) + 4 * i);
+    }
+    store<f32>(to + 4 * i, sum);
+  }
+}
+
+/**
+ * Filters every row along itself, from elements of any type to floats, which may take their place.
+ */
+function filterAlong(
+  type: u32,
+  from: usize,
+  to: usize,
+  count: i32,
+  length: i32,
+  kernel: Kernel,
+): void {
+  const line = allocate(4 * (length + 2 * kernel.reach));
+  const rows = allocate(4 * kernel.taps);
+  for (let tap = 0; tap < kernel.taps; tap++) store<usize>(rows + 4 * tap, line + 4 * tap);
+  const first = line + 4 * kernel.reach;
+  const last = first + 4 * (length - 1);
+  const step = length * elementBytes(type);
+  for (let n = 0; n < count; n++) {
+    readFloats(type, from + n * step, first, length);
+    for (let beyond = 1; beyond <= kernel.reach; beyond++) {
+      store<f32>(first - 4 * beyond, load<f32>(first));
+      store<f32>(last + 4 * beyond, load<f32>(last));
+    }
+    sumRows(rows, kernel.weights, kernel.taps, to + 4 * <usize>n * length, length);
+  }
+  release(rows);
+  release(line);
+}
+
+/**
+ * Filters across rows of `length` floats that lie `step` bytes apart, in place: the rows that have
+ * been replaced but still count are kept aside.
+ */
+function filterAcross(data: usize, count: i32, length: i32, step: usize, kernel: Kernel): void {
+  const kept = kernel.reach + 1;
+  const aside = allocate(4 * kept * length);
+  const rows = allocate(4 * kernel.taps);
+  for (let n = 0; n < count; n++) {
+    const row = data + n * step;
+    readFloats(FLOAT32, row, aside + 4 * (n % kept) * length, length);
+    for (let tap = 0; tap < kernel.taps; tap++) {
+      const source = max(0, min(n + tap - kernel.reach, count - 1));
+      const place = source < n ? aside + 4 * (source % kept) * length : data + source * step;
+      store<usize>(rows + 4 * tap, place);
+    }
+    sumRows(rows, kernel.weights, kernel.taps, row, length);
+  }
+  release(rows);
+  release(aside);
+}
+
+/**
+ * Filters a volume of any type into floats, one kernel an axis. `to` may be `from` when that holds
+ * floats.
+ */
+export function filterVolume(
+  type: u32,
+  from: usize,
+  to: usize,
+  nx: i32,
+  ny: i32,
+  nz: i32,
+  x: Kernel,
+  y: Kernel,
+  z: Kernel,
+): void {
+  const alongX = x.fitTo(nx);
+  const alongY = y.fitTo(ny);
+  const alongZ = z.fitTo(nz);
+  const area = nx * ny;
+  for (let k = 0; k < nz; k++) {
+    const slice = <usize>k * area;
+    filterAlong(type, from + slice * elementBytes(type), to + 4 * slice, ny, nx, alongX);
+    if (alongY.taps > 1) filterAcross(to + 4 * slice, ny, nx, 4 * nx, alongY);
+  }
+  if (alongZ.taps === 1) return;
+  for (let start = 0; start < area; start += WIDTH) {
+    filterAcross(to + 4 * start, nz, min(WIDTH, area - start), 4 * area, alongZ);
+  }
+}
