@@ -1,31 +1,14 @@
 import { platform } from "#platform";
+import { openBlob } from "./blobfiles.js";
+import { openLocalFile, writeLocalFile } from "./localfiles.js";
+import type { OpenedFile } from "./openedfile.js";
 import type { Environment, LocalMachine } from "./platform/types.js";
-import type { FileDialogRequest, PickedFile, ReadResult } from "./types.js";
+import type { Bytes, FileDialogRequest, PickedFile, ReadResult } from "./types.js";
 
-/** Bytes that fill the whole buffer under them. */
-export type Bytes = Uint8Array<ArrayBuffer>;
+export * from "./encodings.js";
 
 /** A path or web address, a file picked in a page, or the wish for a file dialog. */
 export type RawTarget = string | PickedFile | FileDialogRequest;
-
-/** A file read from its start, unpacked on the way when its name ends in ".gz". */
-export interface OpenedFile {
-  /** The name under which the file was found. */
-  readonly filename: string;
-  /**
-   * No more bytes than this can still come: exact for plain files, the most that packing can hide
-   * in packed ones, Infinity where a server doesn't tell. Hold sizes from a header against it
-   * before allocating.
-   */
-  readonly remaining: number;
-  /** Fills the view with the next bytes and says how many came: fewer only where the file ends. */
-  readInto(target: Uint8Array): Promise<number>;
-  /** The next bytes, at most `count`: fewer only where the file ends. */
-  read(count: number): Promise<Bytes>;
-  /** All bytes that are left. */
-  readRest(): Promise<Bytes>;
-  close(): Promise<void>;
-}
 
 export function getmode(): Environment {
   return platform.environment;
@@ -47,69 +30,192 @@ export function getchildprocessmodule(): LocalMachine["child_process"] | null {
 export function getfilematchmodule(): LocalMachine["filematch"] | null {
   return platform.local?.filematch ?? null;
 }
+export function getremovetreemodule(): LocalMachine["removetree"] | null {
+  return platform.local?.removetree ?? null;
+}
 export function getcolorsmodule(): LocalMachine["termcolors"] | null {
   return platform.local?.termcolors ?? null;
 }
+
+/** The folder of the images that come with the system, as a path or an address. */
 export function getimagepath(): string {
   return platform.imagepath();
 }
 
-export function openbinarydata(_target: RawTarget): Promise<OpenedFile> {
-  throw new Error("not built yet");
+export function inIOS(): boolean {
+  return /iPhone|iPod|iPad/.test(globalThis.navigator?.platform ?? "");
 }
-export function readtextdata(_target: RawTarget): Promise<ReadResult<string>> {
-  throw new Error("not built yet");
-}
-export function readbinarydata(_target: RawTarget): Promise<ReadResult<Bytes>> {
-  throw new Error("not built yet");
-}
-/** The token goes to `https` addresses only; `realname` is the file's name where the address has none. */
-export function readtextdatafromurl(
-  _address: string,
-  _token = "",
-  _realname = "",
-): Promise<ReadResult<string>> {
-  throw new Error("not built yet");
-}
-export function readbinarydatafromurl(
-  _address: string,
-  _token = "",
-  _realname = "",
-): Promise<ReadResult<Bytes>> {
-  throw new Error("not built yet");
-}
-export function writetextdata(_target: RawTarget, _text: string): Promise<string> {
-  throw new Error("not built yet");
-}
-export function writebinarydata(_target: RawTarget, _bytes: Uint8Array): Promise<string> {
-  throw new Error("not built yet");
+
+/** A copy that the file functions of every runtime accept. */
+export function createBuffer(bytes: ArrayLike<number> | null): Bytes | null {
+  return bytes && Uint8Array.from(bytes);
 }
 
 /** Whether bytes under this name are packed with gzip. */
-export function iscompressed(_target: RawTarget): boolean {
-  throw new Error("not built yet");
+export function iscompressed(target: string | { name?: string } | null | undefined): boolean {
+  if (!target) return false;
+  const name = typeof target === "string" ? target : target.name;
+  return !name || name.split(".").at(-1) === "gz";
 }
-/** Base64 text of the bytes, packed with gzip unless `dogzip` is false. */
-export function tozbase64(_bytes: Uint8Array, _dogzip = true): string {
-  throw new Error("not built yet");
+
+function nothingNamed(): Error {
+  return new Error("no filename/url specified");
 }
-export function fromzbase64(_text: string, _dogzip = true): Bytes {
-  throw new Error("not built yet");
+
+/** A cancelled dialog ends what the user began: nobody is told, and nothing goes on. */
+async function chosen(dialog: Promise<string | null | undefined>): Promise<string> {
+  return (await dialog) || new Promise<never>(() => {});
 }
-/** One byte a character; `donifti` makes the text a header extension of its own. */
-export function string2binary(_text: string, _donifti = false): Bytes {
-  throw new Error("not built yet");
+
+/** The name that a target stands for, once the user has answered the dialog that it asks for. */
+async function nameOf(target: RawTarget, dialog: "open" | "save"): Promise<string> {
+  if (typeof target === "string") return target;
+  if (!("filename" in target)) return target.path ?? target.name;
+  return platform.dialogs ? chosen(platform.dialogs[dialog](target)) : target.filename;
 }
-export function binary2string(_bytes: Uint8Array, _donifti = false): string {
-  throw new Error("not built yet");
+
+/** Opens a file to read it in pieces, the header before the rest. Unpacks ".gz" names on the way. */
+export function openbinarydata(target: RawTarget): Promise<OpenedFile> {
+  return openTarget(target, true);
 }
-/** A JSON text that means the same and needs only one byte a character. */
-export function escapeJSON(_json: string): string {
-  throw new Error("not built yet");
+
+export async function readbinarydata(target: RawTarget): Promise<ReadResult<Bytes>> {
+  return readWhole(await openTarget(target, true));
 }
-export function dataURLToBlob(_url: string): Blob {
-  throw new Error("not built yet");
+
+export async function readtextdata(target: RawTarget): Promise<ReadResult<string>> {
+  return asText(await readWhole(await openTarget(target, false)));
 }
-export function inIOS(): boolean {
-  throw new Error("not built yet");
+
+/** The token goes to `https` addresses only. `realname` names a file whose address does not. */
+export async function readbinarydatafromurl(
+  address: string,
+  token = "",
+  realname = "",
+): Promise<ReadResult<Bytes>> {
+  return readWhole(await openAddress(address, true, token, realname));
+}
+
+export async function readtextdatafromurl(
+  address: string,
+  token = "",
+  realname = "",
+): Promise<ReadResult<string>> {
+  return asText(await readWhole(await openAddress(address, false, token, realname)));
+}
+
+async function readWhole(file: OpenedFile): Promise<ReadResult<Bytes>> {
+  try {
+    return { data: await file.readRest(), filename: file.filename };
+  } finally {
+    await file.close();
+  }
+}
+
+function asText({ data, filename }: ReadResult<Bytes>): ReadResult<string> {
+  return { data: new TextDecoder().decode(data), filename };
+}
+
+async function openTarget(target: RawTarget, binary: boolean): Promise<OpenedFile> {
+  const { local } = platform;
+  if (!target) throw nothingNamed();
+  const pathOnDisk = local && (target as PickedFile).path;
+  if (target instanceof File && !pathOnDisk) {
+    return openBlob(target, target.name, binary && iscompressed(target) && platform.codec);
+  }
+  const name = await nameOf(target, "open");
+  if (!name) throw nothingNamed();
+  if (name.startsWith("http") || !local) return openAddress(name, binary);
+
+  const path = local.locate(name);
+  if (!binary) return openLocalFile(local, path, false, (reason) => reason);
+  const explain = (reason: unknown) => {
+    const message = ` failed to read binary data error=${reasonText(reason)}`;
+    console.log(message);
+    return new Error(message, { cause: reason });
+  };
+  return openLocalFile(local, path, iscompressed(path), explain);
+}
+
+async function openAddress(
+  address: string,
+  binary: boolean,
+  token = "",
+  realname = "",
+): Promise<OpenedFile> {
+  // Over http everybody on the way could read the token.
+  const mayTell = token && /^https:/i.test(address);
+  const headers = mayTell ? { Authorization: `Bearer ${token}` } : undefined;
+  const unreachable = (cause: unknown) => {
+    throw new Error(`Failed to get url=${address}`, { cause });
+  };
+  const response = await fetch(address, { headers }).catch(unreachable);
+  if (response.status !== 200) throw new Error(binary ? address : `failed to read ${address}`);
+  const content = await response.blob().catch(unreachable);
+  const name = realname || address;
+  // Some servers unpack files on the way.
+  const packed = binary && iscompressed(name) && (await startsLikeGzip(content));
+  return openBlob(content, name, packed && platform.codec);
+}
+
+async function startsLikeGzip(content: Blob): Promise<boolean> {
+  const [first, second] = new Uint8Array(await content.slice(0, 2).arrayBuffer());
+  return first === 0x1f && second === 0x8b;
+}
+
+function reasonText(reason: unknown): string {
+  return reason instanceof Error ? reason.message : String(reason);
+}
+
+/** Answers with the path. Texts are never packed, whatever the name. */
+export async function writetextdata(target: RawTarget, text: string): Promise<string> {
+  const { local } = platform;
+  const path = await nameToWrite(target);
+  if (!local) return offerDownload(new Blob([text], plainType), path);
+  try {
+    await writeLocalFile(local, path, text);
+    return path;
+  } catch (cause) {
+    throw new Error(`Failed to save in ${path} ${reasonText(cause)}`, { cause });
+  }
+}
+
+/** Packs the bytes for ".gz" names. Answers with the file's name and its size on the disk. */
+export async function writebinarydata(target: RawTarget, bytes: Uint8Array): Promise<string> {
+  const { local } = platform;
+  const path = await nameToWrite(target);
+  const packed = iscompressed(path);
+  if (!local) {
+    const content = new Blob([bytes as Bytes], plainType);
+    return offerDownload(packed ? await packBlob(content) : content, path);
+  }
+  try {
+    await writeLocalFile(local, path, bytes, packed);
+    const { size } = await local.fs.promises.stat(path);
+    return `saved in ${path} (file size=${size} ${packed})`;
+  } catch (cause) {
+    throw new Error(`failed to save : ${reasonText(cause)}`, { cause });
+  }
+}
+
+async function nameToWrite(target: RawTarget): Promise<string> {
+  const name = target && (await nameOf(target, "save"));
+  if (!name) throw nothingNamed();
+  return name;
+}
+
+const plainType = { type: "application/octet-stream" };
+
+async function packBlob(content: Blob): Promise<Blob> {
+  const pieces: Bytes[] = [];
+  for await (const piece of platform.codec.gzip(content)) pieces.push(piece);
+  return new Blob(pieces, { type: "application/gzip" });
+}
+
+/** The browser doesn't tell under which name the user keeps the file. */
+function offerDownload(content: Blob, filename: string): string {
+  if (!platform.filedownload)
+    throw new Error(`Failed to save in ${filename}: no page to save from`);
+  platform.filedownload(content, filename);
+  return "";
 }

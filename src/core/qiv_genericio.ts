@@ -1,10 +1,19 @@
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
 import * as coregenericio from "./qiv_coregenericio.js";
-import type { Bytes, OpenedFile } from "./qiv_coregenericio.js";
-import type { FileDialogRequest, JsonRecord, PickedFile, ReadResult } from "./types.js";
+import type { OpenedFile } from "./openedfile.js";
+import { openBlob } from "./blobfiles.js";
+import { getFixedLoadFileName } from "./filenames.js";
+import { getFileServerObject, isSaveDownload } from "./fileoperations.js";
+import type { Bytes, FileDialogRequest, JsonRecord, PickedFile, ReadResult } from "./types.js";
 
-export type { Bytes, OpenedFile } from "./qiv_coregenericio.js";
+export * from "./filenames.js";
+export * from "./fileoperations.js";
+export type { OpenedFile } from "./openedfile.js";
+export type { Bytes } from "./types.js";
 export {
   binary2string,
+  createBuffer,
   dataURLToBlob,
   escapeJSON,
   fromzbase64,
@@ -25,6 +34,9 @@ export {
   tozbase64,
 } from "./qiv_coregenericio.js";
 
+type Content = string | Bytes;
+const checksumPiece = 2 ** 20;
+
 /** A file picked at a cloud drive, or a place picked there for a new one. */
 export interface CloudPick extends PickedFile {
   url: string;
@@ -35,7 +47,7 @@ export interface CloudPick extends PickedFile {
   responseFunction(
     pick: CloudPick,
     ...request: [binary: boolean] | [data: string | Uint8Array, binary: boolean]
-  ): Promise<ReadResult<string | Bytes> | string>;
+  ): Promise<ReadResult<Content> | string>;
 }
 
 /** Everything that can be read or written: see `read` and `write`. */
@@ -51,7 +63,7 @@ export interface FileStats {
 
 /** A remote file source. While one is set, plain names and the file operations go there. */
 export interface ServerClient {
-  downloadFile(name: string, binary: boolean): Promise<ReadResult<string | Bytes>>;
+  downloadFile(name: string, binary: boolean): Promise<ReadResult<Content>>;
   uploadFile(name: string, data: string | Uint8Array, binary: boolean): Promise<string>;
   getFileSize(name: string): Promise<number>;
   getFileStats(name: string): Promise<FileStats>;
@@ -62,6 +74,7 @@ export interface ServerClient {
   /** Source and destination, joined by "&&". */
   moveDirectory(pair: string): Promise<unknown>;
   copyFile(pair: string): Promise<unknown>;
+  /** Runs a module on the server; sources that only keep files have none. */
   runModule?(
     name: string,
     params: JsonRecord,
@@ -75,111 +88,127 @@ export interface ModuleResult {
   log: string;
 }
 
-export function setFileServerObject(_client: ServerClient | null): void {
-  throw new Error("not built yet");
-}
-export function getFileServerObject(): ServerClient | null {
-  throw new Error("not built yet");
+function isCloudPick(handle: FileHandle): handle is CloudPick {
+  return typeof handle === "object" && handle !== null && "responseFunction" in handle;
 }
 
+/** The remote source to which a plain name goes, if one is set. */
+function serverFor(handle: FileHandle): { server: ServerClient; name: string } | null {
+  const server = getFileServerObject();
+  const isPlainName = typeof handle === "string" && !handle.startsWith("http");
+  return server && isPlainName ? { server, name: handle } : null;
+}
+
+async function readRemotely(
+  handle: FileHandle,
+  binary: boolean,
+): Promise<ReadResult<Content> | null> {
+  const remote = serverFor(handle);
+  if (remote) return remote.server.downloadFile(remote.name, binary);
+  if (!isCloudPick(handle)) return null;
+  return handle.responseFunction(handle, binary) as Promise<ReadResult<Content>>;
+}
+
+/** The whole file as text or, with `binary`, as bytes; those of ".gz" names come unpacked. */
 export function read(handle: FileHandle, binary?: false): Promise<ReadResult<string>>;
 export function read(handle: FileHandle, binary: true): Promise<ReadResult<Bytes>>;
-export function read(_handle: FileHandle, _binary = false): Promise<ReadResult<string | Bytes>> {
-  throw new Error("not built yet");
+export async function read(handle: FileHandle, binary = false): Promise<ReadResult<Content>> {
+  const found = await readRemotely(handle, binary);
+  if (found) return found;
+  return binary ? coregenericio.readbinarydata(handle) : coregenericio.readtextdata(handle);
 }
-/** Opens a file of bytes to be read in pieces: for files that would not fit twice into memory. */
-export function open(handle: FileHandle): Promise<OpenedFile> {
-  return coregenericio.openbinarydata(handle);
+
+/**
+ * Opens a file of bytes to be read in pieces, for what would not fit into memory twice: the header
+ * first, then the rest straight into its place. Close it in `finally`.
+ */
+export async function open(handle: FileHandle): Promise<OpenedFile> {
+  const found = await readRemotely(handle, true);
+  if (!found) return coregenericio.openbinarydata(handle);
+  return openBlob(new Blob([found.data]), found.filename, false);
 }
+
 /** Reads a JSON document of the kind that its `qivformat` names. */
-export function readJSON(
-  _handle: FileHandle,
-  _qivformat: string,
+export async function readJSON(
+  handle: FileHandle,
+  qivformat: string,
 ): Promise<{ data: JsonRecord; filename: FileHandle }> {
-  throw new Error("not built yet");
+  const { data: text } = await read(handle);
+  const name = typeof handle === "string" ? handle : getFixedLoadFileName(handle);
+  let document: JsonRecord | null;
+  try {
+    document = JSON.parse(text);
+  } catch (cause) {
+    const hint = "is not a valid JSON File --pick something with a .json extension";
+    throw new Error(`${name} ${hint}`, { cause });
+  }
+  if (document?.qivformat !== qivformat) {
+    throw new Error(`Bad JSON File ${name} element qivformat does not equal ${qivformat}`);
+  }
+  return { data: document, filename: handle };
 }
-/** Answers with a message for the user. */
+
+/** Packs bytes under ".gz" names. Answers with a message for the user, empty for a download. */
 export function write(handle: FileHandle, text: string, binary?: false): Promise<string>;
 export function write(handle: FileHandle, bytes: Uint8Array, binary: true): Promise<string>;
-export function write(
-  _handle: FileHandle,
-  _data: string | Uint8Array,
-  _binary = false,
+export async function write(
+  handle: FileHandle,
+  data: string | Uint8Array,
+  binary = false,
 ): Promise<string> {
-  throw new Error("not built yet");
-}
-/** Whether saving is a download, which reports no name. */
-export function isSaveDownload(): boolean {
-  throw new Error("not built yet");
-}
-
-/** The name under which a loaded file is shown. */
-export function getFixedLoadFileName(_handle: FileHandle | null | undefined): string {
-  throw new Error("not built yet");
-}
-/** The handle, or the replacement when the handle names no file. */
-export function getFixedSaveFileName(
-  _handle: FileHandle | object | null | undefined,
-  _replacement: string,
-): FileHandle {
-  throw new Error("not built yet");
+  const remote = serverFor(handle);
+  if (remote) return remote.server.uploadFile(remote.name, spanningItsBuffer(data), binary);
+  if (isCloudPick(handle)) {
+    return handle.responseFunction(handle, spanningItsBuffer(data), binary) as Promise<string>;
+  }
+  return typeof data === "string"
+    ? coregenericio.writetextdata(handle, data)
+    : coregenericio.writebinarydata(handle, data);
 }
 
-/** The `internal` forms of these four write "/" whatever the machine. */
-export function getBaseName(_name: string, _internal = false): string {
-  throw new Error("not built yet");
-}
-export function getDirectoryName(_name: string, _internal = false): string {
-  throw new Error("not built yet");
-}
-export function getNormalizedFilename(_name: string, _root = "", _internal = false): string {
-  throw new Error("not built yet");
-}
-export function joinFilenames(_first: string, _second: string, _internal = false): string {
-  throw new Error("not built yet");
-}
-export function getPathSeparator(): string {
-  throw new Error("not built yet");
+/** Remote sources send all of the buffer under an array. */
+function spanningItsBuffer(data: string | Uint8Array): string | Uint8Array {
+  return typeof data === "string" || data.length === data.buffer.byteLength ? data : data.slice();
 }
 
-export function getFileSize(_name: string): Promise<number> {
-  throw new Error("not built yet");
+function fileServer(): Required<ServerClient> | null {
+  const server = getFileServerObject();
+  return server?.runModule ? (server as Required<ServerClient>) : null;
 }
-export function getFileStats(_name: string): Promise<FileStats> {
-  throw new Error("not built yet");
-}
-export function isDirectory(_name: string): Promise<boolean> {
-  throw new Error("not built yet");
-}
-/** Existing names, sorted. Put folder names through `escapePattern` first. */
-export function getMatchingFiles(_pattern: string): Promise<string[]> {
-  throw new Error("not built yet");
-}
-/** A pattern that matches exactly this name. */
-export function escapePattern(_name: string): string {
-  throw new Error("not built yet");
-}
-/** False when something stands there already. */
-export function makeDirectory(_name: string): Promise<unknown> {
-  throw new Error("not built yet");
-}
-export function deleteDirectory(_name: string): Promise<unknown> {
-  throw new Error("not built yet");
-}
-/** Moves one file; `pair` is source and destination joined by "&&". */
-export function moveDirectory(_pair: string): Promise<unknown> {
-  throw new Error("not built yet");
-}
-export function copyFile(_pair: string): Promise<unknown> {
-  throw new Error("not built yet");
-}
+
 /** Converts DICOM files on the file server; `output` is the folder of the images. */
-export function runFileConversion(_params: JsonRecord): Promise<ModuleResult> {
-  throw new Error("not built yet");
+export async function runFileConversion(params: JsonRecord): Promise<ModuleResult> {
+  const server = fileServer();
+  if (!server) throw new Error("No fileserver client defined");
+  if (params.fileType !== "dicom") throw new Error("Error: unsupported file type");
+  const result = await server.runModule("dicomconversion", params, console.log, true);
+  console.log("Conversion done", result);
+  return result;
 }
-/** SHA-256 of the unpacked bytes; false where no file can be reached by name. */
-export function makeFileChecksum(
-  _name: string,
-): Promise<{ output: { hash: string; filename: string } } | false> {
-  throw new Error("not built yet");
+
+export interface FileChecksum {
+  output: { hash: string; filename: string };
+}
+
+/** SHA-256 of the unpacked bytes; false where no file can be reached by its name. */
+export async function makeFileChecksum(name: string): Promise<FileChecksum | false> {
+  const server = fileServer();
+  if (server) return (await server.runModule("makechecksum", { url: name })) as FileChecksum;
+  if (isSaveDownload()) {
+    console.log("Cannot perform makeFileChecksum without a file server client.");
+    return false;
+  }
+  // Callers start many files at once, so none is held whole.
+  const digest = sha256.create();
+  const file = await open(name);
+  try {
+    const piece = new Uint8Array(checksumPiece);
+    for (let count = piece.length; count === piece.length;) {
+      count = await file.readInto(piece);
+      digest.update(piece.subarray(0, count));
+    }
+  } finally {
+    await file.close();
+  }
+  return { output: { hash: bytesToHex(digest.digest()), filename: name } };
 }

@@ -16,6 +16,9 @@ export type JsonValue =
 /** A record that came from outside or goes there; read it key by key. */
 export type JsonRecord = Record<string, unknown>;
 
+/** Bytes with a memory of their own, not a view of part of a larger one. */
+export type Bytes = Uint8Array<ArrayBuffer>;
+
 export type VoxelArray =
   | Uint8Array
   | Int8Array
@@ -44,6 +47,8 @@ export interface FileDialogRequest {
   filename: string;
   title: string;
   filters: { name: string; extensions: string[] }[];
+  /** Asks for a folder. */
+  directory?: boolean;
 }
 
 /** What `read` hands back: the content and the name under which it was found. */

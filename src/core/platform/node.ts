@@ -1,10 +1,27 @@
+import child_process from "node:child_process";
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import zlib from "node:zlib";
+import { streamingCodec } from "./codec.js";
+import { localMachine } from "./localmachine.js";
 import type { Platform } from "./types.js";
+
+/** The images lie beside the rooms of the sources, and beside the folder of a bundle. */
+function imagepath(): string {
+  const here = path.dirname(fileURLToPath(import.meta.url));
+  console.log("Dirname=", here);
+  const besideSources = path.resolve(here, "../../images");
+  return fs.existsSync(besideSources) ? besideSources : path.resolve(here, "../images");
+}
 
 export const platform: Platform = {
   environment: "node",
-  local: null,
+  local: localMachine({ fs, path, os, zlib, child_process }),
   dialogs: null,
+  codec: streamingCodec,
   filedownload: null,
   preferences: null,
-  imagepath: () => "",
+  imagepath,
 };

@@ -3,12 +3,12 @@ import type * as fs from "node:fs";
 import type * as os from "node:os";
 import type * as path from "node:path";
 import type * as zlib from "node:zlib";
-import type { FileDialogRequest } from "../types.js";
+import type { Bytes, FileDialogRequest } from "../types.js";
 
 /** "browser" stands for the pages of the web edition and for background workers. */
 export type Environment = "browser" | "desktop" | "node";
 
-/** The script runtime's own modules, as the command side imports them and the desktop hands them over. */
+/** The script runtime's own modules, which the desktop hands over to its pages. */
 export interface RuntimeModules {
   fs: typeof fs;
   path: typeof path;
@@ -21,13 +21,13 @@ export type TerminalColor = "red" | "green" | "yellow" | "blue" | "magenta" | "c
 
 /** The disk and the programs of the machine; pages of the web edition have none of it. */
 export interface LocalMachine extends RuntimeModules {
-  /** Existing names that match a pattern with `*`, `?`, `[...]`, `{a,b}` and `**`, sorted. */
+  /** The path that a name stands for when it is read. */
+  locate(name: string): string;
+  /** Existing names that match a pattern with `*`, `?` and `[...]`, sorted. */
   filematch(pattern: string): Promise<string[]>;
   removetree(folder: string): Promise<void>;
   /** Wraps a text in the codes that colour it on a terminal. */
   termcolors: Record<TerminalColor, (text: string) => string>;
-  /** The path that a name stands for when it is read. */
-  locate(name: string): string;
 }
 
 /** Native file dialogs; nothing comes back when the user cancels. */
@@ -36,11 +36,22 @@ export interface FileDialogs {
   save(request: FileDialogRequest): Promise<string | null | undefined>;
 }
 
-/** What files in and out need of the object that the desktop's bridge script puts on its pages. */
+/** What this layer needs of the object that the desktop's bridge script puts on its pages. */
 export interface DesktopBridge extends RuntimeModules {
   /** The folder of the application and its pages. */
   qivpath: string;
   dialog: FileDialogs;
+}
+
+declare global {
+  /** Set before the scripts of a desktop page run, and nowhere else. */
+  var QIVDESKTOP: DesktopBridge | undefined;
+}
+
+/** Gzip for data that don't lie on the local disk. */
+export interface GzipCodec {
+  gzip(data: Blob): AsyncIterable<Bytes>;
+  gunzip(packed: Blob): AsyncIterable<Bytes>;
 }
 
 /** A store of named values that outlives the page. */
@@ -55,6 +66,7 @@ export interface Platform {
   environment: Environment;
   local: LocalMachine | null;
   dialogs: FileDialogs | null;
+  codec: GzipCodec;
   /** Offers data to the user as a download. */
   filedownload: ((data: Blob, filename: string) => void) | null;
   /** Where a page of the web edition keeps the preferences; elsewhere they are a file. */

@@ -1,0 +1,88 @@
+import { gunzip, gzip } from "./gzip.js";
+import type { Bytes } from "./types.js";
+
+/** Base64 text of the bytes, packed with gzip unless `dogzip` is false. */
+export function tozbase64(bytes: Uint8Array, dogzip = true): string {
+  return toBase64(dogzip ? gzip(bytes) : bytes);
+}
+
+export function fromzbase64(text: string, dogzip = true): Bytes {
+  const bytes = fromBase64(text);
+  return dogzip ? gunzip(bytes) : bytes;
+}
+
+const base64Codes = new TextEncoder().encode(
+  "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/",
+);
+
+/** The platforms' own encoders take texts; going through one is many times slower. */
+function toBase64(bytes: Uint8Array): string {
+  const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4);
+  for (let from = 0, to = 0; from < bytes.length; from += 3, to += 4) {
+    const triple = (bytes[from] << 16) | (bytes[from + 1] << 8) | bytes[from + 2];
+    text[to] = base64Codes[triple >> 18];
+    text[to + 1] = base64Codes[(triple >> 12) & 63];
+    text[to + 2] = base64Codes[(triple >> 6) & 63];
+    text[to + 3] = base64Codes[triple & 63];
+  }
+  const padding = (3 - (bytes.length % 3)) % 3;
+  text.fill("=".charCodeAt(0), text.length - padding);
+  return new TextDecoder().decode(text);
+}
+
+function fromBase64(text: string): Bytes {
+  return fromCharCodes(atob(text));
+}
+
+function fromCharCodes(text: string, target: Bytes = new Uint8Array(text.length)): Bytes {
+  for (let i = 0; i < text.length; i++) target[i] = text.charCodeAt(i);
+  return target;
+}
+
+/**
+ * One byte a character, so that only texts in Latin-1 survive (see `escapeJSON`). `donifti` makes
+ * the text an extension of a NIfTI-1 header: its size, the code of comments, the text, padding.
+ */
+export function string2binary(text: string, donifti = false): Bytes {
+  if (!donifti) {
+    const bytes = new Uint8Array(text.length + 2);
+    bytes[text.length] = " ".charCodeAt(0);
+    return fromCharCodes(text, bytes);
+  }
+  const size = 16 * (Math.floor((text.length + 2) / 16) + 2);
+  const bytes = new Uint8Array(size);
+  const view = new DataView(bytes.buffer);
+  view.setUint32(0, size, true);
+  view.setUint32(4, 4, true);
+  bytes.fill(" ".charCodeAt(0), 8 + text.length, size - 9);
+  fromCharCodes(text, bytes.subarray(8));
+  return bytes;
+}
+
+/** The text of such bytes, with its padding of blanks; the last byte is never part of it. */
+export function binary2string(bytes: Uint8Array, donifti = false): string {
+  const codes = bytes.subarray(donifti ? 8 : 0, -1).filter((code) => code !== 0);
+  let text = "";
+  for (let start = 0; start < codes.length; start += 8192) {
+    text += String.fromCharCode(...codes.subarray(start, start + 8192));
+  }
+  return text;
+}
+
+/** The same JSON document, written so that one byte a character is enough for it. */
+export function escapeJSON(json: string): string {
+  return json.replace(
+    /[^\0-\xff]/g,
+    (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`,
+  );
+}
+
+export function dataURLToBlob(url: string): Blob {
+  const comma = url.indexOf(",");
+  const header = url.slice(0, comma);
+  const data = url.slice(comma + 1);
+  const [, type = ""] = header.replace(/;base64$/, "").split(":");
+  return new Blob([header.endsWith(";base64") ? fromBase64(data) : decodeURIComponent(data)], {
+    type,
+  });
+}

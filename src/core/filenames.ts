@@ -1,0 +1,73 @@
+import { platform } from "#platform";
+import type { FileHandle } from "./qiv_genericio.js";
+import { filenameWindowsToUnix } from "./qiv_util.js";
+
+const dropboxDownloads = "dl.dropboxusercontent.com";
+const nameMark = "?=realname=";
+
+/** The name under which a loaded file is shown. */
+export function getFixedLoadFileName(handle: FileHandle | null | undefined): string {
+  if (!handle) return "";
+  if (typeof handle !== "string")
+    return ("filename" in handle && handle.filename) || nameIn(handle);
+  const mark = handle.indexOf(nameMark);
+  if (mark > 0) return handle.slice(mark + nameMark.length);
+  if (!handle.startsWith("http")) return handle;
+  const parts = handle.split("/");
+  if (!handle.includes(dropboxDownloads)) return parts[parts.length - 1];
+  return ["dropbox/", ...parts.slice(6)].join("/");
+}
+
+function nameIn(handle: object): string {
+  return ("name" in handle && typeof handle.name === "string" && handle.name) || "";
+}
+
+/** The handle, or the replacement when it names no file, as the event of a menu click. */
+export function getFixedSaveFileName(
+  handle: FileHandle | object | null | undefined,
+  replacement: string,
+): FileHandle {
+  const named =
+    typeof handle === "string" ||
+    (handle && (nameIn(handle) || ("filename" in handle && handle.filename)));
+  return named ? (handle as FileHandle) : replacement;
+}
+
+/** The machine's own rules for paths, unless the internal form with "/" is asked for. */
+function pathRules(internal: boolean) {
+  return internal ? undefined : platform.local?.path;
+}
+
+export function getPathSeparator(): string {
+  return pathRules(false)?.sep ?? "/";
+}
+
+export function getBaseName(name: string, internal = false): string {
+  const rules = pathRules(internal);
+  return rules ? rules.basename(name) : filenameWindowsToUnix(name).split("/").at(-1)!;
+}
+
+export function getDirectoryName(name: string, internal = false): string {
+  const rules = pathRules(internal);
+  return rules ? rules.dirname(name) : filenameWindowsToUnix(name).replace(/\/[^/]*$/, "");
+}
+
+export function joinFilenames(first: string, second: string, internal = false): string {
+  const rules = pathRules(internal);
+  return rules ? rules.join(first, second) : filenameWindowsToUnix(`${first}/${second}`);
+}
+
+/** The absolute form of a name; with a root, names on the machine may stay relative. */
+export function getNormalizedFilename(name: string, root = "", internal = false): string {
+  const rules = pathRules(internal);
+  if (rules) return root ? rules.normalize(name) : rules.resolve(name);
+
+  const text = filenameWindowsToUnix(name).trim().replaceAll("/./", "/");
+  if (text.startsWith(`${root}/`) && !text.includes("..")) return text;
+  const kept: string[] = [];
+  for (const part of (root + text).split("/")) {
+    if (part === "..") kept.pop();
+    else if (part) kept.push(part);
+  }
+  return `/${kept.join("/")}`;
+}

@@ -1,0 +1,137 @@
+import { platform } from "#platform";
+import { liesIn, replaceFile } from "./localfiles.js";
+import { escapeWildcards } from "./platform/filematch.js";
+import type { LocalMachine } from "./platform/types.js";
+import type { FileStats, ServerClient } from "./qiv_genericio.js";
+
+let client: ServerClient | null = null;
+
+/** Sends plain names and the file operations to a remote file source; null to this machine. */
+export function setFileServerObject(server: ServerClient | null | undefined): void {
+  client = server ?? null;
+}
+
+export function getFileServerObject(): ServerClient | null {
+  return client;
+}
+
+/** Whether saving is a download, which reports no name. */
+export function isSaveDownload(): boolean {
+  return platform.environment === "browser" && !client;
+}
+
+function machineFor(operation: string): LocalMachine {
+  if (platform.local) return platform.local;
+  throw new Error(`${operation} can not be  done in a  Browser`);
+}
+
+/** A third part would send the file to another place than the caller meant. */
+export function splitFilenames(pair: string): [source: string, destination: string] {
+  const [source, destination, ...others] = pair.split("&&");
+  if (source && destination && others.length === 0) return [source, destination];
+  throw new Error(`${pair} does not name one source and one destination`);
+}
+
+export async function getFileSize(name: string): Promise<number> {
+  if (client) return client.getFileSize(name);
+  return (await machineFor("getFileSize").fs.promises.stat(name)).size;
+}
+
+export async function getFileStats(name: string): Promise<FileStats> {
+  console.log("get file stats");
+  if (client) return client.getFileStats(name);
+  if (!platform.local) throw new Error("getFileStats cannot be done in a Browser");
+  return platform.local.fs.promises.lstat(name);
+}
+
+/** False for a link, even one to a folder. */
+export async function isDirectory(name: string): Promise<boolean> {
+  if (client) return client.isDirectory(name);
+  return (await machineFor("isDirectory").fs.promises.lstat(name)).isDirectory();
+}
+
+/** Existing names, sorted. Put folder names through `escapePattern` first. */
+export async function getMatchingFiles(pattern: string): Promise<string[]> {
+  if (client) return client.getMatchingFiles(pattern);
+  return machineFor("getMatchingFiles").filematch(pattern);
+}
+
+/** The pattern for exactly this name. Remote sources know no escapes and get the name itself. */
+export function escapePattern(name: string): string {
+  return client ? name : escapeWildcards(name);
+}
+
+/** False when something stands there already. */
+export async function makeDirectory(name: string): Promise<unknown> {
+  if (client) return client.makeDirectory(name);
+  const { fs } = machineFor("makeDirectory");
+  try {
+    await fs.promises.mkdir(name);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  }
+}
+
+/** Removes a folder with everything in it, but neither a drive nor the user's home. */
+export async function deleteDirectory(name: string): Promise<unknown> {
+  if (!name.trim()) throw new Error("no folder to delete");
+  if (client) return client.deleteDirectory(name);
+  const local = machineFor("deleteDirectory");
+  const { fs, path, os } = local;
+  if (!(await fs.promises.lstat(name)).isDirectory()) throw new Error(`${name} is not a directory`);
+  const folder = await fs.promises.realpath(name);
+  const home = await fs.promises.realpath(os.homedir()).catch(() => os.homedir());
+  if (folder === path.parse(folder).root || liesIn(local, folder, home)) {
+    throw new Error(`${name} holds more than may be deleted`);
+  }
+  await local.removetree(name);
+  return `removed ${name}`;
+}
+
+async function isSameFile({ fs }: LocalMachine, source: string, destination: string) {
+  const stats = (name: string) => fs.promises.stat(name, { bigint: true });
+  const [from, to] = await Promise.all([stats(source), stats(destination).catch(() => null)]);
+  return from.dev === to?.dev && from.ino === to.ino;
+}
+
+/** Copies one file; `pair` is the source and the destination, joined by "&&". */
+export async function copyFile(pair: string): Promise<unknown> {
+  const [source, destination] = splitFilenames(pair);
+  if (client) {
+    try {
+      return client.copyFile(pair);
+    } catch (cause) {
+      throw new Error("No copy file functionality", { cause });
+    }
+  }
+  const local = machineFor("copyFile");
+  if (await isSameFile(local, source, destination)) return;
+  await replaceFile(local, destination, (beside) => local.fs.promises.copyFile(source, beside));
+}
+
+/** Moves one file, despite its name; `pair` as for `copyFile`. */
+export async function moveDirectory(pair: string): Promise<unknown> {
+  const [source, destination] = splitFilenames(pair);
+  if (client) return client.moveDirectory(pair);
+  const local = machineFor("moveDirectory");
+  const { fs } = local;
+  if (!(await fs.promises.lstat(source)).isFile()) {
+    throw new Error(`${source} does not describe a file, cannot move it.`);
+  }
+  if (await isSameFile(local, source, destination)) return true;
+  try {
+    await fs.promises.rename(source, destination).catch(async (error) => {
+      // From one drive to another there is no renaming.
+      if (error.code !== "EXDEV") throw error;
+      await copyFile(pair);
+      await fs.promises.rm(source);
+    });
+  } catch (error) {
+    console.log("Encountered an error trying to move file", source, error);
+    throw error;
+  }
+  console.log("Move file operation successful");
+  return true;
+}

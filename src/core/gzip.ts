@@ -1,0 +1,58 @@
+import { Gunzip, gzipSync } from "fflate";
+import type { Bytes } from "./types.js";
+
+/** Gzip for callers that can't wait. Files go through the faster codec of the platform. */
+export function gzip(bytes: Uint8Array): Bytes {
+  return gzipSync(bytes) as Bytes;
+}
+
+/** Larger pieces make the unpacker move its input about. */
+const pieceSize = 1 << 16;
+
+/** Unpacks gzip data, which may hold several members, and checks each against its checksum. */
+export function gunzip(packed: Uint8Array): Bytes {
+  const pieces: Uint8Array[] = [];
+  const view = new DataView(packed.buffer, packed.byteOffset, packed.byteLength);
+  let total = 0;
+  let member = { crc: -1, size: 0 };
+
+  /** Each member ends in its checksum and its size. */
+  const closeMember = (end: number) => {
+    const complete =
+      end >= 18 &&
+      view.getInt32(end - 8, true) === ~member.crc &&
+      view.getUint32(end - 4, true) === member.size % 2 ** 32;
+    if (!complete) throw new Error("The packed data are damaged or incomplete.");
+    member = { crc: -1, size: 0 };
+  };
+  const unpacker = new Gunzip((piece) => {
+    pieces.push(piece);
+    total += piece.length;
+    member.size += piece.length;
+    member.crc = updateCrc(member.crc, piece);
+  });
+  unpacker.onmember = closeMember;
+  for (let start = 0; start < packed.length; start += pieceSize) {
+    const end = start + pieceSize;
+    unpacker.push(packed.subarray(start, end), end >= packed.length);
+  }
+  closeMember(packed.length);
+
+  const bytes = new Uint8Array(total);
+  let at = 0;
+  for (const piece of pieces) {
+    bytes.set(piece, at);
+    at += piece.length;
+  }
+  return bytes;
+}
+
+const crcTable = Int32Array.from({ length: 256 }, (_, byte) => {
+  for (let bit = 0; bit < 8; bit++) byte = byte & 1 ? (byte >>> 1) ^ 0xedb88320 : byte >>> 1;
+  return byte;
+});
+
+function updateCrc(crc: number, bytes: Uint8Array): number {
+  for (let i = 0; i < bytes.length; i++) crc = crcTable[(crc ^ bytes[i]) & 255] ^ (crc >>> 8);
+  return crc;
+}

@@ -1,0 +1,137 @@
+import {
+  type FileFacts,
+  type OpenedFile,
+  openPacked,
+  PiecewiseFile,
+  PlainFile,
+} from "./openedfile.js";
+import type { LocalMachine } from "./platform/types.js";
+
+/** The system takes no more than 2 GiB at once. */
+const largestRequest = 2 ** 30;
+const pieceSize = 2 ** 20;
+
+/** Opens a file on the disk; `packed` says that it holds gzip data. */
+export async function openLocalFile(
+  { fs, zlib }: LocalMachine,
+  path: string,
+  packed: boolean,
+  explain: FileFacts["explain"],
+): Promise<OpenedFile> {
+  const file = await fs.promises.open(path).catch((reason) => {
+    throw explain(reason);
+  });
+  const fill = async (target: Uint8Array, position: number) => {
+    let filled = 0;
+    while (filled < target.length) {
+      const count = Math.min(target.length - filled, largestRequest);
+      const { bytesRead } = await file.read(target, filled, count, position + filled);
+      if (bytesRead === 0) break;
+      filled += bytesRead;
+    }
+    return filled;
+  };
+  async function* pieces() {
+    const stream = file.createReadStream({ highWaterMark: pieceSize, autoClose: false });
+    const unpacked = packed ? stream.pipe(zlib.createGunzip({ chunkSize: pieceSize })) : stream;
+    stream.on("error", (error) => unpacked.destroy(error));
+    try {
+      yield* unpacked as AsyncIterable<Uint8Array>;
+    } finally {
+      stream.destroy();
+    }
+  }
+
+  try {
+    const { size } = await file.stat();
+    const facts = { filename: path, explain, release: () => file.close() };
+    if (packed) return await openPacked(facts, size, fill, pieces());
+    // Pipes and the like have no size.
+    return size > 0
+      ? new PlainFile({ ...facts, mostBytes: size }, fill)
+      : new PiecewiseFile({ ...facts, mostBytes: Infinity }, pieces());
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
+}
+
+/**
+ * Lets `write` make a file beside the old one and puts it in the old one's place, which stays
+ * whole until then.
+ */
+export async function replaceFile(
+  local: LocalMachine,
+  path: string,
+  write: (beside: string, onDisk: { flush: boolean }) => Promise<void>,
+): Promise<void> {
+  const replacement = startReplacing(local, path);
+  try {
+    await write(replacement.beside, replacement);
+    replacement.finish();
+  } catch (error) {
+    replacement.abandon();
+    throw error;
+  }
+}
+
+/** The same for a short text that must be on the disk before anything else happens. */
+export function replaceTextSync(local: LocalMachine, path: string, text: string): void {
+  const replacement = startReplacing(local, path);
+  try {
+    local.fs.writeFileSync(replacement.beside, text, { flush: replacement.flush });
+    replacement.finish();
+  } catch (error) {
+    replacement.abandon();
+    throw error;
+  }
+}
+
+function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
+  const present = fs.statSync(path, { throwIfNoEntry: false });
+  if (present) fs.accessSync(path, fs.constants.W_OK);
+  // Devices and pipes take the bytes themselves.
+  if (present && !present.isFile())
+    return { beside: path, flush: false, finish() {}, abandon() {} };
+  const target = present ? fs.realpathSync(path) : path;
+  const name = `.qivara-${Math.random().toString(36).slice(2)}.part`;
+  const beside = paths.join(paths.dirname(target), name);
+  return {
+    beside,
+    // Else a power cut after the renaming could leave neither the old bytes nor the new.
+    flush: true,
+    finish() {
+      if (present) fs.chmodSync(beside, present.mode);
+      fs.renameSync(beside, target);
+    },
+    abandon: () => fs.rmSync(beside, { force: true }),
+  };
+}
+
+async function* gzipped({ zlib }: LocalMachine, bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+  const packer = zlib.createGzip({ chunkSize: pieceSize });
+  for (let start = 0; start < bytes.length; start += largestRequest) {
+    packer.write(bytes.subarray(start, start + largestRequest));
+  }
+  packer.end();
+  yield* packer as AsyncIterable<Uint8Array>;
+}
+
+/** Writes a text or bytes, packed with gzip if asked for. */
+export async function writeLocalFile(
+  local: LocalMachine,
+  path: string,
+  data: string | Uint8Array,
+  packed = false,
+): Promise<void> {
+  const content = packed && typeof data !== "string" ? gzipped(local, data) : data;
+  await replaceFile(local, path, (beside, { flush }) =>
+    local.fs.promises.writeFile(beside, content, { flush }),
+  );
+}
+
+/** Whether the name is the folder or lies somewhere in it. Both are real paths. */
+export function liesIn({ path }: LocalMachine, folder: string, name: string): boolean {
+  const way = path.relative(folder, name);
+  return !path.isAbsolute(way) && way.split(path.sep)[0] !== "..";
+}
