@@ -1,0 +1,132 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { startLibrary } from "../../dovozavadi/test/library.js";
+import type { LibraryModule } from "../core/types.js";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import * as wrapper from "./dovozavadi_wrapper.js";
+
+function image(): QivWebImage {
+  const result = new QivWebImage();
+  result.createImage({
+    type: "short",
+    dimensions: [4, 3, 2],
+    spacing: [1, 2, 3],
+    orientation: "LPS",
+  });
+  result.voxels.forEach((_, i, voxels) => (voxels[i] = i));
+  return result;
+}
+
+describe("the door to the processing library", () => {
+  let library: LibraryModule;
+  let call: LibraryModule["call"];
+
+  /** Lets one entry give this answer, and notes what it is called with. */
+  function replaceEntry(entry: string, answer = 0): (number | string)[][] {
+    const calls: (number | string)[][] = [];
+    vi.spyOn(library, "call").mockImplementation((name, ...inputs) => {
+      if (name !== entry) return call(name, ...inputs);
+      calls.push(inputs);
+      return answer;
+    });
+    return calls;
+  }
+
+  beforeAll(async () => {
+    await startLibrary(); // compiles what has changed
+    expect(wrapper.get_module()).toBe(0);
+    expect(() => wrapper.test_PTZConversions()).toThrow("has not started");
+    const log = vi.spyOn(console, "log");
+    const first = wrapper.initialize();
+    expect(wrapper.initialize()).toBe(first);
+    expect(wrapper.reinitialize()).toBe(first);
+    library = await first;
+    call = library.call;
+    expect(wrapper.get_module()).toBe(library);
+    const lines = log.mock.calls.map(String).filter((line) => line.startsWith("++++"));
+    expect(lines).toEqual([expect.stringMatching(/^\+\+\+\+ WebAssembly code loaded  \(memory size=[\d.]+ MB\), \(has GPL plugin\)$/)]); // prettier-ignore
+  });
+  beforeEach(() => {
+    library.call("delete_all_memory");
+  });
+  afterEach(() => {
+    vi.restoreAllMocks();
+  });
+
+  it("gives new objects in the input's orientation, and the input back unchanged", () => {
+    const input = image();
+    input.addComment("kept");
+    const result = wrapper.shiftScaleImageWASM(input, { shift: -1, scale: 2.5, datatype: "float" });
+    expect([...result.voxels]).toEqual([...input.voxels].map((voxel) => (voxel - 1) * 2.5));
+    expect(result.getDataType()).toBe("float");
+    expect(result.getOrientationName()).toBe("LPS");
+    expect(result.getSpacing()).toEqual(input.getSpacing());
+    expect(result.getCommentList()).toEqual(["kept"]);
+    expect(input.voxels[5]).toBe(5);
+    expect(library.call("countBlocks")).toBe(0);
+  });
+
+  it("leaves blocks to the callers who packed them", () => {
+    const address = image().serializeWasm(library) as number;
+    const result = wrapper.shiftScaleImageWASM(address);
+    expect([...result.voxels]).toEqual([...image().voxels]);
+    expect(result.getOrientationName()).toBe("RAS");
+    expect(library.call("countBlocks")).toBe(1);
+  });
+
+  it("frees its blocks when the call, or the packing of a later input, fails", () => {
+    const message = "Bad output from calling WebAssembly function. Perhaps this function is not available."; // prettier-ignore
+    expect(() => wrapper.shiftScaleImageWASM(image(), { datatype: "complex" })).toThrow(message);
+    const empty = new QivWebImage();
+    expect(() => wrapper.backProjectImageWASM(image(), empty)).toThrow();
+    expect(() => wrapper.backProjectImageWASM(image(), null as never)).toThrow(
+      "qivImage is needed",
+    );
+    expect(library.call("countBlocks")).toBe(0);
+    expect(wrapper.test_wasm()).toBe(1701);
+  });
+
+  it("refuses a result of another kind", () => {
+    const vector = new QivWebMatrix("vector", [1, 2, 3]);
+    replaceEntry("computeDisplacementFieldWASM", vector.serializeWasm(library) as number);
+    expect(() => wrapper.computeDisplacementFieldWASM(0)).toThrow("Bad output");
+    replaceEntry("runLinearRegistrationWASM", vector.serializeWasm(library) as number);
+    expect(() => wrapper.runLinearRegistrationWASM(0, 0, 0)).toThrow("Bad output");
+    expect(library.call("countBlocks")).toBe(0);
+  });
+
+  it("hands inputs over in order: blocks, numbers, texts, parameters, the debug flag", () => {
+    const log = vi.spyOn(console, "log").mockImplementation(() => {});
+    const glm = replaceEntry("computeGLMWASM");
+    expect(() => wrapper.computeGLMWASM(8, 0, 16, { numtasks: -1, x: NaN }, 2)).toThrow();
+    expect(glm).toEqual([[8, 0, 16, '{"numtasks":-1,"x":null}', 2]]);
+    expect(log).toHaveBeenCalledWith(
+      '++++\n++++ Calling WASM Function:computeGLMWASM with {"numtasks":-1,"x":null}\n++++',
+    );
+    const metric = replaceEntry("test_compute_histo_metric");
+    expect(() => wrapper.test_compute_histo_metric(8, 16, 0, 0, 0, null, 1)).toThrow();
+    expect(metric).toEqual([[8, 16, 0, 0, 0, "{}", 1, 0]]);
+    const write = replaceEntry("createMatrixTextFileWASM");
+    expect(() => wrapper.createMatrixTextFileWASM(8, "näme", 1, "true")).toThrow();
+    expect(write).toEqual([[8, "näme", 1, 1]]);
+    const optimizer = replaceEntry("test_optimizer", 3);
+    expect(wrapper.test_optimizer(2, true)).toBe(3);
+    expect(optimizer).toEqual([[2]]);
+
+    const flags = [true, "true", 1, 2, false, "false", 0, undefined, null, "1", "2", 3];
+    const conversions = replaceEntry("test_PTZConversions");
+    log.mockClear();
+    flags.forEach((flag) => wrapper.test_PTZConversions(flag));
+    expect(conversions.flat()).toEqual([1, 1, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0]);
+    expect(log).toHaveBeenCalledTimes(4);
+  });
+
+  it("starts over with fresh memory", async () => {
+    image().serializeWasm(library);
+    const restart = wrapper.reinitialize();
+    expect(wrapper.get_module()).toBe(0);
+    const fresh = await restart;
+    expect(fresh).not.toBe(library);
+    expect(fresh.call("countBlocks")).toBe(0);
+  });
+});
