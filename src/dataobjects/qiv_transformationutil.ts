@@ -2,8 +2,9 @@
 import { determinant, inverse, Matrix } from "ml-matrix";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
+import * as util from "../core/qiv_util.js";
 import type { JsonRecord, ReadResult } from "../core/types.js";
-import { extensionOf, type QivWebBaseTransformation } from "./qivweb_basetransformation.js";
+import type { QivWebBaseTransformation } from "./qivweb_basetransformation.js";
 import { QivWebComboTransformation } from "./qivweb_combotransformation.js";
 import { QivWebGridTransformation } from "./qivweb_gridtransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
@@ -40,7 +41,7 @@ export function parseTransformationFromText(
   text: string,
   filename: string,
 ): QivWebBaseTransformation | false | null {
-  const extension = extensionOf(filename);
+  const extension = util.fileExtension(filename);
   let transformation: QivWebBaseTransformation | null;
   let parsed: boolean;
   if (extension === "matr" || extension === "grd") {

@@ -1,16 +1,12 @@
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
+import * as util from "../core/qiv_util.js";
 import { allocate_memory, release_memory } from "../core/qiv_wasmutils.js";
-import type { ComparisonResult, LibraryModule, Vec3 } from "../core/types.js";
+import type { LibraryModule, Vec3 } from "../core/types.js";
 import { QivWebDataObject } from "./qivweb_dataobject.js";
 
 /** Where results are written: three numbers. */
 export type PointOutput = Vec3 | number[] | Float64Array;
-
-/** The text after the last point of a file name; the whole name when there is none. */
-export function extensionOf(name: string): string {
-  return name.slice(name.lastIndexOf(".") + 1);
-}
 
 function nameOf(file: FileHandle): string {
   if (typeof file === "string") return file;
@@ -23,27 +19,6 @@ export function readNumbers(value: unknown, count: number, what: string): number
     throw new Error(`The transformation's ${what} is not a list of numbers.`);
   }
   return value as number[];
-}
-
-/** Holds the numbers of two transformations against each other. */
-export function compareNumbers(
-  ours: ArrayLike<number>,
-  theirs: ArrayLike<number>,
-  method: string,
-  threshold: number,
-): ComparisonResult {
-  const metric = method === "maxabs" ? "maxabs" : "ssd";
-  if (ours.length !== theirs.length) return { testresult: false, value: null, metric };
-  let largest = 0;
-  let squares = 0;
-  for (let i = 0; i < ours.length; i++) {
-    const difference = Math.abs(ours[i] - theirs[i]);
-    // Unlike Math.max, this keeps a NaN, which must not pass.
-    if (!(difference <= largest)) largest = difference;
-    squares += difference * difference;
-  }
-  const value = metric === "maxabs" ? largest : Math.sqrt(squares);
-  return { testresult: value < threshold, value, metric };
 }
 
 /**
@@ -147,6 +122,6 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
   }
 
   private hasLegacyName(file: FileHandle): boolean {
-    return extensionOf(nameOf(file)) === this.legacyextension;
+    return util.fileExtension(nameOf(file)) === this.legacyextension;
   }
 }

@@ -8,6 +8,7 @@ import {
   unpackStructure,
 } from "../core/qiv_wasmutils.js";
 import type { ComparisonResult, JsonRecord, LibraryModule, Vec3 } from "../core/types.js";
+import { compareNumbers } from "./comparenumbers.js";
 import {
   checkDisplacementField,
   computeCostGradient,
@@ -17,7 +18,6 @@ import {
 } from "./gridfitting.js";
 import { mapBySpline, mapLinearly, type ControlPoints } from "./gridmapping.js";
 import {
-  compareNumbers,
   QivWebBaseTransformation,
   readNumbers,
   type PointOutput,

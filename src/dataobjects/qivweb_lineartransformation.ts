@@ -5,8 +5,8 @@ import {
   unpackStructure,
 } from "../core/qiv_wasmutils.js";
 import type { ComparisonResult, JsonRecord, LibraryModule, Matrix4 } from "../core/types.js";
+import { compareNumbers } from "./comparenumbers.js";
 import {
-  compareNumbers,
   QivWebBaseTransformation,
   readNumbers,
   type PointOutput,

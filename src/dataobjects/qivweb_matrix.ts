@@ -8,6 +8,7 @@ import {
   unpackStructure,
 } from "../core/qiv_wasmutils.js";
 import type { ComparisonResult, JsonRecord, LibraryModule, VoxelArray } from "../core/types.js";
+import { compareNumbers } from "./comparenumbers.js";
 import { expectContent } from "./filecontent.js";
 import { parseMatrFile, parseRows, serializeMatrFile } from "./matrixtext.js";
 import { QivWebDataObject, type DataObjectType } from "./qivweb_dataobject.js";
@@ -127,23 +128,13 @@ export class QivWebMatrix extends QivWebDataObject {
 
   /** Pairs the elements by position, whatever the shapes. "ssd" or, for any other method, "maxabs". */
   override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
-    const failed: ComparisonResult = { testresult: false, value: null, metric: "maxabs" };
     if (!(other instanceof QivWebMatrix)) {
       console.log("different constructors");
-      return failed;
-    }
-    if (other.data.length !== this.data.length) {
-      console.log("different lengths");
-      return failed;
+      return { testresult: false, value: null, metric: "maxabs" };
     }
     console.log("....\t comparing matrices:", this.dimensions, other.dimensions, method);
     const metric = method === "ssd" ? "ssd" : "maxabs";
-    let value = 0;
-    for (const [i, element] of this.data.entries()) {
-      const difference = Math.abs(element - other.data[i]);
-      value = metric === "ssd" ? Math.hypot(value, difference) : Math.max(value, difference);
-    }
-    return { testresult: value < threshold, value, metric };
+    return compareNumbers(this.data, other.data, metric, threshold);
   }
 
   allocate(rows: number, columns: number, value = 0, type: string = "float"): void {
@@ -184,17 +175,17 @@ export class QivWebMatrix extends QivWebDataObject {
    * Missing values become NaN.
    */
   setFromNumericMatrix(input: number[][] | number[]): void {
-    const rows = input.map((row) => (Array.isArray(row) ? row : [row]));
-    const isTable = Array.isArray(input[0]);
-    const columns = isTable ? rows[0].length : 1;
-    const end = isTable
-      ? rows.findIndex(([first]) => !(typeof first === "number" && !isNaN(first)))
-      : -1;
+    const rows = input.filter((row) => Array.isArray(row));
+    if (rows.length === 0) {
+      this.fill(Float32Array.from(input as number[]), input.length, 1);
+      return;
+    }
+    const end = rows.findIndex(([first]) => Number.isNaN(first ?? NaN));
     const kept = end < 0 ? rows : rows.slice(0, end);
-    this.fill(new Float32Array(kept.length * columns), kept.length, columns);
-    kept.forEach((row, r) => {
-      for (let c = 0; c < columns; c++) this.setElement(r, c, row[c] ?? NaN);
-    });
+    console.log("Input rows=", rows.length, "output=", kept.length);
+    const columns = rows[0].length;
+    const values = kept.flatMap((row) => Array.from({ length: columns }, (_, c) => row[c] ?? NaN));
+    this.fill(Float32Array.from(values), kept.length, columns);
   }
 
   /** Makes the caller's array the data of a vector without copying it. */
