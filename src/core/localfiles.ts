@@ -93,7 +93,7 @@ function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
   // Devices and pipes take the bytes themselves.
   if (present && !present.isFile())
     return { beside: path, flush: false, finish() {}, abandon() {} };
-  const target = present ? fs.realpathSync(path) : path;
+  const target = present ? fs.realpathSync.native(path) : path;
   const name = `.qivara-${Math.random().toString(36).slice(2)}.part`;
   const beside = paths.join(paths.dirname(target), name);
   return {

@@ -1,12 +1,98 @@
-/** Whether code with access to the disk may work on this name, or on both names of a pair. */
-export function validateFilename(_name: string, _debug = false): boolean {
-  throw new Error("not built yet");
-}
-export function validateDirectories(_folders: string[], _listname = "", _verbose = true): string[] {
-  throw new Error("not built yet");
-}
-export function addFilterDirectories(_folders: string[]): void {
-  throw new Error("not built yet");
-}
+import { platform } from "#platform";
+import { liesIn } from "./localfiles.js";
+import type { LocalMachine } from "./platform/types.js";
+import { filenameUnixToWindows, filenameWindowsToUnix } from "./qiv_util.js";
+
+const allowedFolders: string[] = [];
+
 /** The system's folder for temporary files; none in pages of the web edition. */
-export const tempdir: string | undefined = undefined;
+export const tempdir = platform.local?.os.tmpdir();
+
+function log(text: string, ...values: unknown[]): void {
+  console.log(`.....${text}`, ...values);
+}
+
+function onWindows({ path }: LocalMachine): boolean {
+  return path.sep === "\\";
+}
+
+/** On Windows names also come as "/C:/folder". */
+function inLocalForm(local: LocalMachine, name: string): string {
+  return onWindows(local) ? filenameUnixToWindows(name) : name;
+}
+
+/** Where a name really leads, also when nothing exists there yet; fails for a link to nowhere. */
+function realPath(local: LocalMachine, name: string): string {
+  const { fs, path } = local;
+  try {
+    return fs.realpathSync.native(name);
+  } catch (error) {
+    const parent = path.dirname(name);
+    if (parent === name || fs.lstatSync(name, { throwIfNoEntry: false })) throw error;
+    return path.join(realPath(local, parent), path.basename(name));
+  }
+}
+
+function isAllowed(local: LocalMachine, name: string): boolean {
+  if (allowedFolders.length === 0) return true;
+  const place = realPath(local, name);
+  return allowedFolders.some((folder) =>
+    liesIn(local, realPath(local, inLocalForm(local, folder)), place),
+  );
+}
+
+/** Windows looks at the name itself, the others at the folder that holds it. */
+function isBehindLink(local: LocalMachine, name: string): boolean {
+  const { fs, path } = local;
+  return onWindows(local)
+    ? !!fs.lstatSync(name, { throwIfNoEntry: false })?.isSymbolicLink()
+    : fs.lstatSync(path.dirname(name)).isSymbolicLink();
+}
+
+/**
+ * Whether code with access to the disk may work on this name, or on both names of a pair joined by
+ * "&&": it has to lie in an allowed folder, if there are any, and not behind a link.
+ */
+export function validateFilename(name: string | null | undefined, debug = false): boolean {
+  const { local } = platform;
+  if (debug) log("Validating", name);
+  if (!local || !name) return false;
+  if (name.includes("&&")) {
+    const parts = name.split("&&");
+    return parts.length === 2 && parts.every((part) => validateFilename(part, debug));
+  }
+  try {
+    const path = inLocalForm(local, name);
+    return !isBehindLink(local, path) && isAllowed(local, path);
+  } catch (error) {
+    log("Existence problem", error);
+    return false;
+  }
+}
+
+/** The folders of the list that may become allowed ones: neither links nor close to the root. */
+export function validateDirectories(folders: string[], listname = "", verbose = true): string[] {
+  const { local } = platform;
+  if (!local) return [];
+  const { fs, path } = local;
+  const isFolder = (name: string) => {
+    try {
+      return fs.lstatSync(name).isDirectory();
+    } catch {
+      return false;
+    }
+  };
+  const passed = folders
+    .map((folder) => path.normalize(inLocalForm(local, folder)))
+    .map((folder) => (folder.endsWith(path.sep) ? folder.slice(0, -1) : folder))
+    .filter((folder) => folder === "/tmp" || folder.split(path.sep).length > 2)
+    .filter(isFolder)
+    .map((folder) => (onWindows(local) ? filenameWindowsToUnix(folder) : folder));
+  if (verbose) log(`Validating ${listname} directory list=${folders.join()}\n${passed.join()}`);
+  return passed;
+}
+
+export function addFilterDirectories(folders: string[]): void {
+  allowedFolders.push(...folders);
+  log(" Using filesystemutils mode=", platform.environment, allowedFolders);
+}

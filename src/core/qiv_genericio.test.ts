@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import fs from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -110,4 +111,191 @@ describe("files on the disk", () => {
     await genericio.write("/dev/null", "new");
     expect(fs.statSync("/dev/null").isCharacterDevice()).toBe(true);
   });
+});
+
+describe("files from the web", () => {
+  const packed = gzipSync(sample);
+  const answers: Record<string, [status: number, body: Buffer | string]> = {
+    "/a.nii.gz": [200, packed],
+    "/unpacked.nii.gz": [200, sample],
+    "/download?id=7": [200, packed],
+    "/text.json": [200, '{"qivformat":"A","é":1}'],
+    "/gone": [404, "a page that says so"],
+  };
+  const server = createServer((request, response) => {
+    const [status, body] = answers[request.url!];
+    response.writeHead(status).end(body);
+  });
+  let address: string;
+  beforeAll(async () => {
+    await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+    address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  });
+  afterAll(() => new Promise((done) => server.close(done)));
+
+  test("are unpacked by their name, unless the server has done so", async () => {
+    const reads = {
+      packed: genericio.read(`${address}/a.nii.gz`, true),
+      unpacked: genericio.read(`${address}/unpacked.nii.gz`, true),
+      renamed: genericio.readbinarydatafromurl(`${address}/download?id=7`, "", "b.nii.gz"),
+    };
+    for (const [kind, read] of Object.entries(reads)) {
+      expect(sample.equals((await read).data), kind).toBe(true);
+    }
+    expect((await reads.renamed).filename).toBe("b.nii.gz");
+    expect((await genericio.read(`${address}/download?id=7`, true)).data).toHaveLength(
+      packed.length,
+    );
+    const { data, filename } = await genericio.readJSON(`${address}/text.json`, "A");
+    expect([data, filename]).toEqual([{ qivformat: "A", é: 1 }, `${address}/text.json`]);
+  });
+
+  test("an error page is no data", async () => {
+    await expect(genericio.read(`${address}/gone`)).rejects.toThrow(
+      `failed to read ${address}/gone`,
+    );
+    await expect(genericio.read(`${address}/gone`, true)).rejects.toThrow(`${address}/gone`);
+    await expect(genericio.read("http://127.0.0.1:1/a")).rejects.toThrow(
+      "Failed to get url=http://127.0.0.1:1/a",
+    );
+  });
+
+  test("a token travels over https only", async () => {
+    const request = vi.fn(async () => new Response("text"));
+    vi.stubGlobal("fetch", request);
+    await genericio.readtextdatafromurl("https://a.org/b", "secret");
+    await genericio.readtextdatafromurl("http://a.org/b", "secret");
+    expect(request.mock.calls).toEqual([
+      ["https://a.org/b", { headers: { Authorization: "Bearer secret" } }],
+      ["http://a.org/b", { headers: undefined }],
+    ]);
+  });
+});
+
+describe("file operations", () => {
+  const write = (names: string[]) => {
+    for (const name of names) {
+      fs.mkdirSync(path.dirname(at(name)), { recursive: true });
+      fs.writeFileSync(at(name), name);
+    }
+  };
+  const pair = (source: string, destination: string) => `${at(source)}&&${at(destination)}`;
+
+  test("patterns find names in order, and only names", async () => {
+    write(["s/2/pd/x", "s/10/pd/x", "s/b.nii.gz", "s/a.nii", "s/.hidden", "s/a+nii", "s/2/[1]*"]);
+    const find = async (pattern: string) => {
+      const found = await genericio.getMatchingFiles(genericio.escapePattern(folder) + pattern);
+      return found.map((name) => path.relative(folder, name));
+    };
+    expect(await find("/s/*")).toEqual(["s/10", "s/2", "s/a+nii", "s/a.nii", "s/b.nii.gz"]);
+    expect(await find("/*/*.nii*")).toEqual(["s/a.nii", "s/b.nii.gz"]);
+    expect(await find("/s/*/pd/x")).toEqual(["s/10/pd/x", "s/2/pd/x"]);
+    expect(await find("/s/[!ab]?")).toEqual(["s/10"]);
+    expect(await find(`/s/2/${genericio.escapePattern("[1]*")}`)).toEqual(["s/2/[1]*"]);
+    expect(await find("/none/*")).toEqual([]);
+  });
+
+  test("copying and moving keep the content, also onto the same file", async () => {
+    write(["a", "b"]);
+    fs.symlinkSync("a", at("link"));
+    await genericio.copyFile(pair("a", "a"));
+    await genericio.copyFile(pair("a", "link"));
+    expect(await genericio.moveDirectory(pair("a", "a"))).toBe(true);
+    expect(await genericio.moveDirectory(pair("a", "link"))).toBe(true);
+    expect(fs.readdirSync(folder)).toEqual(["a", "b", "link"]);
+    await genericio.copyFile(pair("a", "c"));
+    expect(await genericio.moveDirectory(pair("a", "b"))).toBe(true);
+    expect(["b", "c"].map((name) => fs.readFileSync(at(name), "utf8"))).toEqual(["a", "a"]);
+    expect(fs.existsSync(at("a"))).toBe(false);
+
+    await expect(genericio.copyFile(`${pair("b", "d")}&&e`)).rejects.toThrow("one destination");
+    await expect(genericio.moveDirectory(at("b"))).rejects.toThrow("one destination");
+    await expect(genericio.moveDirectory(pair("link", "d"))).rejects.toThrow(
+      `${at("link")} does not describe a file, cannot move it.`,
+    );
+  });
+
+  test("folders are made once, and removed unless they hold the home folder", async () => {
+    expect(await genericio.makeDirectory(at("home"))).toBe(true);
+    expect(await genericio.makeDirectory(at("home"))).toBe(false);
+    await expect(genericio.makeDirectory(at("no", "parent"))).rejects.toThrow("ENOENT");
+    write(["home/user/file", "other/file"]);
+    fs.symlinkSync("other", at("link"));
+    expect(await genericio.isDirectory(at("link"))).toBe(false);
+    await expect(genericio.deleteDirectory(at("link"))).rejects.toThrow("is not a directory");
+
+    vi.spyOn(os, "homedir").mockReturnValue(at("home", "user"));
+    for (const name of ["", "/", at("home"), at("home", "user"), at("other", "..", "home")]) {
+      await expect(genericio.deleteDirectory(name), name).rejects.toThrow();
+    }
+    expect(await genericio.deleteDirectory(at("other"))).toBe(`removed ${at("other")}`);
+    expect(fs.readdirSync(folder)).toEqual(["home", "link"]);
+    expect(fs.existsSync(at("home/user/file"))).toBe(true);
+  });
+
+  test("checksums are of the unpacked bytes", async () => {
+    fs.writeFileSync(at("a.gz"), gzipSync(sample));
+    const hash = createHash("sha256").update(sample).digest("hex");
+    expect(await genericio.makeFileChecksum(at("a.gz"))).toEqual({
+      output: { hash, filename: at("a.gz") },
+    });
+  });
+});
+
+test("plain names go to the server that is set, cloud picks to their own reader", async () => {
+  const server = {
+    downloadFile: vi.fn(async (name: string) => ({ data: sample, filename: name })),
+    uploadFile: vi.fn(async () => "stored"),
+  };
+  genericio.setFileServerObject(server as unknown as genericio.ServerClient);
+  const file = await genericio.open("a.nii.gz");
+  expect(sample.equals(await file.readRest())).toBe(true);
+  expect(await genericio.write("b", sample.subarray(1, 4), true)).toBe("stored");
+  // The client sends whatever lies under the array.
+  const [, sent] = server.uploadFile.mock.calls[0] as unknown as [string, Uint8Array];
+  expect([...new Uint8Array(sent.buffer)]).toEqual([...sample.subarray(1, 4)]);
+
+  const responseFunction = vi.fn(async () => ({ data: "text", filename: "c" }));
+  const pick = { name: "c", url: "", id: "", mimeType: "", sourcetype: "", responseFunction };
+  expect(await genericio.read(pick)).toEqual({ data: "text", filename: "c" });
+  expect(responseFunction).toHaveBeenCalledWith(pick, false);
+  expect(server.downloadFile).toHaveBeenCalledTimes(1);
+  await expect(genericio.copyFile("a&&b")).rejects.toThrow("No copy file functionality");
+  await expect(genericio.runFileConversion({ fileType: "dicom" })).rejects.toThrow(
+    "No fileserver client defined",
+  );
+});
+
+test("names are shown and cut as users expect", () => {
+  const shown: [Parameters<typeof genericio.getFixedLoadFileName>[0], string][] = [
+    ["https://a.org/dir/a.nii.gz", "a.nii.gz"],
+    ["https://a.org/dir/?=realname=b.nii", "b.nii"],
+    ["https://a.org/dir/", ""],
+    ["https://dl.dropboxusercontent.com/1/view/x/y/z.nii", "dropbox//y/z.nii"],
+    ["?=realname=b.nii", "?=realname=b.nii"],
+    [{ name: "picked.nii" }, "picked.nii"],
+    [{ filename: "/a/b", title: "", filters: [] }, "/a/b"],
+    [null, ""],
+  ];
+  for (const [handle, name] of shown) expect(genericio.getFixedLoadFileName(handle)).toBe(name);
+  expect(genericio.getFixedSaveFileName("", "x")).toBe("");
+  expect(genericio.getFixedSaveFileName(new Event("click"), "x")).toBe("x");
+
+  const normalized = {
+    "/a/b/../c": "/a/c",
+    "a/b": "/a/b",
+    "../../a": "/a",
+    "/a//b": "/a//b",
+    "/a//b/..": "/a",
+    "C:\\x\\..\\y": "/C:/y",
+    "./a": "/./a",
+  };
+  for (const [name, result] of Object.entries(normalized)) {
+    expect(genericio.getNormalizedFilename(name, "", true)).toBe(result);
+  }
+  expect(genericio.getBaseName("a/b/", true)).toBe("");
+  expect(genericio.getDirectoryName("a", true)).toBe("a");
+  expect(genericio.getDirectoryName("/a", true)).toBe("");
+  expect(genericio.joinFilenames("a/", "/b", true)).toBe("a///b");
+  expect(genericio.joinFilenames("a/", "/b")).toBe("a/b");
 });

@@ -168,7 +168,8 @@ export async function write(
 
 /** Remote sources send all of the buffer under an array. */
 function spanningItsBuffer(data: string | Uint8Array): string | Uint8Array {
-  return typeof data === "string" || data.length === data.buffer.byteLength ? data : data.slice();
+  if (typeof data === "string" || data.length === data.buffer.byteLength) return data;
+  return new Uint8Array(data);
 }
 
 function fileServer(): Required<ServerClient> | null {
