@@ -35,9 +35,9 @@ export function pageUrl(name: string): string {
   return new URL(name, inject("pagesUrl")).href;
 }
 
-/** The address from which a page can import one of our source files. */
+/** The address from which a page, and the modules that it has loaded, import a source file. */
 export function moduleUrl(path: string): string {
-  return pageUrl(`/@fs/${resolve(import.meta.dirname, "..", path)}`);
+  return pageUrl(`/@fs/${resolve(import.meta.dirname, "..", path).replace(/^\//, "")}`);
 }
 
 /**
@@ -50,6 +50,8 @@ export async function openPage(
   size = { width: 1400, height: 900 },
 ): Promise<{ page: Page; errors: string[] }> {
   const page = await browser.newPage({ viewport: size });
+  // The test runner rewrites `import()`, also in functions that a test sends into the page.
+  await page.addInitScript("globalThis.__vite_ssr_dynamic_import__ = (url) => import(url);");
   const errors: string[] = [];
   page.on("pageerror", (error) => errors.push(String(error)));
   page.on("console", (message) => {

@@ -1,0 +1,91 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+
+describe("the processing library in a page", () => {
+  let browser: Browser;
+  beforeAll(async () => {
+    browser = await launchBrowser();
+  });
+  afterAll(() => browser.close());
+
+  const modules = {
+    wrapper: moduleUrl("src/wasm/dovozavadi_wrapper.ts"),
+    image: moduleUrl("src/dataobjects/qivweb_image.ts"),
+    genericio: moduleUrl("src/core/qiv_genericio.ts"),
+  };
+
+  it.each([
+    { pack: "dovozavadi_wasm", plugin: 1 },
+    { pack: "dovozavadi_nongpl_wasm", plugin: 0 },
+  ])("starts from the pack $pack and smooths an image", async ({ pack, plugin }) => {
+    const { page, errors } = await openPage(browser);
+    await page.addScriptTag({ url: pageUrl(`wasm/${pack}.js`) });
+    const result = await page.evaluate(async (urls) => {
+      const wrapper = await import(urls.wrapper);
+      const { QivWebImage } = await import(urls.image);
+      const library = await wrapper.initialize();
+      const image = new QivWebImage();
+      image.createImage({ type: "float", dimensions: [9, 9, 9] });
+      image.voxels[364] = 1000;
+      const smooth = wrapper.gaussianSmoothImageWASM(image, { sigmas: [1, 1, 1], radiusfactor: 3 });
+      const sum = smooth.voxels.reduce((total: number, voxel: number) => total + voxel, 0);
+      return { date: library.qivdate, plugin: wrapper.uses_gpl(), sum, peak: smooth.voxels[364] };
+    }, modules);
+    expect(result.date).toMatch(/^\d{4}\/\d\d\/\d\d, \d\d:\d\d:\d\d$/);
+    expect(result.plugin).toBe(plugin);
+    expect(result.sum).toBeCloseTo(1000, 1);
+    expect(result.peak).toBeGreaterThan(60);
+    expect(result.peak).toBeLessThan(70);
+    expect(errors).toEqual([]);
+  });
+
+  it("starts after the page's load event, whoever takes the load handler in the meantime", async () => {
+    const page = await browser.newPage();
+    await page.route("**/early", (route) =>
+      route.fulfill({
+        contentType: "text/html",
+        body: `<!doctype html><script src="wasm/dovozavadi_wasm.js"></script>
+          <script type="module">
+            import { initialize } from "${modules.wrapper}";
+            window.steps = [document.readyState];
+            window.started = initialize().then(() => steps.push("started"));
+            window.onload = () => steps.push("loaded");
+          </script>`,
+      }),
+    );
+    await page.goto(pageUrl("early"));
+    const steps = await page.evaluate(async () => {
+      const { started, steps } = window as unknown as { started: Promise<void>; steps: string[] };
+      await started;
+      return steps;
+    });
+    expect(steps).toEqual(["interactive", "loaded", "started"]);
+  });
+
+  it("starts from the bytes that a background worker has unpacked", async () => {
+    const { page } = await openPage(browser);
+    await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
+    const result = await page.evaluate(async (urls) => {
+      const { fromzbase64 } = await import(urls.genericio);
+      const pack = globalThis.qivarawasmpack!;
+      const handedOver = { ...pack, binary: fromzbase64(pack.binary) };
+      globalThis.qivarawasmpack = undefined;
+      const wrapper = await import(urls.wrapper);
+      await wrapper.initialize(handedOver);
+      return wrapper.test_wasm();
+    }, modules);
+    expect(result).toBe(1701);
+  });
+
+  it("stays failed when there was nothing to start", async () => {
+    const { page } = await openPage(browser);
+    const messages = await page.evaluate(async (urls) => {
+      const wrapper = await import(urls.wrapper);
+      const start = wrapper.initialize({ date: "", filename: "", initialize() {} });
+      const message = (promise: Promise<unknown>) => promise.catch((error) => error.message);
+      return [await message(start), await message(wrapper.initialize()), wrapper.get_module()];
+    }, modules);
+    expect(messages).toEqual(["No binary in obj", "No binary in obj", 0]);
+  });
+});
