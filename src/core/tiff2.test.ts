@@ -91,6 +91,17 @@ describe("TIFF decoder", () => {
     expect(() => tiff2.decode(makeFile(samples, fields))).toThrow(message);
   });
 
+  test("refuses fields that share their bytes to ask for more memory than the file has", () => {
+    const file = makeFile(samples, { 700: [0], 701: [0] });
+    const view = new DataView(file.buffer);
+    for (const entry of [6, 7]) {
+      const start = 8 + 2 * samples.length + 2 + 12 * entry;
+      view.setUint32(start + 4, file.length / 4, true);
+      view.setUint32(start + 8, 0, true);
+    }
+    expect(() => tiff2.pageCount(file)).toThrow("fields of the TIFF page are larger than its file");
+  });
+
   test("refuses what is no TIFF file, or only the beginning of one", () => {
     const file = makeFile(samples);
     expect(() => tiff2.pageCount(file.subarray(0, 40))).toThrow("The TIFF file is cut off.");

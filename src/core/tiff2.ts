@@ -130,7 +130,13 @@ export class TIFFDecoder {
     this.requireBytes(start, 2);
     const end = start + 2 + this.view.getUint16(start, this.littleEndian) * entryBytes;
     this.requireBytes(start, end + 4 - start);
-    for (let entry = start + 2; entry < end; entry += entryBytes) this.readEntry(directory, entry);
+    let valueBytes = 0;
+    for (let entry = start + 2; entry < end; entry += entryBytes) {
+      valueBytes += this.readEntry(directory, entry);
+      // Fields that share their bytes could ask for far more memory than the file is long.
+      if (valueBytes > this.bytes.length)
+        throw new RangeError("The fields of the TIFF page are larger than its file.");
+    }
     for (const { tag, kind } of subdirectories) {
       const position = directory.fields.get(tag);
       if (typeof position !== "number") continue;
@@ -140,21 +146,23 @@ export class TIFFDecoder {
     return end;
   }
 
-  private readEntry(directory: IFD, entry: number): void {
+  /** Gives the size of the field in bytes. */
+  private readEntry(directory: IFD, entry: number): number {
     const { view, littleEndian } = this;
     const tag = view.getUint16(entry, littleEndian);
     const code = view.getUint16(entry + 2, littleEndian);
     const count = view.getUint32(entry + 4, littleEndian);
     const type = fieldTypes[code];
-    if (!type) return;
-    const fits = count * type.size <= 4;
-    const start = fits ? entry + 8 : view.getUint32(entry + 8, littleEndian);
-    this.requireBytes(start, count * type.size);
+    if (!type) return 0;
+    const size = count * type.size;
+    const start = size <= 4 ? entry + 8 : view.getUint32(entry + 8, littleEndian);
+    this.requireBytes(start, size);
     const values = Array.from({ length: count }, (_, i) =>
       type.read(view, start + i * type.size, littleEndian),
     );
     const value: FieldValue = code === ascii ? splitTexts(values) : values;
     directory.fields.set(tag, code !== ascii && count === 1 ? values[0] : value);
+    return size;
   }
 }
 

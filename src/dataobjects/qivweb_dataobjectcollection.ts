@@ -83,7 +83,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
   }
 
   override parseFromDictionary(record: JsonRecord): boolean {
-    const count = Number(record.numitems ?? 0);
+    const count = Math.max(Number(record.numitems) || 0, 0);
     const entries = Array.isArray(record.itemlist) ? (record.itemlist as unknown[]) : [];
     if (entries.length < count)
       throw new Error(`The collection holds ${entries.length} items in place of ${count}.`);
