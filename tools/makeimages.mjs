@@ -1,0 +1,14 @@
+/**
+ * Makes the images that come with the system out of the templates of Debian's package mricron-data:
+ *
+ *     node tools/makeimages.mjs /usr/share/mricron/templates
+ */
+import { join } from "node:path";
+import { runnerImport } from "vite";
+import { root } from "./install.mjs";
+
+const { module } = await runnerImport(join(root, "tools/makeimages.ts"), {
+  root,
+  configFile: false,
+});
+await module.makeImages(process.argv[2], join(root, "src/images"));
