@@ -145,9 +145,11 @@ export function parseHeaderAndComputeOrientation(state: ImageState): void {
  */
 export function changeSpacing(state: ImageState, spacing: ArrayLike<number>): void {
   const exact = exactSpacing(state);
-  const isSame = (axis: number) => Math.fround(spacing[axis]) === Math.fround(state.spacing[axis]);
-  state.header.setSpacing(exact.map((value, axis) => (isSame(axis) ? value : spacing[axis])));
-  for (let axis = 0; axis < 3; axis++) state.spacing[axis] = spacing[axis];
+  for (let axis = 0; axis < 3; axis++) {
+    if (Math.fround(spacing[axis]) === Math.fround(state.spacing[axis])) continue;
+    state.spacing[axis] = exact[axis] = spacing[axis];
+  }
+  state.header.setSpacing(exact);
   state.orient.IJKToRAS = toMatrix(affineRows(state.header.struct));
 }
 
@@ -235,13 +237,18 @@ export function permuteDataToMatchDesiredOrientation(
   };
 }
 
-/** The voxels, or a copy in the order that is asked for unless that is "None". */
+/** Whether the request leaves the voxels as they are stored. */
+export function keepsOrder(state: ImageState, orientation: string): boolean {
+  return orientation === "None" || orientation === state.orient.name;
+}
+
+/** The voxels, or a copy in the order that is asked for. */
 export function orientVoxels(
   state: ImageState,
   voxels: VoxelArray,
   orientation: string,
 ): VoxelArray {
-  if (orientation === "None" || orientation === state.orient.name) return voxels;
+  if (keepsOrder(state, orientation)) return voxels;
   const output = new state.imginfo.array(voxels.length);
   permuteDataToMatchDesiredOrientation(state, voxels, 0, output, orientation);
   state.forcedorientationchange = true;

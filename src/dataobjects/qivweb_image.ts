@@ -202,7 +202,8 @@ export class QivWebImage extends QivWebDataObject {
   }
 
   copyOrientationInfo(other: QivWebImage): void {
-    this.internal.header.copyOrientationInfo(other.internal.header, this.internal.spacing);
+    const spacing = orientation.exactSpacing(this.internal);
+    this.internal.header.copyOrientationInfo(other.internal.header, spacing);
     orientation.parseHeaderAndComputeOrientation(this.internal);
     this.addComment({ Operation: `Copied orientation info from ${other.filename}` });
   }

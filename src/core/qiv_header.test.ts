@@ -1,0 +1,82 @@
+import { expect, test } from "vitest";
+import { QivHeader } from "./qiv_header.js";
+
+function newHeader(change: (fields: QivHeader["struct"]) => void = () => {}): QivHeader {
+  const header = new QivHeader();
+  header.createNIFTIHeader();
+  change(header.struct);
+  return header;
+}
+
+test("comments travel in one extension, whatever characters they hold", () => {
+  const header = newHeader();
+  header.setExtensionsFromArray([{ a: "b" }]);
+  const { length, data } = header.createHeaderRawData(true);
+  expect(length).toBe(432);
+  expect([...data.slice(348, 360)]).toEqual([1, 0, 0, 0, 80, 0, 0, 0, 4, 0, 0, 0]);
+
+  // The low byte of this bullet is a quote.
+  const comments = [{ Operation: 'größer \u2022 "\\n" \u{1f9e0}' }, "text", { n: [1, null] }];
+  header.setExtensionsFromArray(comments);
+  const again = new QivHeader();
+  const file = header.createHeaderRawData(true);
+  again.parse(file.data, file.length);
+  expect(again.parseExtensionsToArray()).toEqual(comments);
+});
+
+test("other programs find every axis that is in use", () => {
+  const axes = (dim: number[]) => {
+    const { data } = newHeader((fields) => (fields.dim = dim)).createHeaderRawData();
+    return new DataView(data.buffer).getInt16(40, true);
+  };
+  expect(axes([3, 9, 9, 9, 1, 1, 0, 0])).toBe(3);
+  expect(axes([3, 9, 9, 9, 7, 1, 0, 0])).toBe(4);
+  expect(axes([3, 9, 9, 9, 1, 3, 0, 0])).toBe(5);
+  expect(() => axes([3, 9, 9, 9, 70000, 1, 0, 0])).toThrow("70000");
+});
+
+test("a new spacing keeps the axes of a sagittal and a tilted image", () => {
+  const rows = {
+    srow_x: [0, 0, -4, 10],
+    srow_y: [1.2, -1.6, 0, 20],
+    srow_z: [1.6, 1.2, 0, 30],
+  };
+  const source = newHeader((fields) => Object.assign(fields, rows));
+  const header = newHeader();
+  header.copyOrientationInfo(source, [2, 2, 4]);
+  expect(header.struct).toMatchObject(rows);
+  header.copyOrientationInfo(source, [1, 2, 2]);
+  expect(header.struct.srow_x).toEqual([0, 0, -2, 10]);
+  expect(header.struct.srow_y).toEqual([0.6, -1.6, 0, 20]);
+  expect(header.struct.srow_z).toEqual([0.8, 1.2, 0, 30]);
+  expect(source.struct).toMatchObject(rows);
+});
+
+test("goes to JSON and back", () => {
+  const header = newHeader((fields) => (fields.quatern_b = 0.25));
+  const again = new QivHeader();
+  expect(again.deserialize(header.serialize(), expect.unreachable)).toBe(true);
+  expect(again.createHeaderRawData()).toEqual(header.createHeaderRawData());
+
+  const messages: string[] = [];
+  expect(again.deserialize("{", (message) => messages.push(message))).toBe(false);
+  expect(again.deserialize('{"qivformat":"x"}', (message) => messages.push(message))).toBe(false);
+  expect(messages).toEqual([
+    "image header does not come from a valid JSON string",
+    'Bad JSON File element qivformat does not equal "QivHeader"',
+  ]);
+  expect(again.struct).toEqual(header.struct);
+});
+
+test("damaged extensions are refused", () => {
+  const parse = (...bytes: number[]) => {
+    const header = newHeader();
+    header.setExtensions(Uint8Array.from(bytes));
+    return header.parseExtensionsToArray();
+  };
+  expect(parse(0, 0, 0, 0, 0, 0, 0, 0)).toEqual([]);
+  expect(parse(10, 0, 0, 0, 6, 0, 0, 0, 104, 105)).toEqual([{ Legacy: "hi" }]);
+  expect(() => parse(255, 255, 255, 255, 6, 0, 0, 0)).toThrow("damaged");
+  expect(() => parse(4, 0, 0, 0, 4, 0, 0, 0)).toThrow("damaged");
+  expect(() => parse(8, 0, 0)).toThrow("damaged");
+});

@@ -1,0 +1,93 @@
+import { readFileSync } from "node:fs";
+import { gunzipSync } from "node:zlib";
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type * as ImageModule from "../src/dataobjects/qivweb_image.js";
+import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
+import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+
+type Expected = Record<
+  string,
+  { type: string; comments: unknown[]; orders: Record<string, Order> }
+>;
+type Order = { dimensions: number[]; affine: number[]; sha256: string };
+
+const folder = "test/fixtures/images/";
+const expected = JSON.parse(readFileSync(folder + "expected.json", "utf8")) as Expected;
+
+let browser: Browser;
+let page: Page;
+let errors: string[];
+beforeAll(async () => {
+  browser = await launchBrowser();
+  ({ page, errors } = await openPage(browser));
+});
+afterAll(() => browser.close());
+
+/** Loads the files in the page and gives what they hold, in the order that is asked for. */
+function loadInPage(names: string[], order: string) {
+  const files = names.map((name) => moduleUrl(folder + name));
+  const module = moduleUrl("src/dataobjects/qivweb_image.ts");
+  return page.evaluate(
+    async ({ module, files, order }) => {
+      const images = (await import(module)) as typeof ImageModule;
+      const found = [];
+      for (const file of files) {
+        const image = new images.QivWebImage();
+        await image.load(file, order);
+        found.push({
+          type: image.getDataType(),
+          dimensions: image.getDimensions(),
+          matrix: Array.from(image.getOrientation().IJKToRAS!),
+          sha256: image.computeHash(),
+          comments: image.getCommentList(),
+        });
+      }
+      return found;
+    },
+    { module, files, order },
+  );
+}
+
+test.each(["None", "RAS"])("a page loads every kind of image, order %s", async (order) => {
+  const names = Object.keys(expected);
+  const images = await loadInPage(names, order);
+  names.forEach((name, i) => {
+    const { type, orders, comments } = expected[name];
+    const { dimensions, affine, sha256 } = orders[order];
+    expect(images[i], name).toMatchObject({ type, dimensions, sha256 });
+    expect(images[i].comments.slice(0, comments.length)).toEqual(comments);
+    affine.forEach((value, place) => {
+      const [row, column] = [place >> 2, place % 4];
+      expect(images[i].matrix[row + 4 * column]).toBeCloseTo(value, 2);
+    });
+  });
+  expect(errors).toEqual([]);
+});
+
+test("a page saves an image as a download", async () => {
+  const name = "double-big-tilted-sagittal.nii";
+  const module = moduleUrl("src/dataobjects/qivweb_image.ts");
+  const arrival = page.waitForEvent("download");
+  await page.evaluate(
+    async ({ module, file }) => {
+      const { QivWebImage } = (await import(module)) as typeof ImageModule;
+      const image = new QivWebImage();
+      await image.load(file, "None");
+      await image.save("saved.nii.gz");
+    },
+    { module, file: moduleUrl(folder + name) },
+  );
+  const download = await arrival;
+  expect(download.suggestedFilename()).toBe("saved.nii.gz");
+
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const image = new QivWebImage();
+  image.parseNII(gunzipSync(readFileSync(await download.path())), "None");
+  expect(image.computeHash()).toBe(expected[name].orders.None.sha256);
+  expect(image.getCommentList()).toEqual(expected[name].comments);
+});
+
+test("a missing image is an error that names it", async () => {
+  await expect(loadInPage(["missing.nii.gz"], "None")).rejects.toThrow("missing.nii.gz");
+});
