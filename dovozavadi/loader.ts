@@ -33,8 +33,8 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
   const { instance } = await WebAssembly.instantiate(bytes, {
     env: {
       abort(message: number, file: number, line: number) {
-        const where = `${readOwnText(entries.memory, file)}:${line}`;
-        throw new Error(`${readOwnText(entries.memory, message) || "Failed check"} (${where})`);
+        const reason = readOwnText(entries.memory, message) || "Failed check";
+        throw new Error(reason, { cause: `${readOwnText(entries.memory, file)}:${line}` });
       },
       "console.log": (text: number) => console.log(readOwnText(entries.memory, text)),
     },
@@ -70,9 +70,10 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
         result = functions[entry](...numbers) ?? 0;
       } catch (error) {
         result = entries.resultOfFailure();
-        library.failure = String(error);
+        const { message, cause = "library" } = error as Error;
+        library.failure = message;
         // The debug flag comes last.
-        if (Number(inputs[inputs.length - 1]) > 0) console.log(`${entry}: ${library.failure}`);
+        if (Number(inputs[inputs.length - 1]) > 0) console.log(`${entry}: ${message} (${cause})`);
       }
       const isBlock = entries.finishCall(Number.isInteger(result) ? result : 0) !== 0;
       for (const address of texts) entries.jsdel_array(address);

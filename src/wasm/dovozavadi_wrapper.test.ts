@@ -3,6 +3,7 @@ import { startLibrary } from "../../dovozavadi/test/library.js";
 import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import { callInGroups } from "./framegroups.js";
 import * as wrapper from "./dovozavadi_wrapper.js";
 
 function image(): QivWebImage {
@@ -75,8 +76,9 @@ describe("the door to the processing library", () => {
   });
 
   it("frees its blocks when the call, or the packing of a later input, fails", () => {
-    const message = "Bad output from calling WebAssembly function. Perhaps this function is not available."; // prettier-ignore
-    expect(() => wrapper.shiftScaleImageWASM(image(), { datatype: "complex" })).toThrow(message);
+    expect(() => wrapper.shiftScaleImageWASM(image(), { datatype: "complex" })).toThrow(
+      /^Bad output from calling WebAssembly function. Perhaps this function is not available. .*complex/,
+    );
     const empty = new QivWebImage();
     expect(() => wrapper.backProjectImageWASM(image(), empty)).toThrow();
     expect(() => wrapper.backProjectImageWASM(image(), null as never)).toThrow(
@@ -84,6 +86,22 @@ describe("the door to the processing library", () => {
     );
     expect(library.call("countBlocks")).toBe(0);
     expect(wrapper.test_wasm()).toBe(1701);
+  });
+
+  it("works on a long series in groups of volumes", () => {
+    const series = new QivWebImage();
+    series.createImage({ type: "short", dimensions: [4, 3, 2], numframes: 5, numcomponents: 2 });
+    series.voxels.forEach((_, i, voxels) => (voxels[i] = (i * 37) % 101));
+    series.addComment("kept");
+    const parameters = { sigmas: [1, 1, 1], inmm: false };
+    const whole = wrapper.gaussianSmoothImageWASM(series, parameters);
+    const smooth = vi.fn((group) => wrapper.gaussianSmoothImageWASM(group, parameters));
+    const joined = callInGroups(library, series, smooth, 4 * 24 * 3);
+    expect(smooth).toHaveBeenCalledTimes(4);
+    expect(joined.voxels).toEqual(whole.voxels);
+    expect(joined.getDimensions()).toEqual([4, 3, 2, 5, 2]);
+    expect(joined.getCommentList()).toEqual(["kept"]);
+    expect(library.call("countBlocks")).toBe(0);
   });
 
   it("refuses a result of another kind", () => {

@@ -4,7 +4,9 @@
  */
 import { buildSettings } from "../core/buildsettings.js";
 import type { LibraryModule } from "../core/types.js";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { callEntry, type EntryDescription, type EntryFunction } from "./entrycall.js";
+import { callInGroups, isTooLongForOneCall } from "./framegroups.js";
 import { codeFormat, initialize_wasm, type LibraryPack } from "./qiv_wrapperutils.js";
 
 let library: LibraryModule | 0 = 0;
@@ -166,6 +168,30 @@ const entries = {
   ],
 } as const satisfies Record<string, EntryDescription>;
 
+/** Entries that treat every volume of a series alike and by itself. */
+const volumewise = new Set([
+  "blankImageWASM",
+  "flipImageWASM",
+  "gaussianSmoothImageWASM",
+  "resampleImageWASM",
+  "resliceImageWASM",
+  "shiftScaleImageWASM",
+  "thresholdImageWASM",
+]);
+
+function call(name: string, description: EntryDescription, inputs: unknown[]): unknown {
+  if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
+  const [series, ...others] = inputs;
+  if (volumewise.has(name) && series instanceof QivWebImage && isTooLongForOneCall(series)) {
+    return callInGroups(
+      library,
+      series,
+      (group) => call(name, description, [group, ...others]) as QivWebImage,
+    );
+  }
+  return callEntry(library, name, description, inputs);
+}
+
 type EntryFunctions = {
   [Name in keyof typeof entries]: EntryFunction<(typeof entries)[Name]>;
 };
@@ -231,6 +257,6 @@ export const {
 } = Object.fromEntries(
   Object.entries(entries).map(([name, description]) => [
     name,
-    (...inputs: unknown[]) => callEntry(library, name, description, inputs),
+    (...inputs: unknown[]) => call(name, description, inputs),
   ]),
 ) as EntryFunctions;

@@ -93,12 +93,11 @@ function debugLevel(flag: DebugFlag): 0 | 1 | 2 {
  * call are freed whatever happens.
  */
 export function callEntry(
-  library: LibraryModule | 0,
+  library: LibraryModule,
   name: string,
   [resultTag, ...tags]: EntryDescription,
   inputs: readonly unknown[],
 ): unknown {
-  if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
   const blocks: number[] = [];
   const debug = debugLevel(inputs[tags.length - 1]);
   let parameters = "";
@@ -117,7 +116,7 @@ export function callEntry(
         return debug;
       default: {
         if (typeof input === "number") return input;
-        const address = serializeObject(library as LibraryModule, input as BlockInput, tag);
+        const address = serializeObject(library, input as BlockInput, tag);
         blocks.push(address);
         return address;
       }

@@ -135,6 +135,12 @@ function createResult(tag: string): QivWebImage | QivWebMatrix | QivWebBaseTrans
   }
 }
 
+/** Says, after the common sentence, why the last call failed, if the library tells. */
+function noResult(library: LibraryModule): Error {
+  const message = `Bad output from calling ${codeFormat} function. Perhaps this function is not available.`;
+  return new Error([message, library.failure].filter(Boolean).join(" "));
+}
+
 /**
  * Makes the object that a block holds and frees the block. An image takes its header from `like`.
  * A block under an unknown tag stays the caller's, who gets 0.
@@ -145,20 +151,15 @@ export function deserializeAndDeleteObject(
   tag: string,
   like: unknown = 0,
 ): QivWebDataObject | string | 0 {
-  const failure = () =>
-    new Error(
-      `Bad output from calling ${codeFormat} function. Perhaps this function is not available.`,
-      { cause: library.failure },
-    );
-  if (address === 0) throw failure();
+  if (address === 0) throw noResult(library);
   if (tag === "String") {
     const { data_array } = unpackStructureAndDelete(library, address);
-    if (data_array === 0) throw failure();
+    if (data_array === 0) throw noResult(library);
     return map_array_to_string(data_array);
   }
   const result = createResult(tag);
   if (!result) return 0;
   const reference = like instanceof QivWebDataObject ? like : 0;
-  if (!result.deserializeWasmAndDelete(library, address, reference)) throw failure();
+  if (!result.deserializeWasmAndDelete(library, address, reference)) throw noResult(library);
   return result;
 }
