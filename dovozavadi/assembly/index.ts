@@ -1,6 +1,9 @@
 // Entries by family, one line each. Everything that these files export can be called from outside.
 export * from "./entries/library";
+export * from "./entries/biasfield";
+export * from "./entries/clusters";
 export * from "./entries/intensity";
+export * from "./entries/morphology";
 export * from "./entries/smoothing";
 export * from "./entries/registration";
 export * from "./entries/segmentation";

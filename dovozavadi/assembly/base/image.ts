@@ -109,10 +109,17 @@ export function createImage(
   return new ImageBlock(address);
 }
 
-/** A new image with the dimensions and spacings of another one, its voxels unset. */
-export function createLike(image: ImageBlock, type: u32): ImageBlock {
-  const voxels = <u64>image.volume * image.volumes;
+/** A new image on the grid of another one, its voxels unset; the same volumes unless told otherwise. */
+export function createLike(
+  image: ImageBlock,
+  type: u32,
+  frames: i32 = image.frames,
+  components: i32 = image.components,
+): ImageBlock {
+  const voxels = <u64>image.volume * frames * components;
   const address = createBlock(IMAGE, type, HEADER_BYTES, voxels * elementBytes(type));
   memory.copy(address + 16, image.header, HEADER_BYTES);
+  store<i32>(address, frames, 28);
+  store<i32>(address, components, 32);
   return new ImageBlock(address);
 }

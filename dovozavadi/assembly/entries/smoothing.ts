@@ -1,6 +1,6 @@
 /** Filters with Gaussian kernels. */
 import { FLOAT32 } from "../base/elements";
-import { ImageBlock, createImage, createLike } from "../base/image";
+import { ImageBlock, createLike } from "../base/image";
 import { Parameters } from "../base/parameters";
 import { Kernel, derivativeKernel, filterVolume, gaussianKernel } from "../base/smooth";
 
@@ -41,17 +41,7 @@ export function gradientImageWASM(image: usize, parameters: usize, _debug: i32):
   const kernels = new Kernels(input, new Parameters(parameters), true);
   const smooth = kernels.smooth;
   const slope = kernels.slope;
-  const output = createImage(
-    FLOAT32,
-    input.nx,
-    input.ny,
-    input.nz,
-    3 * input.frames,
-    input.components,
-    input.sx,
-    input.sy,
-    input.sz,
-  );
+  const output = createLike(input, FLOAT32, 3 * input.frames);
   for (let n = 0; n < input.volumes; n++) {
     filter(input, n, output.volumeData(3 * n), slope[0], smooth[1], smooth[2]);
     filter(input, n, output.volumeData(3 * n + 1), smooth[0], slope[1], smooth[2]);
