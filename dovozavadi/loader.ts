@@ -16,9 +16,12 @@ interface LibraryEntries {
   finishCall(result: number): number;
 }
 
-/** The library together with the reason why its last call found nothing to give. */
+/** The library together with what its loader adds. */
 export interface LoadedLibrary extends LibraryModule {
+  /** Why the last call found nothing to give. */
   failure: string;
+  /** What a log file would hold where there are no files. */
+  messages: string[];
 }
 
 /** Texts of the library's own language: 16-bit units, their size in bytes just before them. */
@@ -36,12 +39,19 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
         const reason = readOwnText(entries.memory, message) || "Failed check";
         throw new Error(reason, { cause: `${readOwnText(entries.memory, file)}:${line}` });
       },
-      "console.log": (text: number) => console.log(readOwnText(entries.memory, text)),
+      "console.log": (text: number) => print(readOwnText(entries.memory, text)),
+      openLog(name: number) {
+        const log = library.openLog(readOwnText(entries.memory, name));
+        if (log) print = log;
+        return log ? 1 : 0;
+      },
     },
   });
   const entries = instance.exports as unknown as LibraryEntries;
   const functions = instance.exports as Record<string, (...inputs: number[]) => number>;
   entries.plugin.value = plugin ? 1 : 0;
+
+  let print = (text: string) => console.log(text);
 
   function copyText(text: string): number {
     const characters = new TextEncoder().encode(text);
@@ -55,6 +65,11 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
   const library: LoadedLibrary = {
     memory: entries.memory,
     failure: "",
+    messages: [],
+    openLog() {
+      library.messages = [];
+      return (text) => library.messages.push(text);
+    },
     call(entry, ...inputs) {
       const texts: number[] = [];
       let result: number;
@@ -73,7 +88,7 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
         const { message, cause = "library" } = error as Error;
         library.failure = message;
         // The debug flag comes last.
-        if (Number(inputs[inputs.length - 1]) > 0) console.log(`${entry}: ${message} (${cause})`);
+        if (Number(inputs[inputs.length - 1]) > 0) print(`${entry}: ${message} (${cause})`);
       }
       const isBlock = entries.finishCall(Number.isInteger(result) ? result : 0) !== 0;
       for (const address of texts) entries.jsdel_array(address);

@@ -75,6 +75,8 @@ export interface LibraryModule {
   qivdate?: string;
   /** Why the last call found nothing to give. */
   readonly failure?: string;
+  /** Asked when the library shall log into a file: gives what writes a line, or null to refuse. */
+  openLog(filename: string): ((text: string) => void) | null;
   /** Calls an entry by name. Texts are copied into the library for the time of the call. */
   call(entry: string, ...inputs: (number | string)[]): number;
 }

@@ -155,7 +155,9 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
   }
 
   override transformPoint(X: ArrayLike<number>, TX: PointOutput): void {
-    if (this.linearinterpmode) this.linearTransformPoint(X, TX);
+    if (this.dispfield.length !== this.getNumberOfDOF()) {
+      for (let axis = 0; axis < 3; axis++) TX[axis] = X[axis];
+    } else if (this.linearinterpmode) this.linearTransformPoint(X, TX);
     else this.bsplineTransformPoint(X, TX);
   }
 

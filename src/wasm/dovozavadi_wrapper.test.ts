@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import type { LibraryModule } from "../core/types.js";
@@ -137,6 +140,19 @@ describe("the door to the processing library", () => {
     flags.forEach((flag) => wrapper.test_PTZConversions(flag));
     expect(conversions.flat()).toEqual([1, 1, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0]);
     expect(log).toHaveBeenCalledTimes(4);
+  });
+
+  it("logs into a file of the current folder, and into no other", () => {
+    const folder = mkdtempSync(join(tmpdir(), "log-"));
+    vi.spyOn(process, "cwd").mockReturnValue(join(folder, "current"));
+    mkdirSync(process.cwd());
+    expect(wrapper.redirect_stdout("../run.log")).toBe(0);
+    expect(wrapper.redirect_stdout(join(folder, "run.log"))).toBe(0);
+    expect(wrapper.redirect_stdout("run.log")).toBe(1);
+    expect(() => wrapper.shiftScaleImageWASM(image(), { datatype: "complex" }, true)).toThrow();
+    expect(readdirSync(folder)).toEqual(["current"]);
+    expect(readFileSync(join(process.cwd(), "run.log"), "utf8")).toContain("complex");
+    rmSync(folder, { recursive: true });
   });
 
   it("starts over with fresh memory", async () => {

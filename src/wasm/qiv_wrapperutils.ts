@@ -58,6 +58,20 @@ function load(
   });
 }
 
+/** Only in the current folder: the name may come from anywhere. */
+function openLogFile(name: string): ((text: string) => void) | null {
+  const fs = genericio.getfsmodule()!;
+  const path = genericio.getpathmodule()!;
+  if (path.basename(name) !== name) return null;
+  const file = path.resolve(name);
+  try {
+    fs.writeFileSync(file, "");
+  } catch {
+    return null;
+  }
+  return (text) => fs.appendFileSync(file, `${text}\n`);
+}
+
 async function initialize_wasm_node(): Promise<LibraryModule> {
   const fs = genericio.getfsmodule()!;
   const path = genericio.getpathmodule()!;
@@ -65,7 +79,9 @@ async function initialize_wasm_node(): Promise<LibraryModule> {
   const place = places.find((candidate) => fs.existsSync(candidate));
   if (!place) throw new Error(`Can not find dovozavadi.wasm in ${places.at(-1)}`);
   console.log(`.... Reading ${codeFormat} binary from dname= ${place}`);
-  return load(loadLibrary, place, fs.readFileSync(place));
+  const library = await load(loadLibrary, place, fs.readFileSync(place));
+  library.openLog = openLogFile;
+  return library;
 }
 
 /** A background worker has no page to wait for. */

@@ -1,6 +1,11 @@
 /** What the system asks of the library itself: memory, kind codes, capabilities. */
 import { COLLECTION, COMBO, GRID, IMAGE, MATRIX, VECTOR } from "../base/block";
 import { allocate, release, releaseAll } from "../base/memory";
+import { readText } from "../base/text";
+
+/** The loader opens the file, or refuses. */
+@external("env", "openLog")
+declare function openLog(name: string): bool;
 
 /** Address of a new block of that many bytes; 0 when there is no room. */
 export function allocate_js_array(bytes: usize): usize {
@@ -49,4 +54,10 @@ export function uses_gpl(): i32 {
 
 export function test_wasm(): i32 {
   return 1701;
+}
+
+/** Sends all messages from now on into the named file; 1 when it could be opened. */
+export function redirect_stdout(name: usize): i32 {
+  const file = readText(name);
+  return openLog(file.length > 0 ? file : "qivlog.txt") ? 1 : 0;
 }
