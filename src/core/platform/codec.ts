@@ -24,8 +24,8 @@ export const streamingCodec: GzipCodec = {
     try {
       const stream = packed.stream().pipeThrough(new DecompressionStream("gzip"));
       for await (const piece of piecesOf(stream)) {
-        yield piece;
         delivered += piece.length;
+        yield piece;
       }
     } catch {
       // Browsers stop after the first member of a file; damaged files fail here once more.
