@@ -116,7 +116,8 @@ export function callEntry(
         return debug;
       default: {
         if (typeof input === "number") return input;
-        const address = serializeObject(library, input as BlockInput, tag);
+        const kind = tag.replace("_opt", "");
+        const address = serializeObject(library, input as BlockInput, kind);
         blocks.push(address);
         return address;
       }
