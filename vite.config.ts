@@ -1,6 +1,7 @@
 import { cpSync, createReadStream, existsSync, readdirSync, statSync } from "node:fs";
 import { extname, join, normalize, resolve, sep } from "node:path";
 import { defineConfig, type Plugin } from "vite";
+import { buildRecord } from "./tools/buildrecord.js";
 
 const here = import.meta.dirname;
 const pages = join(here, "src/web");
@@ -48,7 +49,7 @@ export default defineConfig({
   base: "./",
   publicDir: false,
   cacheDir: join(here, "node_modules/.vite"),
-  plugins: [foldersBesidePages()],
+  plugins: [foldersBesidePages(), buildRecord()],
   server: { host: "127.0.0.1", fs: { allow: [here] } },
   preview: { host: "127.0.0.1" },
   worker: { format: "es" },
