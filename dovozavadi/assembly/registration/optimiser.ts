@@ -1,0 +1,153 @@
+/** Search for the point where a smooth function of few or of many unknowns is lowest. */
+import { allocate, release } from "../base/memory";
+
+export const HILL_CLIMB: i32 = 0;
+export const GRADIENT_DESCENT: i32 = 1;
+export const CONJUGATE_GRADIENT: i32 = 2;
+
+/** Trials along one direction before the next direction is taken. */
+const TRIALS: i32 = 5;
+
+/** A trial is good enough when at most this share of the slope along the direction is left. */
+const ENOUGH: f64 = 0.5;
+
+export abstract class Objective {
+  constructor(readonly unknowns: i32) {}
+
+  /** The value at a point of doubles. Unless `slopes` is 0, its slopes are stored there. */
+  abstract evaluate(point: usize, slopes: usize): f64;
+}
+
+/**
+ * Moves `point` downhill and gives the value there. The first moves are about `step` long. The
+ * search ends after `rounds`, or when its moves get shorter than `tolerance`.
+ */
+export function minimise(
+  method: i32,
+  objective: Objective,
+  point: usize,
+  step: f64,
+  rounds: i32,
+  tolerance: f64,
+): f64 {
+  if (method === HILL_CLIMB) return climb(objective, point, step, rounds, tolerance);
+  return descend(objective, point, step, rounds, tolerance, method === CONJUGATE_GRADIENT);
+}
+
+/**
+ * Tries a step to both sides of every unknown in turn, and goes to where a parabola through the
+ * values is lowest. A round of short moves halves the steps.
+ */
+function climb(objective: Objective, point: usize, step: f64, rounds: i32, tolerance: f64): f64 {
+  let value = objective.evaluate(point, 0);
+  for (let round = 0; round < rounds && step >= tolerance; round++) {
+    let longest: f64 = 0;
+    for (let n = 0; n < objective.unknowns; n++) {
+      const at = point + ((<usize>n) << 3);
+      const start = load<f64>(at);
+      store<f64>(at, start - step);
+      const below = objective.evaluate(point, 0);
+      store<f64>(at, start + step);
+      const above = objective.evaluate(point, 0);
+      const bend = below + above - 2 * value;
+      const bottom = bend > 0 ? (0.5 * step * (below - above)) / bend : 0;
+      let move = below < above ? -step : step;
+      let lowest = min(below, above);
+      if (bottom !== 0 && Math.abs(bottom) < step) {
+        store<f64>(at, start + bottom);
+        const between = objective.evaluate(point, 0);
+        if (between < lowest) {
+          lowest = between;
+          move = bottom;
+        }
+      }
+      if (lowest < value) value = lowest;
+      else move = 0;
+      store<f64>(at, start + move);
+      longest = max(longest, Math.abs(move));
+    }
+    if (longest < 0.5 * step) step *= 0.5;
+  }
+  return value;
+}
+
+function dot(a: usize, b: usize, count: i32): f64 {
+  let sum: f64 = 0;
+  for (let i: usize = 0, end: usize = count << 3; i < end; i += 8) {
+    sum += load<f64>(a + i) * load<f64>(b + i);
+  }
+  return sum;
+}
+
+/** `to` = `a` + factor · `b`. */
+function addScaled(a: usize, factor: f64, b: usize, to: usize, count: i32): void {
+  for (let i: usize = 0, end: usize = count << 3; i < end; i += 8) {
+    store<f64>(to + i, load<f64>(a + i) + factor * load<f64>(b + i));
+  }
+}
+
+/**
+ * Goes against the slopes; with `conjugate`, in directions that keep what the moves before have
+ * gained. How far follows from how the slope along the direction changes.
+ */
+function descend(
+  objective: Objective,
+  point: usize,
+  step: f64,
+  rounds: i32,
+  tolerance: f64,
+  conjugate: bool,
+): f64 {
+  const count = objective.unknowns;
+  const bytes: usize = count << 3;
+  const slopes = allocate(6 * bytes);
+  const uphill = slopes + bytes;
+  const trial = uphill + bytes;
+  const trialSlopes = trial + bytes;
+  const best = trialSlopes + bytes;
+  const bestSlopes = best + bytes;
+
+  let value = objective.evaluate(point, slopes);
+  let square = dot(slopes, slopes, count);
+  let keep: f64 = 0;
+  let far: f64 = 0;
+  let lastRise: f64 = 0;
+  memory.fill(uphill, 0, bytes);
+  for (let round = 0; round < rounds && square > 0; round++) {
+    addScaled(slopes, keep, uphill, uphill, count);
+    let rise = dot(slopes, uphill, count);
+    if (!(rise > 0)) {
+      memory.copy(uphill, slopes, bytes);
+      rise = square;
+    }
+    const length = Math.sqrt(dot(uphill, uphill, count));
+    far = round === 0 ? step / length : min((far * lastRise) / rise, (4 * step) / length);
+    lastRise = rise;
+
+    const before = value;
+    for (let n = 0; n < TRIALS && far * length >= tolerance; n++) {
+      addScaled(point, -far, uphill, trial, count);
+      const trialValue = objective.evaluate(trial, trialSlopes);
+      const rest = dot(trialSlopes, uphill, count);
+      const better = trialValue < value;
+      if (better) {
+        value = trialValue;
+        memory.copy(best, trial, 2 * bytes);
+        if (Math.abs(rest) < ENOUGH * rise) break;
+      } else if (value < before) {
+        break;
+      }
+      // Where the slope vanishes if it changes evenly.
+      const factor = rise / (rise - rest);
+      far *= factor > 0 ? min(max(factor, 0.1), 4) : better ? 4 : 0.25;
+    }
+    if (!(value < before)) break;
+    const newSquare = dot(bestSlopes, bestSlopes, count);
+    keep = conjugate ? max(0, (newSquare - dot(bestSlopes, slopes, count)) / square) : 0;
+    square = newSquare;
+    memory.copy(point, best, bytes);
+    memory.copy(slopes, bestSlopes, bytes);
+  }
+  release(slopes);
+  return value;
+}

@@ -1,0 +1,210 @@
+/** Points of the reference image, and what the target image holds where they are mapped to. */
+import { ImageBlock } from "../base/image";
+import { allocate } from "../base/memory";
+
+/** Lines of floats, one element a point. */
+export class Points {
+  /** Positions in millimetres of the reference. */
+  readonly x: usize;
+  readonly y: usize;
+  readonly z: usize;
+  /** The reference's intensity. */
+  readonly reference: usize;
+  /** The target's intensity, its slopes a millimetre, and 1 inside the target, 0 outside. */
+  readonly target: usize;
+  readonly slopeX: usize;
+  readonly slopeY: usize;
+  readonly slopeZ: usize;
+  readonly inside: usize;
+  /** How much the cost grows with the target's intensity there. */
+  readonly pull: usize;
+  /** Factor that evens out the target's intensities. */
+  readonly gain: usize;
+  /** Points to work on, a multiple of 4. */
+  count: i32 = 0;
+
+  constructor(readonly capacity: i32) {
+    const bytes = (<usize>capacity + 7) * 4;
+    this.x = allocate(11 * bytes);
+    this.y = this.x + bytes;
+    this.z = this.y + bytes;
+    this.reference = this.z + bytes;
+    this.target = this.reference + bytes;
+    this.slopeX = this.target + bytes;
+    this.slopeY = this.slopeX + bytes;
+    this.slopeZ = this.slopeY + bytes;
+    this.inside = this.slopeZ + bytes;
+    this.pull = this.inside + bytes;
+    this.gain = this.pull + bytes;
+    for (let i = 0; i < capacity; i++) store<f32>(this.gain + 4 * i, 1);
+  }
+}
+
+/** Reads the target at the points, each mapped by the 3 × 4 matrix of doubles. */
+export function readTarget(points: Points, target: ImageBlock, matrix: usize): void {
+  const sx = 1 / <f64>target.sx;
+  const sy = 1 / <f64>target.sy;
+  const sz = 1 / <f64>target.sz;
+  const xx = f32x4.splat(<f32>(load<f64>(matrix) * sx));
+  const xy = f32x4.splat(<f32>(load<f64>(matrix, 8) * sx));
+  const xz = f32x4.splat(<f32>(load<f64>(matrix, 16) * sx));
+  const x0 = f32x4.splat(<f32>(load<f64>(matrix, 24) * sx));
+  const yx = f32x4.splat(<f32>(load<f64>(matrix, 32) * sy));
+  const yy = f32x4.splat(<f32>(load<f64>(matrix, 40) * sy));
+  const yz = f32x4.splat(<f32>(load<f64>(matrix, 48) * sy));
+  const y0 = f32x4.splat(<f32>(load<f64>(matrix, 56) * sy));
+  const zx = f32x4.splat(<f32>(load<f64>(matrix, 64) * sz));
+  const zy = f32x4.splat(<f32>(load<f64>(matrix, 72) * sz));
+  const zz = f32x4.splat(<f32>(load<f64>(matrix, 80) * sz));
+  const z0 = f32x4.splat(<f32>(load<f64>(matrix, 88) * sz));
+  const scaleX = f32x4.splat(<f32>sx);
+  const scaleY = f32x4.splat(<f32>sy);
+  const scaleZ = f32x4.splat(<f32>sz);
+  const lastX = f32x4.splat(<f32>(target.nx - 1));
+  const lastY = f32x4.splat(<f32>(target.ny - 1));
+  const lastZ = f32x4.splat(<f32>(target.nz - 1));
+  // The cell of a point on the last voxel is the one before it.
+  const cellX = f32x4.splat(<f32>max(target.nx - 2, 0));
+  const cellY = f32x4.splat(<f32>max(target.ny - 2, 0));
+  const cellZ = f32x4.splat(<f32>max(target.nz - 2, 0));
+  const row: usize = target.ny > 1 ? target.nx << 2 : 0;
+  const slice: usize = target.nz > 1 ? (target.nx * target.ny) << 2 : 0;
+  const rowLength = i32x4.splat(target.nx);
+  const sliceSize = i32x4.splat(target.nx * target.ny);
+  const zero = f32x4.splat(0);
+  const one = f32x4.splat(1);
+  const data = target.data;
+
+  for (let at: usize = 0, end: usize = points.count << 2; at < end; at += 16) {
+    const x = v128.load(points.x + at);
+    const y = v128.load(points.y + at);
+    const z = v128.load(points.z + at);
+    const px = place(x, y, z, xx, xy, xz, x0);
+    const py = place(x, y, z, yx, yy, yz, y0);
+    const pz = place(x, y, z, zx, zy, zz, z0);
+    const qx = f32x4.pmin(lastX, f32x4.pmax(zero, px));
+    const qy = f32x4.pmin(lastY, f32x4.pmax(zero, py));
+    const qz = f32x4.pmin(lastZ, f32x4.pmax(zero, pz));
+    const isInside = v128.and(v128.and(f32x4.eq(px, qx), f32x4.eq(py, qy)), f32x4.eq(pz, qz));
+    v128.store(points.inside + at, v128.and(isInside, one));
+
+    const ix = f32x4.pmin(cellX, f32x4.floor(qx));
+    const iy = f32x4.pmin(cellY, f32x4.floor(qy));
+    const iz = f32x4.pmin(cellZ, f32x4.floor(qz));
+    const fx = f32x4.sub(qx, ix);
+    const fy = f32x4.sub(qy, iy);
+    const fz = f32x4.sub(qz, iz);
+    const voxel = i32x4.add(
+      i32x4.trunc_sat_f32x4_s(ix),
+      i32x4.add(
+        i32x4.mul(i32x4.trunc_sat_f32x4_s(iy), rowLength),
+        i32x4.mul(i32x4.trunc_sat_f32x4_s(iz), sliceSize),
+      ),
+    );
+    const a = data + (i32x4.extract_lane(voxel, 0) << 2);
+    const b = data + (i32x4.extract_lane(voxel, 1) << 2);
+    const c = data + (i32x4.extract_lane(voxel, 2) << 2);
+    const d = data + (i32x4.extract_lane(voxel, 3) << 2);
+
+    // Two points at a time: the left and the right neighbour of one, then those of the other.
+    let u = v128.shuffle<f32>(fy, fy, 0, 0, 1, 1);
+    let v = v128.shuffle<f32>(fz, fz, 0, 0, 1, 1);
+    let near = pairs(a, b);
+    let next = pairs(a + row, b + row);
+    let riseNear = f32x4.sub(pairs(a + slice, b + slice), near);
+    let riseNext = f32x4.sub(pairs(a + row + slice, b + row + slice), next);
+    let low = f32x4.add(near, f32x4.mul(v, riseNear));
+    let slopeY = f32x4.sub(f32x4.add(next, f32x4.mul(v, riseNext)), low);
+    const valueAB = f32x4.add(low, f32x4.mul(u, slopeY));
+    const slopeYAB = slopeY;
+    const slopeZAB = f32x4.add(riseNear, f32x4.mul(u, f32x4.sub(riseNext, riseNear)));
+
+    u = v128.shuffle<f32>(fy, fy, 2, 2, 3, 3);
+    v = v128.shuffle<f32>(fz, fz, 2, 2, 3, 3);
+    near = pairs(c, d);
+    next = pairs(c + row, d + row);
+    riseNear = f32x4.sub(pairs(c + slice, d + slice), near);
+    riseNext = f32x4.sub(pairs(c + row + slice, d + row + slice), next);
+    low = f32x4.add(near, f32x4.mul(v, riseNear));
+    slopeY = f32x4.sub(f32x4.add(next, f32x4.mul(v, riseNext)), low);
+    const valueCD = f32x4.add(low, f32x4.mul(u, slopeY));
+    const slopeZCD = f32x4.add(riseNear, f32x4.mul(u, f32x4.sub(riseNext, riseNear)));
+
+    const left = v128.shuffle<f32>(valueAB, valueCD, 0, 2, 4, 6);
+    const slopeX = f32x4.sub(v128.shuffle<f32>(valueAB, valueCD, 1, 3, 5, 7), left);
+    const gain = v128.load(points.gain + at);
+    const value = f32x4.mul(gain, f32x4.add(left, f32x4.mul(fx, slopeX)));
+    v128.store(points.target + at, f32x4.pmin(one, value));
+    const slope = v128.and(gain, f32x4.lt(value, one));
+    v128.store(points.slopeX + at, f32x4.mul(f32x4.mul(slope, scaleX), slopeX));
+    v128.store(
+      points.slopeY + at,
+      f32x4.mul(f32x4.mul(slope, scaleY), blend(slopeYAB, slopeY, fx)),
+    );
+    v128.store(
+      points.slopeZ + at,
+      f32x4.mul(f32x4.mul(slope, scaleZ), blend(slopeZAB, slopeZCD, fx)),
+    );
+  }
+}
+
+function place(x: v128, y: v128, z: v128, a: v128, b: v128, c: v128, d: v128): v128 {
+  return f32x4.add(f32x4.add(f32x4.mul(a, x), f32x4.mul(b, y)), f32x4.add(f32x4.mul(c, z), d));
+}
+
+function pairs(a: usize, b: usize): v128 {
+  return v128.load64_lane(b, v128.load64_zero(a), 1);
+}
+
+/** Between the left and the right values of four points. */
+function blend(ab: v128, cd: v128, share: v128): v128 {
+  const left = v128.shuffle<f32>(ab, cd, 0, 2, 4, 6);
+  const right = v128.shuffle<f32>(ab, cd, 1, 3, 5, 7);
+  return f32x4.add(left, f32x4.mul(share, f32x4.sub(right, left)));
+}
+
+/** Deterministic, so that every run gives the same result. */
+class Random {
+  private state: u32 = 1;
+
+  /** Evenly spread between 0 and 1. */
+  next(): f64 {
+    this.state = this.state * 1664525 + 1013904223;
+    return <f64>(this.state >> 8) / 16777216;
+  }
+}
+
+/** At most about `most` points all over the reference, one somewhere in every cell of a grid. */
+export function spread(reference: ImageBlock, most: i32): Points {
+  const is2d = reference.nz === 1;
+  const all = <f64>(reference.nx - 1) * (reference.ny - 1) * max(reference.nz - 1, 1);
+  const step = max(1, Math.pow(all / most, is2d ? 1 / 2.0 : 1 / 3.0));
+  const nx = <i32>((reference.nx - 1) / step);
+  const ny = <i32>((reference.ny - 1) / step);
+  const nz = is2d ? 1 : <i32>max(1, (reference.nz - 1) / step);
+  const sx = (<f64>reference.sx * (reference.nx - 1)) / nx;
+  const sy = (<f64>reference.sy * (reference.ny - 1)) / ny;
+  const sz = (<f64>reference.sz * (reference.nz - 1)) / nz;
+  const points = new Points(nx * ny * nz);
+  const random = new Random();
+  let at: usize = 0;
+  for (let k = 0; k < nz; k++) {
+    for (let j = 0; j < ny; j++) {
+      for (let i = 0; i < nx; i++) {
+        store<f32>(points.x + at, <f32>((i + random.next()) * sx));
+        store<f32>(points.y + at, <f32>((j + random.next()) * sy));
+        store<f32>(points.z + at, <f32>((k + random.next()) * sz));
+        at += 4;
+      }
+    }
+  }
+  points.count = (nx * ny * nz) & ~3;
+  const identity = allocate(96);
+  memory.fill(identity, 0, 96);
+  store<f64>(identity, 1);
+  store<f64>(identity, 1, 40);
+  store<f64>(identity, 1, 80);
+  readTarget(points, reference, identity);
+  memory.copy(points.reference, points.target, points.count << 2);
+  return points;
+}

@@ -1,0 +1,207 @@
+/**
+ * How well the target fits the reference at a set of points, as a cost that falls when they fit
+ * better, and how each intensity read from the target changes it.
+ *
+ * Mutual information comes from a joint histogram in which a target intensity spreads over four
+ * bins by a cubic B-spline, so that the cost is smooth. Both images have intensities from 0 to 1.
+ */
+import { allocate } from "../base/memory";
+import { Points } from "./points";
+
+export const SQUARED_DIFFERENCES: i32 = 0;
+export const CORRELATION: i32 = 1;
+export const MUTUAL_INFORMATION: i32 = 2;
+export const NORMALISED_MUTUAL_INFORMATION: i32 = 3;
+
+/** A histogram counts in fractions: this much together, at most this much a point. */
+const WHOLE: f64 = 1073741824;
+const FINEST: f64 = 65536;
+
+/** The cost when images hardly overlap. */
+const WORST: f64 = 1e6;
+const OVERLAP: f64 = 0.15;
+
+export class Similarity {
+  private readonly rowBytes: usize;
+  private readonly cells: usize;
+  private readonly cellBytes: usize;
+  /** What a point more in a cell changes the cost by. */
+  private readonly changes: usize;
+  private readonly columnLogs: usize;
+  private slope: f64 = 0;
+  private offset: f64 = 0;
+  private bend: f64 = 0;
+
+  constructor(
+    readonly metric: i32,
+    readonly bins: i32,
+  ) {
+    this.rowBytes = ((<usize>bins + 3) & ~3) << 2;
+    this.cellBytes = metric < MUTUAL_INFORMATION ? 0 : <usize>bins * this.rowBytes;
+    this.cells = allocate(2 * this.cellBytes + 2 * this.rowBytes);
+    this.changes = this.cells + this.cellBytes;
+    this.columnLogs = this.changes + this.cellBytes;
+  }
+
+  /** The cost at the points, whose `target` and `inside` are set. */
+  compare(points: Points): f64 {
+    let count: f64 = 0;
+    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+      count += load<f32>(points.inside + i);
+    }
+    if (count < OVERLAP * points.count) return WORST;
+    if (this.metric < MUTUAL_INFORMATION) return this.compareValues(points, count);
+    const share = min(FINEST, Math.floor(WHOLE / count));
+    this.fill(points, <f32>share);
+    return this.information(count, share);
+  }
+
+  private compareValues(points: Points, count: f64): f64 {
+    let sumR: f64 = 0;
+    let sumT: f64 = 0;
+    let sumRR: f64 = 0;
+    let sumTT: f64 = 0;
+    let sumRT: f64 = 0;
+    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+      const inside = load<f32>(points.inside + i);
+      const r = <f64>(inside * load<f32>(points.reference + i));
+      const t = <f64>(inside * load<f32>(points.target + i));
+      sumR += r;
+      sumT += t;
+      sumRR += r * r;
+      sumTT += t * t;
+      sumRT += r * t;
+    }
+    // The pull on a point is offset + slope · reference + bend · target.
+    if (this.metric === SQUARED_DIFFERENCES) {
+      this.bend = 2 / count;
+      this.slope = -this.bend;
+      this.offset = 0;
+      return (sumRR + sumTT - 2 * sumRT) / count;
+    }
+    const varianceR = sumRR - (sumR * sumR) / count;
+    const varianceT = sumTT - (sumT * sumT) / count;
+    const covariance = sumRT - (sumR * sumT) / count;
+    if (!(varianceR > 0 && varianceT > 0)) return WORST;
+    const size = 1 / Math.sqrt(varianceR * varianceT);
+    this.slope = -size;
+    this.bend = (covariance * size) / varianceT;
+    this.offset = (size * sumR - this.bend * sumT) / count;
+    return -covariance * size;
+  }
+
+  private fill(points: Points, share: f32): void {
+    memory.fill(this.cells, 0, this.cellBytes);
+    const referenceScale = <f32>(this.bins - 1);
+    const targetScale = <f32>(this.bins - 3) * 0.99999;
+    const w0 = f32x4(1 / 6.0, 4 / 6.0, 1 / 6.0, 0);
+    const w1 = f32x4(-0.5, 0, 0.5, 0);
+    const w2 = f32x4(0.5, -1, 0.5, 0);
+    const w3 = f32x4(-1 / 6.0, 0.5, -0.5, 1 / 6.0);
+    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+      const r = <usize>(load<f32>(points.reference + i) * referenceScale + 0.5);
+      const t = load<f32>(points.target + i) * targetScale;
+      const column = <usize>t;
+      const f = f32x4.splat(t - <f32>column);
+      const upper = f32x4.add(w2, f32x4.mul(f, w3));
+      const weights = f32x4.add(w0, f32x4.mul(f, f32x4.add(w1, f32x4.mul(f, upper))));
+      const shares = f32x4.mul(weights, f32x4.splat(share * load<f32>(points.inside + i)));
+      const cell = this.cells + r * this.rowBytes + (column << 2);
+      v128.store(cell, i32x4.add(v128.load(cell), i32x4.trunc_sat_f32x4_s(shares)));
+    }
+  }
+
+  private information(count: f64, share: f64): f64 {
+    const columns = this.columnLogs + this.rowBytes;
+    memory.fill(columns, 0, this.rowBytes);
+    let total: f64 = 0;
+    let entropyR: f64 = 0;
+    let entropyRT: f64 = 0;
+    for (let row = 0; row < this.bins; row++) {
+      const cells = this.cells + row * this.rowBytes;
+      const changes = this.changes + row * this.rowBytes;
+      let sum: f64 = 0;
+      for (let at: usize = 0; at < this.rowBytes; at += 4) {
+        const cell = load<i32>(cells + at);
+        if (cell === 0) {
+          store<f32>(changes + at, 0);
+          continue;
+        }
+        const log = Mathf.log(<f32>cell);
+        store<f32>(changes + at, log);
+        store<i32>(columns + at, load<i32>(columns + at) + cell);
+        sum += <f64>cell;
+        entropyRT -= <f64>cell * log;
+      }
+      total += sum;
+      if (sum > 0) entropyR -= sum * Math.log(sum);
+    }
+    let entropyT: f64 = 0;
+    for (let at: usize = 0; at < this.rowBytes; at += 4) {
+      const sum = <f64>load<i32>(columns + at);
+      const log = sum > 0 ? Math.log(sum) : 0;
+      store<f32>(this.columnLogs + at, <f32>log);
+      entropyT -= sum * log;
+    }
+    const logTotal = Math.log(total);
+    entropyR = entropyR / total + logTotal;
+    entropyT = entropyT / total + logTotal;
+    entropyRT = entropyRT / total + logTotal;
+    // Changes of the cost with ln p(r, t) and with ln p(t).
+    const normalised = this.metric === NORMALISED_MUTUAL_INFORMATION;
+    if (!(entropyRT > 0)) return WORST;
+    const scale = (<f64>this.bins - 3) / count;
+    if (normalised) {
+      this.slope = (-scale * (entropyR + entropyT)) / (entropyRT * entropyRT);
+      this.bend = scale / entropyRT;
+      this.offset = -logTotal * (this.slope + this.bend);
+      return -(entropyR + entropyT) / entropyRT;
+    }
+    this.slope = -scale;
+    this.bend = scale;
+    this.offset = 0;
+    return entropyRT - entropyR - entropyT;
+  }
+
+  /** Stores the pull on each point, after `compare`. */
+  pull(points: Points): void {
+    if (this.metric < MUTUAL_INFORMATION) return this.pullValues(points);
+    const slope = f32x4.splat(<f32>this.slope);
+    const bend = f32x4.splat(<f32>this.bend);
+    for (let row = 0; row < this.bins; row++) {
+      const changes = this.changes + row * this.rowBytes;
+      for (let at: usize = 0; at < this.rowBytes; at += 16) {
+        const column = f32x4.mul(bend, v128.load(this.columnLogs + at));
+        v128.store(changes + at, f32x4.add(column, f32x4.mul(slope, v128.load(changes + at))));
+      }
+    }
+    const referenceScale = <f32>(this.bins - 1);
+    const targetScale = <f32>(this.bins - 3) * 0.99999;
+    const w1 = f32x4(-0.5, 0, 0.5, 0);
+    const w2 = f32x4(1, -2, 1, 0);
+    const w3 = f32x4(-0.5, 1.5, -1.5, 0.5);
+    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+      const r = <usize>(load<f32>(points.reference + i) * referenceScale + 0.5);
+      const t = load<f32>(points.target + i) * targetScale;
+      const column = <usize>t;
+      const f = f32x4.splat(t - <f32>column);
+      const weights = f32x4.add(w1, f32x4.mul(f, f32x4.add(w2, f32x4.mul(f, w3))));
+      const four = f32x4.mul(weights, v128.load(this.changes + r * this.rowBytes + (column << 2)));
+      const two = f32x4.add(four, v128.shuffle<f32>(four, four, 2, 3, 2, 3));
+      const sum = f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1);
+      store<f32>(points.pull + i, sum * load<f32>(points.inside + i));
+    }
+  }
+
+  private pullValues(points: Points): void {
+    const offset = f32x4.splat(<f32>this.offset);
+    const slope = f32x4.splat(<f32>this.slope);
+    const bend = f32x4.splat(<f32>this.bend);
+    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 16) {
+      const r = f32x4.mul(slope, v128.load(points.reference + i));
+      const t = f32x4.mul(bend, v128.load(points.target + i));
+      const sum = f32x4.add(offset, f32x4.add(r, t));
+      v128.store(points.pull + i, f32x4.mul(sum, v128.load(points.inside + i)));
+    }
+  }
+}
