@@ -1,40 +1,87 @@
-import type { BufferGeometry } from "three";
+import { BoxGeometry, BufferAttribute, BufferGeometry, SphereGeometry } from "three";
+
+type Indices = Uint16Array<ArrayBuffer> | Uint32Array<ArrayBuffer>;
 
 /** A glyph to copy: x, y and z of each vertex, and three vertex numbers for each triangle. */
 export interface PreGeometry {
-  vertices: Float32Array;
-  indices: Uint16Array | Uint32Array;
+  vertices: Float32Array<ArrayBuffer>;
+  indices: Indices;
+}
+
+/** The last number of 16 bits is none for a vertex: it ends a strip of triangles. */
+function makeIndices(count: number, vertexCount: number): Indices {
+  return vertexCount > 65535 ? new Uint32Array(count) : new Uint16Array(count);
 }
 
 /** Three bars along x, y and z, and a ball when asked; a radius of 0 means half the length. */
-export function createcrosshair(
-  _length: number,
-  _thickness: number,
-  _showsphere = false,
-  _radius = 0,
-): BufferGeometry {
-  throw new Error("not built yet");
-}
-
-/** The same shapes, for copying. */
 export function createcore(
-  _length: number,
-  _thickness: number,
-  _showsphere = false,
-  _radius = 0,
+  length: number,
+  thickness: number,
+  showsphere = false,
+  radius = 0,
 ): PreGeometry {
-  throw new Error("not built yet");
+  const shapes: BufferGeometry[] = [
+    new BoxGeometry(length, thickness, thickness),
+    new BoxGeometry(thickness, length, thickness),
+    new BoxGeometry(thickness, thickness, length),
+  ];
+  if (showsphere) shapes.push(new SphereGeometry(radius || 0.5 * length, 16, 16));
+  return createpregeometry(shapes);
 }
 
-export function createpregeometry(_shapes: readonly BufferGeometry[]): PreGeometry {
-  throw new Error("not built yet");
+/** The same shapes as `createcore`, ready for a mesh. */
+export function createcrosshair(
+  length: number,
+  thickness: number,
+  showsphere = false,
+  radius = 0,
+): BufferGeometry {
+  const geometry = createcopies(createcore(length, thickness, showsphere, radius), [[0, 0, 0]]);
+  geometry.computeVertexNormals();
+  return geometry;
+}
+
+export function createpregeometry(shapes: readonly BufferGeometry[]): PreGeometry {
+  const parts = shapes.map((shape) => {
+    const { array, count } = shape.getAttribute("position");
+    const corners = shape.index?.array ?? Uint32Array.from({ length: count }, (_, i) => i);
+    return { array, count, corners };
+  });
+  const total = (counts: number[]) => counts.reduce((sum, count) => sum + count, 0);
+  const vertexCount = total(parts.map((part) => part.count));
+  const vertices = new Float32Array(3 * vertexCount);
+  const indices = makeIndices(total(parts.map((part) => part.corners.length)), vertexCount);
+  let [vertex, corner] = [0, 0];
+  for (const { array, count, corners } of parts) {
+    vertices.set(array, 3 * vertex);
+    for (const number of corners) indices[corner++] = vertex + number;
+    vertex += count;
+  }
+  return { vertices, indices };
 }
 
 /** One copy of the glyph at each position, scaled about its centre. */
 export function createcopies(
-  _core: PreGeometry,
-  _positions: readonly ArrayLike<number>[],
-  _scales?: ArrayLike<number>,
+  core: PreGeometry,
+  positions: readonly ArrayLike<number>[],
+  scales?: ArrayLike<number> | null,
 ): BufferGeometry {
-  throw new Error("not built yet");
+  const { vertices, indices } = core;
+  const vertexCount = vertices.length / 3;
+  const allVertices = new Float32Array(positions.length * vertices.length);
+  const allIndices = makeIndices(positions.length * indices.length, positions.length * vertexCount);
+  positions.forEach((position, copy) => {
+    const scale = scales ? scales[copy] : 1;
+    const [firstValue, firstIndex] = [copy * vertices.length, copy * indices.length];
+    for (let i = 0; i < vertices.length; i++) {
+      allVertices[firstValue + i] = scale * vertices[i] + position[i % 3];
+    }
+    for (let i = 0; i < indices.length; i++) {
+      allIndices[firstIndex + i] = indices[i] + copy * vertexCount;
+    }
+  });
+  const geometry = new BufferGeometry();
+  geometry.setAttribute("position", new BufferAttribute(allVertices, 3));
+  geometry.setIndex(new BufferAttribute(allIndices, 1));
+  return geometry;
 }

@@ -1,0 +1,51 @@
+import { BufferAttribute, BufferGeometry, Vector3 } from "three";
+import type { Vec3 } from "../core/types.js";
+
+/** u and v of the corners p0 to p3. */
+const unflipped = [0, 0, 0, 1, 1, 1, 1, 0];
+const columnsFlipped = [1, 0, 1, 1, 0, 1, 0, 0];
+const rowsFlipped = [0, 1, 0, 0, 1, 0, 1, 1];
+
+/** Two triangles that face the normal, and the same for the other side. */
+const quadIndices = [0, 1, 2, 2, 3, 0, 4, 6, 5, 6, 4, 7];
+/** As a wireframe these triangles without area are the four edges. */
+const edgeIndices = [0, 1, 0, 0, 3, 0, 3, 2, 3, 2, 1, 2];
+
+type Flip = readonly [alongColumns: boolean, alongRows: boolean] | false;
+
+function pictureCorners(flip: Flip): number[] {
+  if (!flip) return unflipped;
+  if (flip[1]) return rowsFlipped;
+  return flip[0] ? columnsFlipped : unflipped;
+}
+
+/**
+ * A parallelogram through three of its corners, in order around it: a quad for a picture, seen from
+ * both sides, or its outline for a wireframe material. The picture's columns run from p0 to the
+ * fourth corner and its rows from p0 to p1; `flip` mirrors one or the other.
+ */
+export class qiv3dimageslicegeometry extends BufferGeometry {
+  readonly parameters: { p0: Vec3; p1: Vec3; p2: Vec3 };
+
+  constructor(p0: Vec3, p1: Vec3, p2: Vec3, wireframe = false, flip: Flip = false) {
+    super();
+    this.parameters = { p0, p1, p2 };
+    const p3 = p0.map((value, axis) => value + p2[axis] - p1[axis]);
+    const [a, b, c] = [p0, p1, p2].map((point) => new Vector3(...point));
+    const normal = b.sub(a).cross(c.sub(a)).normalize();
+
+    const sides = wireframe ? [1] : [1, -1];
+    const corners = [p0, p1, p2, p3];
+    const perVertex = (values: (side: number) => number[]) =>
+      Float32Array.from(sides.flatMap(values));
+    const positions = perVertex(() => corners.flat());
+    const normals = perVertex((side) =>
+      corners.flatMap(() => normal.toArray().map((value) => side * value)),
+    );
+    const uvs = perVertex(() => pictureCorners(flip));
+    this.setAttribute("position", new BufferAttribute(positions, 3));
+    this.setAttribute("normal", new BufferAttribute(normals, 3));
+    this.setAttribute("uv", new BufferAttribute(uvs, 2));
+    this.setIndex(wireframe ? edgeIndices : quadIndices);
+  }
+}
