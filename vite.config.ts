@@ -47,6 +47,8 @@ function foldersBesidePages(): Plugin {
 export default defineConfig({
   root: pages,
   base: "./",
+  // A missing file is missing, and not the first page once more.
+  appType: "mpa",
   publicDir: false,
   cacheDir: join(here, "node_modules/.vite"),
   plugins: [foldersBesidePages(), buildRecord()],

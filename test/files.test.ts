@@ -69,6 +69,7 @@ test("a page reads files of the web and of the user, packed in any way", async (
     });
     expect(await readInPage(`data/${name}`, true)).toEqual({ ...content, filename: name });
   }
+  expect(await readInPage("missing.nii.gz", false)).toBe("Error: missing.nii.gz");
   expect(await readInPage("data/damaged.nii.gz", true)).toMatch("failed to read damaged.nii.gz");
 });
 
@@ -118,5 +119,5 @@ test("preferences outlive the page", async () => {
   await visit(true);
   await page.reload();
   expect(await visit(false)).toEqual([false, [{ name: "a", path: "/a" }]]);
-  expect(errors).toEqual([]);
+  expect(errors.filter((error) => !error.includes("404"))).toEqual([]);
 });

@@ -17,7 +17,7 @@ export function getFileServerObject(): ServerClient | null {
 
 /** Whether saving is a download, which reports no name. */
 export function isSaveDownload(): boolean {
-  return platform.environment === "browser" && !client;
+  return !platform.local && !client;
 }
 
 function machineFor(operation: string): LocalMachine {
@@ -26,7 +26,7 @@ function machineFor(operation: string): LocalMachine {
 }
 
 /** A third part would send the file to another place than the caller meant. */
-export function splitFilenames(pair: string): [source: string, destination: string] {
+function splitFilenames(pair: string): [source: string, destination: string] {
   const [source, destination, ...others] = pair.split("&&");
   if (source && destination && others.length === 0) return [source, destination];
   throw new Error(`${pair} does not name one source and one destination`);

@@ -91,8 +91,9 @@ function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
   const present = fs.statSync(path, { throwIfNoEntry: false });
   if (present) fs.accessSync(path, fs.constants.W_OK);
   // Devices and pipes take the bytes themselves.
-  if (present && !present.isFile())
+  if (present && !present.isFile()) {
     return { beside: path, flush: false, finish() {}, abandon() {} };
+  }
   const target = present ? fs.realpathSync.native(path) : path;
   const name = `.qivara-${Math.random().toString(36).slice(2)}.part`;
   const beside = paths.join(paths.dirname(target), name);

@@ -30,9 +30,6 @@ export function getchildprocessmodule(): LocalMachine["child_process"] | null {
 export function getfilematchmodule(): LocalMachine["filematch"] | null {
   return platform.local?.filematch ?? null;
 }
-export function getremovetreemodule(): LocalMachine["removetree"] | null {
-  return platform.local?.removetree ?? null;
-}
 export function getcolorsmodule(): LocalMachine["termcolors"] | null {
   return platform.local?.termcolors ?? null;
 }
@@ -214,8 +211,8 @@ async function packBlob(content: Blob): Promise<Blob> {
 
 /** The browser doesn't tell under which name the user keeps the file. */
 function offerDownload(content: Blob, filename: string): string {
-  if (!platform.filedownload)
-    throw new Error(`Failed to save in ${filename}: no page to save from`);
-  platform.filedownload(content, filename);
+  const { filedownload } = platform;
+  if (!filedownload) throw new Error(`Failed to save in ${filename}: no page to save from`);
+  filedownload(content, filename);
   return "";
 }

@@ -11,13 +11,17 @@ const smallData = 2 ** 20;
 async function* runInWorker(job: CodecJob): AsyncGenerator<Bytes> {
   const worker = new Worker(new URL("./codecworker.ts", import.meta.url), { type: "module" });
   const { port1: port, port2 } = new MessageChannel();
-  const ask = () =>
-    new Promise<Bytes[]>((resolve, reject) => {
+  const ask = () => {
+    const answer = new Promise<Bytes[]>((resolve, reject) => {
       port.onmessage = ({ data }: MessageEvent<CodecAnswer>) =>
         "error" in data ? reject(data.error) : resolve(data.pieces);
-      worker.onerror = reject;
+      worker.onerror = () => reject(new Error("The worker for packed files failed."));
       port.postMessage("more");
     });
+    // Nobody waits for the last answer when reading stops early.
+    answer.catch(() => {});
+    return answer;
+  };
   try {
     worker.postMessage(job, [port2]);
     let next = ask();
