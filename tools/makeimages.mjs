@@ -1,7 +1,7 @@
 /**
  * Makes the images that come with the system out of the templates of Debian's package mricron-data:
  *
- *     node tools/makeimages.mjs /usr/share/mricron/templates
+ *     node tools/makeimages.mjs FOLDER_OF_THE_TEMPLATES
  */
 import { join } from "node:path";
 import { runnerImport } from "vite";

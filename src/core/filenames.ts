@@ -13,7 +13,8 @@ export function getFixedLoadFileName(handle: FileHandle | null | undefined): str
   const mark = handle.indexOf(nameMark);
   if (mark > 0) return handle.slice(mark + nameMark.length);
   if (!handle.startsWith("http")) return handle;
-  const parts = handle.split("/");
+  // Signed addresses hold passwords behind the "?", which must not end up in files.
+  const parts = handle.split("?")[0].split("/");
   if (!handle.includes(dropboxDownloads)) return parts[parts.length - 1];
   return ["dropbox/", ...parts.slice(6)].join("/");
 }

@@ -1,7 +1,7 @@
 import type { VoxelArray } from "./types.js";
 
 /** How many voxels `forEachBlock` takes at a time. */
-export const blockLength = 4096;
+export const blockLength = 2048;
 
 /**
  * Goes through voxel arrays of equal length piece by piece, as doubles.
@@ -25,12 +25,17 @@ export function forEachBlock(
   }
 }
 
+/** The range with these values in it. The branch that is seldom taken makes the loop fast. */
 function widen(range: [number, number], values: Float64Array): [number, number] {
-  let [min, max] = range;
-  for (let i = 0; i < values.length; i++) {
+  let min = range[0];
+  let max = range[1];
+  const count = values.length;
+  for (let i = 0; i < count; i++) {
     const value = values[i];
-    if (value > max) max = value;
-    if (value < min) min = value;
+    if (value > max) {
+      max = value;
+      if (value < min) min = value;
+    } else if (value < min) min = value;
   }
   return [min, max];
 }

@@ -1,7 +1,6 @@
 /** New images of zeros, and images around the voxels of other files. */
 import type { QivHeader } from "../core/qiv_header.js";
 import * as util from "../core/qiv_util.js";
-import { rangeOf } from "../core/voxelblocks.js";
 import { findVoxelType } from "../core/voxeltypes.js";
 import {
   changeDimensions,
@@ -105,6 +104,5 @@ export function stateFromStack(stack: ImportedStack, request = "None"): ImageSta
   changeDimensions(state, stack.dimensions);
   placeVoxels(state, stack.affine);
   setVoxels(state, orientVoxels(state, stack.voxels, request));
-  state.range = rangeOf(stack.voxels);
   return state;
 }

@@ -1,12 +1,9 @@
 import type { Bytes, OpenedFile } from "../core/qiv_genericio.js";
 import { headerBytes } from "../core/qiv_header.js";
-import { clearNaN, rangeOf } from "../core/voxelblocks.js";
+import { clearNaN } from "../core/voxelblocks.js";
 import { findVoxelType, swapBytes } from "../core/voxeltypes.js";
 import { keepsOrder, orientVoxels, parseHeaderAndComputeOrientation } from "./imageorientation.js";
 import { emptyState, setVoxels, type ImageState } from "./imagestate.js";
-
-/** Voxels are taken from a file so many bytes at a time. */
-const pieceBytes = 2 ** 22;
 
 interface HeadLayout {
   /** Where the voxels begin: the header and its extensions, in bytes. */
@@ -45,39 +42,26 @@ export function readHead(head: Uint8Array, swapped = false): ImageState {
   return state;
 }
 
-/** False for a header that comes without voxels. A file with too few of them fails. */
-function hasVoxels(state: ImageState, byteCount: number, orientation: string): boolean {
-  if (byteCount === 0 && keepsOrder(state, orientation)) {
+/** `bytes` become the voxels, unless they are to be put into another order. */
+function takeVoxels(state: ImageState, bytes: Bytes, swapped: boolean, orientation: string): void {
+  const { imginfo, rawsize } = state;
+  if (bytes.length === 0 && keepsOrder(state, orientation)) {
     state.rawsize = 0;
-    return false;
+    return;
   }
-  if (byteCount < state.rawsize) throw new Error("The file ends inside its voxels.");
-  return true;
-}
-
-/** Makes voxels of the bytes of a file, in place, and gives their range. */
-function prepare({ imginfo }: ImageState, bytes: Uint8Array, swapped: boolean): [number, number] {
+  if (bytes.length < rawsize) throw new Error("The file ends inside its voxels.");
   if (swapped) swapBytes(bytes, imginfo.size);
-  const count = bytes.length / imginfo.size;
-  const voxels = new imginfo.array(bytes.buffer, bytes.byteOffset, count);
+  const voxels = new imginfo.array(bytes.buffer);
   clearNaN(voxels);
-  return rangeOf(voxels);
-}
-
-function finish(state: ImageState, bytes: Bytes, ranges: [number, number][], orientation: string) {
-  setVoxels(state, orientVoxels(state, new state.imginfo.array(bytes.buffer), orientation));
-  const [lows, highs] = [0, 1].map((end) => ranges.map((range) => range[end]));
-  state.range = [Math.min(...lows), Math.max(...highs)];
+  setVoxels(state, orientVoxels(state, voxels, orientation));
 }
 
 /** Reads a whole NIfTI-1 file; `orientation` is "None" or the one that the voxels shall have. */
 export function parseNIFTI(file: Uint8Array, orientation: string): ImageState {
   const { length, swapped } = readLayout(file);
   const state = readHead(file.subarray(0, length), swapped);
-  const bytes = new Uint8Array(file.subarray(length, length + state.rawsize));
-  if (hasVoxels(state, bytes.length, orientation)) {
-    finish(state, bytes, [prepare(state, bytes, swapped)], orientation);
-  }
+  const voxels = new Uint8Array(file.subarray(length, length + state.rawsize));
+  takeVoxels(state, voxels, swapped, orientation);
   return state;
 }
 
@@ -95,20 +79,10 @@ export async function readNIFTI(file: OpenedFile, orientation: string): Promise<
   head.set(start);
   await file.readInto(head.subarray(headerBytes));
   const state = readHead(head, swapped);
-  if (state.rawsize > file.remaining) {
-    hasVoxels(state, (await file.read(1)).length, orientation);
-    return state;
-  }
 
-  const bytes = new Uint8Array(state.rawsize);
-  const ranges: [number, number][] = [];
-  let arrived = 0;
-  // While one piece is prepared, the next one is unpacked.
-  for (let begin = 0; begin === arrived && begin < bytes.length; begin += pieceBytes) {
-    const piece = bytes.subarray(begin, begin + pieceBytes);
-    arrived += await file.readInto(piece);
-    if (arrived === begin + piece.length) ranges.push(prepare(state, piece, swapped));
-  }
-  if (hasVoxels(state, arrived, orientation)) finish(state, bytes, ranges, orientation);
+  const isPossible = state.rawsize <= file.remaining;
+  const voxels = new Uint8Array(isPossible ? state.rawsize : 1);
+  const count = await file.readInto(voxels);
+  takeVoxels(state, voxels.subarray(0, count), swapped, orientation);
   return state;
 }

@@ -1,4 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -129,6 +131,48 @@ describe("files that can't be right", () => {
     await expect(failure).rejects.toThrow(name);
     expect([image.getDescription(), image.computeHash()]).toEqual(before);
   });
+});
+
+test("a signed web address leaves no password behind", async () => {
+  const server = createServer((_, response) => response.end(fixture("uchar-little-lps.nii")));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const image = await load(`http://127.0.0.1:${port}/scans/a.nii?key=secret/x&b=c`, "RAS");
+  server.close();
+  expect(image.getFilename()).toBe("a.nii");
+  expect(image.getCommentList()).toEqual([
+    { Operation: expect.stringContaining("/scans/a.nii re") },
+  ]);
+  expect(Buffer.from(image.serializeToNII()).includes("secret")).toBe(false);
+  expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain("secret");
+});
+
+test("microscope files become images whose history says so", async () => {
+  const microscope = fileURLToPath(new URL("../../test/fixtures/microscope/", import.meta.url));
+  const pages = await load(`${microscope}three-pages.tif`, "RAS");
+  expect(pages.getDescription()).toContain(
+    "dim=4,3,1,3,1, sp=0.5,0.25,1,1,1 orient=RAS type=ushort",
+  );
+  const single = new QivWebImage();
+  single.parseSingleFrameTIFF(readFileSync(`${microscope}three-pages.tif`), "one.tif", "None");
+  expect(single.getDimensions()).toEqual([4, 3, 1, 1, 1]);
+  expect(single.getCommentList()).toEqual(["loaded from one.tif forceorient=None"]);
+
+  const path = join(folder, "fish.NRRD");
+  const fields = "type: uint8\ndimension: 3\nsizes: 3 2 2\nencoding: raw";
+  const directions = "space directions: (0.5,0,0) (0,0.7,0) (0,0,2)";
+  writeFileSync(path, `NRRD0004\n${fields}\n${directions}\n\nabcdefghijkl`);
+  const fish = await load(path, "RAS");
+  expect(fish.getDescription()).toContain("dim=2,3,2,1,1, sp=0.5,0.7,2,1,1 orient=RAS type=uchar");
+  expect(Buffer.from(fish.getRawData()!).toString()).toBe("jgkhlidaebfc");
+
+  for (const image of [pages, fish]) {
+    const again = new QivWebImage();
+    again.parseNII(image.serializeToNII(), "None");
+    expect(again.computeHash()).toBe(image.computeHash());
+    expect(again.getCommentList()).toEqual(image.getCommentList());
+    expect(again.getCommentList()[0]).toEqual({ Import: expect.stringContaining("read from") });
+  }
 });
 
 test("a header may come without voxels, but then has none to reorder", () => {

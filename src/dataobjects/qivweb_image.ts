@@ -54,7 +54,7 @@ export interface QuaternionSource {
   niftiMat44ToQuaternionWASM(matrix: QivWebMatrix): QivWebMatrix;
 }
 
-/** Web addresses may carry passwords after the "?": logs, comments and names go without. */
+/** Signed web addresses hold passwords behind the "?": logs and comments go without. */
 function publicName(address: string): string {
   return address.startsWith("http") ? address.split("?")[0] : address;
 }
@@ -227,11 +227,13 @@ export class QivWebImage extends QivWebDataObject {
     const request = userpreferences.sanitizeOrientationOnLoad(
       wanted || userpreferences.getImageOrientationOnLoad(),
     );
-    const filename = genericio.getFixedLoadFileName(file);
-    const source = typeof file === "string" ? publicName(file) : filename;
+    const opened = await genericio.open(file);
+    // What was chosen in a dialog is known only now.
+    const handle = typeof file === "object" && "filters" in file ? opened.filename : file;
+    const filename = genericio.getFixedLoadFileName(handle);
+    const source = typeof handle === "string" ? publicName(handle) : filename;
     const loaded = new QivWebImage();
     loaded.debug = this.debug;
-    const opened = await genericio.open(file);
     try {
       await loaded.read(opened, source, request);
     } finally {
@@ -239,7 +241,7 @@ export class QivWebImage extends QivWebDataObject {
     }
     this.internal = loaded.internal;
     this.commentlist = loaded.commentlist;
-    this.setFilename(source === file ? filename : filename.split("?")[0]);
+    this.setFilename(filename);
 
     const { dimensions, orient, spacing, imginfo, forcedorientationchange } = this.internal;
     console.log(
@@ -257,7 +259,9 @@ export class QivWebImage extends QivWebDataObject {
 
   private async read(file: OpenedFile, source: string, request: string): Promise<void> {
     const name = publicName(file.filename);
-    const extension = util.fileExtension(name).toLowerCase();
+    const extension = util
+      .fileExtension(genericio.getFixedLoadFileName(file.filename))
+      .toLowerCase();
     if (extension === "tif" || extension === "tiff") {
       this.parseTIFF(await file.readRest(), name, request);
       this.addComment({ Import: `read from tiff ${name}` });
