@@ -2,4 +2,4 @@ import { build } from "./build.mjs";
 import { tool } from "./install.mjs";
 
 build();
-tool("vitest/vitest.mjs", "bench", "--run");
+tool("vitest/vitest.mjs", "run", "--config", "bench/vitest.config.ts");
