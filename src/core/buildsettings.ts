@@ -1,5 +1,9 @@
 /** What those who build the system for others may fill in; an empty text drops its sentence. */
-export const buildSettings: Record<"pluginSources", string> = {
+export const buildSettings: Record<"sources" | "pluginSources" | "funding", string> = {
+  /** The public address of the system's source code. */
+  sources: "",
   /** The public address of the processing library's GPL plug-in. */
   pluginSources: "",
+  /** Whom the About text thanks for paying for the work. */
+  funding: "",
 };

@@ -1,15 +1,135 @@
+/** What the program's own style classes take from a colour mode. */
+export interface ColorSet {
+  name: string;
+  activecolor: string;
+  background2: string;
+  background3: string;
+  background4: string;
+  foreground: string;
+  passivecolor: string;
+  passivecolor0: string;
+  passivecolor2: string;
+  canvascolor: string;
+  indexbg: string;
+  carouselbg: string;
+}
+
+const darkcolors: ColorSet = {
+  name: "dark",
+  activecolor: "#440000",
+  background2: "#202020",
+  background3: "#505050",
+  background4: "#444444",
+  foreground: "#ffffff",
+  passivecolor: "#303030",
+  passivecolor0: "#282828",
+  passivecolor2: "#383838",
+  canvascolor: "#000000",
+  indexbg: "rgb(28,45,64)",
+  carouselbg: "#000011",
+};
+
+const brightcolors: ColorSet = {
+  name: "bright",
+  activecolor: "#ffcfcf",
+  background2: "#dddddd",
+  background3: "#cecece",
+  background4: "#bbbbbb",
+  foreground: "#111111",
+  passivecolor: "#e8dfdf",
+  passivecolor0: "#f8f0f0",
+  passivecolor2: "#e0d7d7",
+  canvascolor: "rgb(219,219,224)",
+  indexbg: "rgb(228,210,192)",
+  carouselbg: "#222211",
+};
+
+let dark = true;
+let applied = false;
+let sheet: HTMLStyleElement | null = null;
+
+/** A background that parts which must be opaque, such as a table's fixed head, can ask for. */
+function surface(color: string): string {
+  return `--qiv-surface: ${color}; background-color: ${color};`;
+}
+
+/** The rules that both modes share, in the colours of one of them. */
+export function commoncss(colors: ColorSet): string {
+  return `/* qivwebinternal ${colors.name} */
+.qivwebmniviewer { background-color: ${colors.canvascolor}; }
+.qivwebindexbg { background-color: ${colors.indexbg}; }
+.qivwebcarousel { color: #ffffff; background-color: ${colors.carouselbg}; }
+.qivwebdock { ${surface(colors.passivecolor0)} }
+.qivwebpanel { ${surface(colors.passivecolor)} }
+.qivwebpanel2 { ${surface(colors.passivecolor2)} }
+.qivwebactive { ${surface(colors.activecolor)} }
+.qivwebelement { color: ${colors.foreground}; background-color: ${colors.background2}; font-size: 11px; }
+.qivwebselect { color: ${colors.foreground}; background-color: ${colors.background3}; }
+.qivwebdropdownitem { font-size: 13px; margin-bottom: 2px; }
+.qivweb-file-dialog { color: ${colors.foreground}; background-color: ${colors.background4}; }
+.lil-gui {
+  --font-size: 11px;
+  --font-family: "Helvetica Neue", Helvetica, Arial, sans-serif;
+  --background-color: transparent;
+  --title-background-color: transparent;
+  --text-color: ${colors.foreground};
+  --title-text-color: ${colors.foreground};
+  --number-color: var(--qiv-accent);
+  --string-color: ${colors.foreground};
+}
+`;
+}
+
+export function darkmode(): string {
+  return `.qivwebmnislider { background-color: #000000; }
+.lil-gui { --widget-color: #444444; --hover-color: #505050; --focus-color: #5a5a5a; }
+`;
+}
+
+export function brightmode(): string {
+  return `body { background-color: #f0e8e8; }
+.qivwebmnislider { background-color: #888888; }
+.qivweb-file-list, .qivweb-favorite-bar { border: 1px solid rgb(229,229,229); }
+.lil-gui { --widget-color: #cfcfcf; --hover-color: #dcdcdc; --focus-color: #e9e9e9; }
+`;
+}
+
+export function getDarkModeCSSString(darkmodeon: boolean): string {
+  return darkmodeon ? commoncss(darkcolors) + darkmode() : commoncss(brightcolors) + brightmode();
+}
+
+/** Puts the rules behind every other sheet of the page, in place of those put there before. */
+export function applycss(css: string): void {
+  sheet?.remove();
+  sheet = document.createElement("style");
+  sheet.textContent = css;
+  document.head.append(sheet);
+}
+
 /** Applies the dark or the bright mode; only the first call counts unless it is forced. */
-export function setDarkMode(_d = true, _force = false): void {
-  throw new Error("not built yet");
+export function setDarkMode(d = true, force = false): void {
+  if (applied && !force) return;
+  dark = d;
+  applied = true;
+  document.documentElement.dataset.bsTheme = d ? "dark" : "light";
+  applycss(getDarkModeCSSString(d));
 }
+
 export function isDark(): boolean {
-  throw new Error("not built yet");
+  return dark;
 }
+
 /** Unless a mode was applied already, chooses the one that fits the page; true for dark. */
 export function setAutoColorMode(): boolean {
-  throw new Error("not built yet");
+  if (!applied) {
+    const background = getComputedStyle(document.body).backgroundColor;
+    setDarkMode(!background.includes("255"));
+  }
+  return dark;
 }
+
 /** Changes to the other mode and gives it; true for dark. */
 export function toggleColorMode(): Promise<boolean> {
-  throw new Error("not built yet");
+  setDarkMode(!dark, true);
+  return Promise.resolve(dark);
 }

@@ -1,4 +1,11 @@
-import type { Content } from "./toolkit/content.js";
+import {
+  activateCollapseElement,
+  getCollapseHeading,
+  isCollapseElementOpen,
+  removeCollapseElement,
+} from "./toolkit/collapse.js";
+import { contentNode, icon, type Content } from "./toolkit/content.js";
+import { addtooltip, creatediv, tooltip } from "./toolkit/widgets.js";
 
 /** What a panel asks of the element that lays out the page. */
 export interface PanelLayout {
@@ -22,44 +29,219 @@ export interface PanelOptions {
   permanent?: boolean;
 }
 
-/** The frame of every tool: a section of the dock, or the sidebar's one panel. */
+interface PanelSettings {
+  name: Content;
+  width: number;
+  initialstate: "docked" | "sidebar";
+  dual: boolean;
+  hasfooter: boolean;
+  permanent: boolean;
+}
+
+/** What the sidebar takes besides the panel itself. */
+const sidebarMargin = 15;
+const minimizedWidth = 60;
+
+function readOptions(options: PanelOptions): PanelSettings {
+  const permanent = options.permanent ?? false;
+  return {
+    name: options.name ?? "Tool",
+    width: parseInt(String(options.width), 10) || 300,
+    initialstate: permanent ? "docked" : (options.mode ?? "docked"),
+    dual: !permanent && (options.dual ?? false),
+    hasfooter: options.hasfooter ?? false,
+    permanent,
+  };
+}
+
+function createToggle(glyph: string, title: string, action: () => unknown): HTMLButtonElement {
+  const button = document.createElement("button");
+  button.type = "button";
+  button.className = "qivtoggle";
+  button.append(contentNode(icon(glyph)));
+  button.addEventListener("click", (event) => {
+    // The button stands in a heading that reacts to clicks itself.
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  });
+  tooltip(addtooltip(button, { tooltip: title, position: "bottom" }));
+  return button;
+}
+
+/**
+ * The frame of every tool. Its widget is made once and keeps what the tool draws into it, wherever
+ * the panel goes: into a section of the dock, or into the sidebar, which shows one panel at a time.
+ */
 export class QivWebPanel {
-  constructor(_layoutController: PanelLayout, _options: PanelOptions = {}) {}
-  static setMaxDockedPanels(_n: number): void {
-    throw new Error("not built yet");
+  private static docked: QivWebPanel[] = [];
+  private static permanent: QivWebPanel[] = [];
+  private static maxDocked = 4;
+  private static inSidebar: QivWebPanel | null = null;
+
+  readonly options: PanelSettings;
+  readonly widgetbase = creatediv({ classname: "qivwebpanel qivpanelbody" });
+  readonly widget = creatediv({ parent: this.widgetbase });
+  readonly footer = creatediv({ classname: "qivwebpanel qivpanelbody" });
+  state: "empty" | "docked" | "sidebar" = "empty";
+
+  /** The body of the panel's section while it is docked. */
+  private dockWidget: HTMLElement | null = null;
+  private readonly dockButtons: HTMLButtonElement[] = [];
+  private readonly header = creatediv({ classname: "qivwebpanel2 qivsidebarheader" });
+  /** What remains in the sidebar when the panel is minimized: the way back. */
+  private readonly minimalHeader = creatediv({ classname: "qivwebpanel2 qivsidebarheader" });
+
+  /** Ordinary panels that may be docked at a time; the oldest makes room for the next. */
+  static setMaxDockedPanels(n: number): void {
+    QivWebPanel.maxDocked = n;
   }
+
   /** Docked panels, oldest first, followed by the permanent ones. */
   static getActivePanels(): QivWebPanel[] {
-    throw new Error("not built yet");
+    return [...QivWebPanel.docked, ...QivWebPanel.permanent];
   }
+
+  constructor(
+    readonly layoutController: PanelLayout,
+    options: PanelOptions = {},
+  ) {
+    this.options = readOptions(options);
+    this.createHeader();
+  }
+
+  private createHeader(): void {
+    const { name, initialstate, dual, permanent } = this.options;
+    const sidebar = initialstate === "sidebar" || dual;
+    if (sidebar) {
+      const move = createToggle("box-arrow-right", "Move to the sidebar", () =>
+        this.addToSidebar(),
+      );
+      move.classList.add("qivflip");
+      this.dockButtons.push(move);
+    }
+    if ((initialstate === "docked" && !permanent) || dual) {
+      this.dockButtons.push(createToggle("x-circle", "Close", () => this.remove()));
+    }
+    if (!sidebar) return;
+
+    const title = document.createElement("h4");
+    title.append(contentNode(name));
+    this.header.append(title);
+    if (dual) {
+      this.header.append(
+        createToggle("box-arrow-right", "Move to the dock", () => this.addToDock()),
+      );
+    }
+    this.header.append(
+      createToggle("arrows-angle-contract", "Minimize", () =>
+        this.drawInSidebarWithWidth(minimizedWidth),
+      ),
+      createToggle("x-circle", "Close", () => this.hide()),
+    );
+    this.minimalHeader.append(
+      createToggle("arrows-angle-expand", "Enlarge", () => this.addToSidebar()),
+    );
+  }
+
   getWidget(): HTMLElement {
-    throw new Error("not built yet");
+    return this.widget;
   }
+
   getFooter(): HTMLElement {
-    throw new Error("not built yet");
+    return this.footer;
   }
+
+  /** Shows the panel where it is, or else where its mode wants it. */
   show(): void {
-    throw new Error("not built yet");
+    const place = this.state === "empty" ? this.options.initialstate : this.state;
+    if (place === "sidebar") this.addToSidebar();
+    else this.addToDock();
   }
+
+  /** Closes the panel in the sidebar; a docked panel only goes by `remove`. */
   hide(): void {
-    throw new Error("not built yet");
+    if (this.state === "sidebar") this.drawInSidebarWithWidth(0);
   }
+
+  /** Whether the user can see what the tool draws. */
   isOpen(): boolean {
-    throw new Error("not built yet");
+    return this.state === "docked"
+      ? isCollapseElementOpen(this.dockWidget)
+      : this.state !== "empty";
   }
-  makeActive(_flag = true): void {
-    throw new Error("not built yet");
+
+  /** Marks a panel that is at work or has taken the mouse. */
+  makeActive(flag = true): void {
+    this.widgetbase.classList.toggle("qivwebactive", flag);
   }
+
+  private contents(): HTMLElement[] {
+    if (!this.options.hasfooter) return [this.widgetbase];
+    return [this.widgetbase, document.createElement("hr"), this.footer];
+  }
+
+  /** True when the panel was not docked before. */
   addToDock(): boolean {
-    throw new Error("not built yet");
+    if (this.dockWidget) {
+      activateCollapseElement(this.dockWidget);
+      return false;
+    }
+    this.remove();
+    if (this.options.permanent) {
+      if (!QivWebPanel.permanent.includes(this)) QivWebPanel.permanent.push(this);
+    } else {
+      while (QivWebPanel.docked.length >= QivWebPanel.maxDocked) QivWebPanel.docked[0].remove();
+      QivWebPanel.docked.push(this);
+    }
+    this.dockWidget = this.layoutController.createDockWidget(this.options.name);
+    getCollapseHeading(this.dockWidget).append(...this.dockButtons);
+    this.dockWidget.replaceChildren(...this.contents());
+    this.state = "docked";
+    activateCollapseElement(this.dockWidget);
+    return true;
   }
+
+  /** Below 100 pixels only the way back remains, below 10 nothing. */
+  private drawInSidebarWithWidth(width: number): void {
+    this.layoutController.setsidebarwidth(width);
+    const { header, widget } = this.layoutController.getSidebarElements();
+    if (width < 100) {
+      header.replaceChildren(...(width > 10 ? [this.minimalHeader] : []));
+      widget.replaceChildren();
+      this.state = "empty";
+    } else if (this.state !== "sidebar") {
+      header.replaceChildren(this.header);
+      widget.replaceChildren(...this.contents());
+      this.state = "sidebar";
+    }
+  }
+
+  /** True when the panel was not in the sidebar before. */
   addToSidebar(): boolean {
-    throw new Error("not built yet");
+    const moved = this.state !== "sidebar";
+    if (moved) {
+      this.remove();
+      QivWebPanel.inSidebar?.remove();
+      QivWebPanel.inSidebar = this;
+    }
+    this.drawInSidebarWithWidth(this.options.width + sidebarMargin);
+    return moved;
   }
-  drawInSidebarWithWidth(_width: number): void {
-    throw new Error("not built yet");
-  }
+
+  /** Takes the panel off the page, with all that its tool drew. */
   remove(): boolean {
-    throw new Error("not built yet");
+    if (this.dockWidget) {
+      removeCollapseElement(this.dockWidget);
+      this.dockWidget = null;
+      QivWebPanel.docked = QivWebPanel.docked.filter((panel) => panel !== this);
+    }
+    if (QivWebPanel.inSidebar === this) {
+      // Also takes away the strip of a minimized panel.
+      this.drawInSidebarWithWidth(0);
+      QivWebPanel.inSidebar = null;
+    }
+    this.state = "empty";
+    return true;
   }
 }

@@ -4,6 +4,7 @@
  */
 import "./qivweb.css";
 
+export { aboutDialog, aboutText } from "./toolkit/about.js";
 export { createAlert, dismissAlerts, setAlertTop, type AlertKind } from "./toolkit/alerts.js";
 export {
   activateCollapseElement,

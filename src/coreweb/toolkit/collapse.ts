@@ -18,6 +18,11 @@ export function getCollapseHeading(body: HTMLElement): HTMLElement {
   return sectionOf(body).querySelector<HTMLElement>(":scope > .accordion-header")!;
 }
 
+/** Takes the whole section away. */
+export function removeCollapseElement(body: HTMLElement): void {
+  sectionOf(body).remove();
+}
+
 function setOpen(section: HTMLElement, open: boolean): void {
   const toggle = section.querySelector(":scope > .accordion-header > .accordion-button")!;
   toggle.classList.toggle("collapsed", !open);

@@ -57,8 +57,7 @@ export function createmodal(title: Content, extra = ""): ModalDialog {
   const titlediv = part(".modal-title");
   titlediv.append(contentNode(title));
 
-  // Made when first needed, so that settings on the dialog's element count.
-  const kit = () => Modal.getOrCreateInstance(dialog);
+  const kit = new Modal(dialog);
   let focused: Element | null = null;
   dialog.addEventListener("show.bs.modal", () => (focused = document.activeElement));
   dialog.addEventListener("shown.bs.modal", () => raise(dialog));
@@ -73,8 +72,8 @@ export function createmodal(title: Content, extra = ""): ModalDialog {
     footer: part(".modal-footer"),
     header: part(".modal-header"),
     close: part<HTMLButtonElement>(".modal-footer button"),
-    show: () => kit().show(),
-    hide: () => kit().hide(),
+    show: () => kit.show(),
+    hide: () => kit.hide(),
     on: (event, callback) => dialog.addEventListener(`${event}.bs.modal`, callback),
   };
 }
@@ -128,13 +127,14 @@ export function showDialog(options: DialogOptions): ModalDialog {
   const modal = createmodal(options.title ?? "", options.size);
   removeWhenHidden(modal);
   modal.close.remove();
-  const closable = options.closebutton ?? true;
+  let closable = options.closebutton ?? true;
   if (!closable) {
     modal.header.querySelector(".btn-close")!.remove();
-    modal.dialog.dataset.bsBackdrop = "static";
-    modal.dialog.dataset.bsKeyboard = "false";
+    // Neither Escape nor a click beside the dialog stands for an answer.
+    modal.dialog.addEventListener("hide.bs.modal", (event) => {
+      if (!closable) event.preventDefault();
+    });
   }
-  if (!options.title && !closable) modal.header.remove();
   modal.body.append(contentNode(options.message));
   for (const { name, type = "default", callback } of options.buttons) {
     createbutton({
@@ -143,7 +143,9 @@ export function showDialog(options: DialogOptions): ModalDialog {
       large: true,
       parent: modal.footer,
       callback: () => {
-        if (callback?.() !== false) modal.hide();
+        if (callback?.() === false) return;
+        closable = true;
+        modal.hide();
       },
     });
   }

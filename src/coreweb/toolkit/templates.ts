@@ -36,7 +36,7 @@ const templates = {
   /** A dialog that keeps the page waiting; see `createmodal`. */
   qivmodal: (suffix: string) => html`
     <div class="modal" tabindex="-1" aria-labelledby="title${suffix}">
-      <div class="modal-dialog modal-dialog-scrollable">
+      <div class="modal-dialog modal-dialog-centered modal-dialog-scrollable">
         <div class="modal-content">
           <div class="modal-header">
             <h4 class="modal-title" id="title${suffix}"></h4>

@@ -210,9 +210,14 @@ export function addtooltip<Kind extends HTMLElement>(
   return element;
 }
 
+const declaredTooltips = '[data-bs-toggle="tooltip"]';
+
+/** Brings the declared tooltips of the parent and of everything below it to life. */
 export function tooltip(parent: HTMLElement): void {
-  for (const element of parent.querySelectorAll('[data-bs-toggle="tooltip"]')) {
-    const shown = Tooltip.getOrCreateInstance(element, { container: "body", delay: 300 });
+  const below = parent.querySelectorAll<HTMLElement>(declaredTooltips);
+  for (const element of parent.matches(declaredTooltips) ? [parent, ...below] : below) {
+    if (Tooltip.getInstance(element)) continue;
+    const shown = new Tooltip(element, { container: "body", delay: 300 });
     // Else the tooltip of a pressed button would stay for as long as the button has the focus.
     element.addEventListener("click", () => shown.hide());
   }
@@ -229,6 +234,10 @@ export function disableDrag(element: HTMLElement, dochildren = false): void {
 }
 
 export function removeallchildren(element: HTMLElement): void {
+  // The kit would keep them, and one on show would stay on the page.
+  for (const child of element.querySelectorAll(declaredTooltips)) {
+    Tooltip.getInstance(child)?.dispose();
+  }
   element.replaceChildren();
 }
 

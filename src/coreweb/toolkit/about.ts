@@ -1,0 +1,30 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import { buildSettings } from "../../core/buildsettings.js";
+import { qivdate } from "../../wasm/qivdate.js";
+import * as dovozavadi from "../../wasm/dovozavadi_wrapper.js";
+import type { Content } from "./content.js";
+import { alertDialog } from "./questions.js";
+
+function link(address: string, text: string): Content {
+  return address ? html`<a href=${address} target="_blank" rel="noopener">${text}</a>` : text;
+}
+
+/** What the program is, which build of it runs, and who paid for it. */
+export async function aboutText(extra: Content = ""): Promise<TemplateResult> {
+  await dovozavadi.initialize();
+  const { sources, pluginSources, funding } = buildSettings;
+  const plugin =
+    dovozavadi.uses_gpl() === 1 && pluginSources
+      ? html` (See also ${link(pluginSources, "the plugin repository.")})`
+      : nothing;
+  return html`
+    <p>This application is part of Qivara Web ${qivdate.version}.</p>
+    <p>Qivara Web is an ${link(sources, "open source")} software package.${plugin}</p>
+    ${funding ? html`<p>${funding}</p>` : nothing}
+    <p>${extra}</p>
+  `;
+}
+
+export async function aboutDialog(extra: Content = ""): Promise<void> {
+  await alertDialog(await aboutText(extra));
+}
