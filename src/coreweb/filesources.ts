@@ -1,6 +1,7 @@
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle, ServerClient } from "../core/qiv_genericio.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
+import type { Content } from "./toolkit/content.js";
 
 export interface FileFilter {
   name: string;
@@ -43,6 +44,8 @@ export interface FileSource {
   getClient?(): ServerClient;
   /** Lets the user set the source up. */
   configure?(): void;
+  /** What the user should know before choosing the source. */
+  help?: Content;
 }
 
 export const local = "local";
@@ -57,19 +60,21 @@ export function registerFileSource(source: FileSource): void {
 
 /** The source of that name, if it is registered and can be used now. */
 export function findFileSource(value: string): FileSource | undefined {
-  return sources.find((source) => source.value === value && source.isAvailable());
+  return getAvailableSources().find((source) => source.value === value);
 }
 
 export function getMode(): string {
   return current;
 }
 
+/** Every source that can be chosen besides the local disk. */
+export function getAvailableSources(): FileSource[] {
+  return sources.filter((source) => source.isAvailable());
+}
+
 export function getModeList(): { value: string; text: string }[] {
-  const offered = sources.filter((source) => source.isAvailable());
-  return [
-    { value: local, text: "Local File System" },
-    ...offered.map(({ value, text }) => ({ value, text })),
-  ];
+  const others = getAvailableSources().map(({ value, text }) => ({ value, text }));
+  return [{ value: local, text: "Local File System" }, ...others];
 }
 
 /** Whether there is anything to choose. */

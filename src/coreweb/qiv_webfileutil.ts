@@ -3,9 +3,28 @@
  * callback receives can be read and written through `qiv_genericio`; a choice that the user
  * closes never calls back.
  */
+import { html } from "lit-html";
+import { platform } from "#platform";
+import * as genericio from "../core/qiv_genericio.js";
+import * as userpreferences from "../core/qivweb_userpreferences.js";
+import {
+  findFileSource,
+  getAvailableSources,
+  getMode,
+  getModeList,
+  needModes,
+  setMode,
+  type FileCallback,
+  type FileFilter,
+  type FileSource,
+} from "./filesources.js";
+import { pickLocalFile } from "./localfile.js";
+import { createAlert } from "./toolkit/alerts.js";
 import type { Content } from "./toolkit/content.js";
-import type { FileCallback, FileFilter } from "./filesources.js";
-import type { ButtonOptions } from "./toolkit/widgets.js";
+import { createLinkItem, createMenuItem } from "./toolkit/menus.js";
+import { inDesktopApp } from "./toolkit/page.js";
+import { createRadioSelectModalPromise } from "./toolkit/questions.js";
+import { createbutton, type ButtonOptions } from "./toolkit/widgets.js";
 
 export {
   getMode,
@@ -37,65 +56,190 @@ export interface FileOptions {
   initialCallback?: () => string | null | undefined;
 }
 
+const imageFilter: FileFilter = { name: "NIFTI Images", extensions: ["nii.gz", "nii"] };
+const anyFilter: FileFilter = { name: "All Files", extensions: ["*"] };
+
+const asksFor = (kind: "NII" | "DIRECTORY", { suffix, filters }: FileOptions) =>
+  suffix === kind || filters === kind;
+
+const listOf = (filters: FileOptions["filters"]) => (Array.isArray(filters) ? filters : []);
+
+/** Endings as a page's file input wants them: with their dots, joined by commas. */
+export function acceptedSuffixes(fileopts: FileOptions): string {
+  if (asksFor("NII", fileopts)) return ".nii.gz,.nii,.gz,.tiff";
+  if (asksFor("DIRECTORY", fileopts) || !fileopts.suffix) return "";
+  const endings = fileopts.suffix.split(",").map((ending) => ending.trim());
+  return endings.map((ending) => (ending.startsWith(".") ? ending : `.${ending}`)).join(",");
+}
+
+function proposedName(fileopts: FileOptions): string {
+  try {
+    return fileopts.initialCallback?.() || "";
+  } catch (error) {
+    console.log("Failed to propose a file name", error);
+    return "";
+  }
+}
+
+/** Where a save starts, and under which name. */
+function proposedPlace(fileopts: FileOptions): { startDirectory: string; initialFilename: string } {
+  const name = proposedName(fileopts);
+  const end = name.lastIndexOf("/");
+  if (end > 0) return { startDirectory: name.slice(0, end), initialFilename: name.slice(end + 1) };
+  return { startDirectory: name ? "" : (fileopts.defaultpath ?? ""), initialFilename: name };
+}
+
+/** Whether a source offers folders; tells the user when it doesn't. */
+function offersFolders(source: FileSource | undefined, serveronly: boolean): boolean {
+  if (source?.kind === "server" || (source?.kind === "bucket" && !serveronly)) return true;
+  const where = serveronly ? "a local fileserver" : "a local fileserver on an S3 share";
+  createAlert(`You need to connect to ${where} before this operation.`, true);
+  return false;
+}
+
 /** Whether folders can be listed and files converted; tells the user when not. */
-export function candoComplexIO(_serveronly = false): boolean {
-  throw new Error("not built yet");
+export function candoComplexIO(serveronly = false): boolean {
+  return genericio.getmode() !== "browser" || offersFolders(findFileSource(getMode()), serveronly);
 }
-export function desktopFileCallback(_fileopts: FileOptions, _callback: FileCallback): void {
-  throw new Error("not built yet");
+
+/** Asks by the desktop's own dialogs. */
+export async function desktopFileCallback(
+  fileopts: FileOptions,
+  callback: FileCallback,
+): Promise<void> {
+  const directory = asksFor("DIRECTORY", fileopts);
+  const given = asksFor("NII", fileopts) ? [imageFilter, anyFilter] : listOf(fileopts.filters);
+  const request = {
+    title: fileopts.title || "Specify filename",
+    filename: fileopts.defaultpath || proposedName(fileopts),
+    filters: directory || given.length > 0 ? given : [anyFilter],
+    directory,
+  };
+  const { dialogs } = platform;
+  const path = await (fileopts.save ? dialogs?.save(request) : dialogs?.open(request));
+  if (path) callback(path);
 }
-export function webFileCallback(_fileopts: FileOptions, _callback: FileCallback): void {
-  throw new Error("not built yet");
+
+/** Asks by the file source of the page. */
+export function webFileCallback(fileopts: FileOptions, callback: FileCallback): void {
+  const { title = "", save = false } = fileopts;
+  const source = findFileSource(fileopts.force ?? getMode());
+  const directory = asksFor("DIRECTORY", fileopts);
+  const suffix = acceptedSuffixes(fileopts);
+  if (directory && !offersFolders(source, fileopts.serveronly ?? false)) return;
+
+  if (source && !(save && source.kind === "picker")) {
+    source.open({
+      callback,
+      title,
+      suffix,
+      mode: save ? "save" : directory ? "directory" : "load",
+      filters: asksFor("NII", fileopts) ? [imageFilter] : listOf(fileopts.filters),
+      ...(save ? proposedPlace(fileopts) : { startDirectory: "", initialFilename: "" }),
+    });
+  } else if (save) {
+    callback();
+  } else {
+    pickLocalFile(title, suffix, callback);
+  }
 }
+
+function ask(fileopts: FileOptions, callback: FileCallback): void {
+  if (inDesktopApp()) void desktopFileCallback(fileopts, callback);
+  else webFileCallback(fileopts, callback);
+}
+
 /** Asks now. */
-export function genericFileCallback(_fileopts: FileOptions, _callback: FileCallback): void {
-  throw new Error("not built yet");
+export function genericFileCallback(fileopts: FileOptions, callback: FileCallback): void {
+  if (inDesktopApp()) ask(fileopts, callback);
+  else setTimeout(() => ask(fileopts, callback), 1);
 }
+
 /** Makes a click on the element ask. */
 export function attachFileCallback(
-  _element: HTMLElement,
-  _callback: FileCallback,
-  _fileopts: FileOptions = {},
+  element: HTMLElement,
+  callback: FileCallback,
+  fileopts: FileOptions = {},
 ): void {
-  throw new Error("not built yet");
+  // A moment later, so that the menu which holds the element has closed.
+  element.addEventListener("click", () => setTimeout(() => ask(fileopts, callback), 1));
 }
+
 export function createFileButton(
-  _opts: Omit<ButtonOptions, "callback"> & { callback: FileCallback },
-  _fileopts: FileOptions = {},
+  opts: Omit<ButtonOptions, "callback"> & { callback: FileCallback },
+  fileopts: FileOptions = {},
 ): HTMLButtonElement {
-  throw new Error("not built yet");
+  if (typeof opts.callback !== "function") {
+    throw new Error("create file button needs a non-null callback");
+  }
+  const button = createbutton({ ...opts, callback: null });
+  attachFileCallback(button, opts.callback, fileopts);
+  return button;
 }
+
 export function createFileMenuItem(
-  _parent: HTMLElement,
-  _name: Content,
-  _callback: FileCallback,
-  _fileopts: FileOptions = {},
-  _css = "",
-  _classname = "",
+  parent: HTMLElement,
+  name: Content,
+  callback: FileCallback,
+  fileopts: FileOptions = {},
+  css = "",
+  classname = "",
 ): HTMLElement {
-  throw new Error("not built yet");
+  const item = createLinkItem(parent, name, css, classname);
+  attachFileCallback(item, callback, fileopts);
+  return item;
 }
+
 export function createDropdownFileItem(
-  _dropdown: HTMLElement,
-  _name: Content,
-  _callback: FileCallback,
-  _fileopts: FileOptions = {},
-  _classname = "",
+  dropdown: HTMLElement,
+  name: Content,
+  callback: FileCallback,
+  fileopts: FileOptions = {},
+  classname = "",
 ): HTMLElement {
-  throw new Error("not built yet");
+  const look = classname || "qivwebdropdownitem";
+  return createFileMenuItem(dropdown, name, callback, fileopts, "", look);
 }
+
+async function chooseFileSource(): Promise<void> {
+  const stored = (await userpreferences.safeGetItem("filesource")) || getMode();
+  const help = getAvailableSources().map((source) => source.help && html`<p>${source.help}</p>`);
+  const choice = createRadioSelectModalPromise(
+    html`<h4>Select File Source</h4>
+      <hr />`,
+    "Close",
+    String(stored),
+    getModeList(),
+    html`<hr />
+      ${help}`,
+  );
+  try {
+    setMode(await choice);
+  } catch (error) {
+    console.log("The file source stays as it is:", error);
+  }
+}
+
 /** Adds the menu item that lets the user choose a file source, when there is a choice. */
 export function createFileSourceSelector(
-  _menu: HTMLElement,
-  _name: Content = "Set File Source",
-  _separator = true,
+  menu: HTMLElement,
+  name: Content = "Set File Source",
+  separator = true,
 ): void {
-  throw new Error("not built yet");
+  if (inDesktopApp() || !needModes()) return;
+  if (separator) createMenuItem(menu);
+  createMenuItem(menu, name, chooseFileSource);
 }
+
+/** Lets the user choose the bucket of the S3 file source, where there is one. */
 export function createAWSMenu(): void {
-  throw new Error("not built yet");
+  findFileSource("amazonaws")?.configure?.();
 }
+
 /** Takes up the file source that the user chose on an earlier page. */
-export function initializeFromUserPrefs(): Promise<void> {
-  throw new Error("not built yet");
+export async function initializeFromUserPrefs(): Promise<void> {
+  if (inDesktopApp()) return setMode("local");
+  const stored = await userpreferences.safeGetItem("filesource");
+  setMode(String(stored || getMode()), false);
+  console.log("+++++ Initial File Source=", getMode());
 }

@@ -1,28 +1,70 @@
+import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { createAlert } from "./toolkit/alerts.js";
+import { createMenuItem } from "./toolkit/menus.js";
+import { getWebPageImagePath, inDesktopApp } from "./toolkit/page.js";
 
 /** Loads the image at the address into the viewer of that number. */
 export type ImageLoader = (address: string, viewerno: number) => unknown;
 
+const templates = {
+  "Load MNI T1 (1mm)": "MNI_T1_1mm_stripped_ras.nii.gz",
+  "Load MNI T1 (2mm)": "MNI_T1_2mm_stripped_ras.nii.gz",
+};
+
+const atlases = {
+  "Load Velmor Brodmann Atlas (1mm)": "velmor_broadmann_ras.nii.gz",
+  "Load Velmor Brodmann Atlas (2mm)": "velmor_broadmann_2mm_ras.nii.gz",
+};
+
+const defaultName = "outputimage.nii.gz";
+
+function createEntries(
+  menu: HTMLElement,
+  files: Record<string, string>,
+  load: ImageLoader,
+  viewerno: number,
+): void {
+  for (const [name, file] of Object.entries(files)) {
+    createMenuItem(menu, name, () => load(`${getWebPageImagePath()}/${file}`, viewerno));
+  }
+}
+
 export function createMNIImageLoadMenuEntries(
-  _fmenu: HTMLElement,
-  _callback: ImageLoader,
-  _viewerno = 0,
+  fmenu: HTMLElement,
+  callback: ImageLoader,
+  viewerno = 0,
 ): void {
-  throw new Error("not built yet");
+  createEntries(fmenu, templates, callback, viewerno);
 }
+
 export function createBroadmannAtlasLoadMenuEntries(
-  _fmenu: HTMLElement,
-  _callback: ImageLoader,
-  _viewerno = 0,
+  fmenu: HTMLElement,
+  callback: ImageLoader,
+  viewerno = 0,
 ): void {
-  throw new Error("not built yet");
+  createEntries(fmenu, atlases, callback, viewerno);
 }
+
+/** Not every handle names a place to save to: a menu hands over its click event, for one. */
+function saveTarget(image: QivWebImage, handle?: FileHandle | object | null): FileHandle | null {
+  if (!handle) return inDesktopApp() ? defaultName : null;
+  if (typeof handle === "string" || "responseFunction" in handle) return handle as FileHandle;
+  return image.getFilename() || defaultName;
+}
+
 /** Saves an image and tells the user how it went; `name` is what the messages call it. */
-export function saveImage(
-  _img: QivWebImage | null,
-  _fname: FileHandle | object | null | undefined,
-  _name: string,
+export async function saveImage(
+  img: QivWebImage | null,
+  fname: FileHandle | object | null | undefined,
+  name: string,
 ): Promise<void> {
-  throw new Error("not built yet");
+  if (!img) return createAlert(`No ${name} in memory!`, true);
+  try {
+    const saved = await img.save(saveTarget(img, fname));
+    if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${String(saved)}`);
+  } catch (error) {
+    createAlert(`failed to save ${name} (${error instanceof Error ? error.message : error})`, true);
+  }
 }
