@@ -1,3 +1,4 @@
+import { html, render } from "lit-html";
 import * as webutil from "../coreweb/qivweb_webutil.js";
 
 declare global {
@@ -6,19 +7,60 @@ declare global {
   }
 }
 
+/** On the desktop each file also carries its path. */
 export type DropCallback = (files: FileList, event: DragEvent) => unknown;
 
 /** Lets the user load files by dropping them anywhere on the window. */
 export class QivWebDragAndDropElement extends HTMLElement {
-  setCallback(_clb: DropCallback): void {
-    throw new Error("not built yet");
+  private callback: DropCallback | null = null;
+  private blocks = 0;
+
+  setCallback(clb: DropCallback): void {
+    this.callback = clb;
   }
+
   /** Refuses drops until the block is removed; each dialog on show holds one. */
   addBlock(): void {
-    throw new Error("not built yet");
+    this.blocks += 1;
+    this.showBanner(false);
   }
+
   removeBlock(): void {
-    throw new Error("not built yet");
+    this.blocks = Math.max(0, this.blocks - 1);
+  }
+
+  connectedCallback(): void {
+    window.addEventListener("dragover", this.dragOver);
+    window.addEventListener("dragleave", this.dragLeave);
+    window.addEventListener("drop", this.drop);
+  }
+
+  private dragOver = (event: DragEvent): void => {
+    if (this.takes(event)) this.showBanner(true);
+  };
+
+  private dragLeave = (event: DragEvent): void => {
+    // Within the window the pointer also leaves one part of the page for another.
+    if (this.takes(event) && !event.relatedTarget) this.showBanner(false);
+  };
+
+  private drop = (event: DragEvent): void => {
+    if (!this.takes(event)) return;
+    this.showBanner(false);
+    const files = event.dataTransfer!.files;
+    if (files.length > 0) this.callback?.(files, event);
+  };
+
+  /** Whether the event is ours; a page would open a dropped file itself, so that is always stopped. */
+  private takes(event: DragEvent): boolean {
+    if (!event.dataTransfer?.types.includes("Files")) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    return this.blocks === 0 && this.callback !== null;
+  }
+
+  private showBanner(shown: boolean): void {
+    render(shown ? html`<div class="qivdropbanner"><h2>Drop Files to Load</h2></div>` : null, this);
   }
 }
 
