@@ -1,0 +1,125 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { FileOptions, FileSource } from "../src/coreweb/qiv_webfileutil.js";
+import { launchBrowser } from "./browser.js";
+import { openGallery } from "./gallery.js";
+import type { Gallery } from "./pages/gallery.js";
+
+declare const gallery: Gallery;
+
+let browser: Browser;
+let page: Page;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  ({ page } = await openGallery(browser));
+  await page.evaluate(() => {
+    const register = (value: string, kind: FileSource["kind"]) =>
+      gallery.webfileutil.registerFileSource({
+        value,
+        kind,
+        text: value,
+        isAvailable: () => value !== "closed",
+        open: (request) => request.callback(JSON.stringify(request)),
+      });
+    register("server", "server");
+    register("amazonaws", "bucket");
+    register("dropbox", "picker");
+    register("closed", "server");
+  });
+});
+afterAll(() => browser.close());
+
+/** What the callback receives, or the alert that the user sees in its place. */
+const ask = (source: string, fileopts: FileOptions, initialname?: string) =>
+  page.evaluate(
+    async ([source, fileopts, initialname]) => {
+      const { webfileutil, webutil } = gallery;
+      webutil.dismissAlerts();
+      document.querySelectorAll(".alert").forEach((alert) => alert.remove());
+      webfileutil.setMode(source, false);
+      const options = { ...fileopts, initialCallback: () => initialname };
+      return new Promise<unknown>((resolve) => {
+        webfileutil.genericFileCallback(options, (...handles) =>
+          resolve(typeof handles[0] === "string" ? JSON.parse(handles[0]) : handles),
+        );
+        setTimeout(() => resolve(document.querySelector(".alert")?.textContent.trim()), 50);
+      });
+    },
+    [source, fileopts, initialname] as const,
+  );
+
+const needsServer = "You need to connect to a local fileserver before this operation.";
+const needsFolders =
+  "You need to connect to a local fileserver on an S3 share before this operation.";
+const images = [{ name: "NIFTI Images", extensions: ["nii.gz", "nii"] }];
+
+test.each<[string, FileOptions, string | undefined, unknown]>([
+  [
+    "server",
+    { suffix: "NII" },
+    "",
+    { mode: "load", suffix: ".nii.gz,.nii,.gz,.tiff", filters: images },
+  ],
+  [
+    "server",
+    { suffix: "param, .txt", title: "Load" },
+    "",
+    { suffix: ".param,.txt", title: "Load" },
+  ],
+  ["server", { filters: "DIRECTORY" }, "", { mode: "directory", suffix: "", initialFilename: "" }],
+  [
+    "server",
+    { save: true },
+    "/data/a/b.nii",
+    { startDirectory: "/data/a", initialFilename: "b.nii" },
+  ],
+  ["server", { save: true }, "/b.nii", { startDirectory: "", initialFilename: "/b.nii" }],
+  [
+    "server",
+    { save: true, defaultpath: "/data" },
+    undefined,
+    { startDirectory: "/data", mode: "save" },
+  ],
+  ["amazonaws", { suffix: "DIRECTORY" }, "", { mode: "directory" }],
+  ["amazonaws", { suffix: "DIRECTORY", serveronly: true }, "", needsServer],
+  ["dropbox", { suffix: "DIRECTORY" }, "", needsFolders],
+  ["dropbox", { suffix: "txt" }, "", { mode: "load", suffix: ".txt" }],
+  ["dropbox", { save: true }, "b.nii", []],
+  ["dropbox", { save: true, force: "server" }, "b.nii", { initialFilename: "b.nii" }],
+  ["local", { save: true }, "b.nii", []],
+  ["closed", { save: true }, "b.nii", []],
+])("%s answers %j (%j) with %j", async (source, fileopts, name, expected) => {
+  const answer = await ask(source, fileopts, name);
+  if (typeof expected === "object" && !Array.isArray(expected)) {
+    expect(answer).toMatchObject(expected as object);
+  } else expect(answer).toEqual(expected);
+});
+
+test("a file of the local disk comes from the page's own chooser", async () => {
+  await page.evaluate(() => gallery.webfileutil.setMode("local", false));
+  for (const name of ["first.nii.gz", "second.nii.gz"]) {
+    const chooser = page.waitForEvent("filechooser");
+    await page.getByRole("button", { name: "File", exact: true }).click();
+    await page.getByRole("link", { name: "Load Image" }).click();
+    await (await chooser).setFiles({ name, mimeType: "", buffer: Buffer.from("1") });
+    await expect.poll(() => page.locator(".alert").innerText()).toBe(`Loaded ${name}`);
+  }
+  expect(await page.locator("input[type=file]").count()).toBe(1);
+  expect(await page.locator("input[type=file]").getAttribute("accept")).toContain(".nii.gz");
+});
+
+test("the user chooses among the sources that can be used", async () => {
+  await page.evaluate(() => {
+    const menu = document.querySelector<HTMLElement>("#qivmenuparent .dropdown-menu")!;
+    gallery.webfileutil.createFileSourceSelector(menu);
+  });
+  await page.getByRole("button", { name: "File", exact: true }).click();
+  await page.getByRole("link", { name: "Set File Source" }).click();
+  const choices = page.locator(".modal .form-check");
+  await expect
+    .poll(() => choices.allInnerTexts())
+    .toEqual(["Local File System", "server", "amazonaws", "dropbox"]);
+  await page.getByLabel("amazonaws").check();
+  await page.locator(".modal").getByRole("button", { name: "Close" }).click();
+  await expect.poll(() => page.evaluate(() => gallery.webfileutil.getMode())).toBe("amazonaws");
+});

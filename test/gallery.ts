@@ -1,0 +1,18 @@
+import type { Browser, Page } from "playwright-core";
+import { moduleUrl, openPage } from "./browser.js";
+
+/** A page with every widget, panel, dialog and menu; see test/pages/gallery.ts. */
+export async function openGallery(
+  browser: Browser,
+  size?: { width: number; height: number },
+): Promise<{ page: Page; errors: string[] }> {
+  const opened = await openPage(browser, moduleUrl("test/pages/gallery.html"), size);
+  await opened.page.waitForFunction(() => "gallery" in globalThis);
+  return opened;
+}
+
+/** Picks an item of the menu bar. */
+export async function choose(page: Page, menu: string, item: string): Promise<void> {
+  await page.locator(".navbar").getByRole("button", { name: menu, exact: true }).click();
+  await page.locator(".navbar").getByRole("link", { name: item, exact: true }).click();
+}

@@ -1,0 +1,263 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { launchBrowser } from "./browser.js";
+import { choose, openGallery } from "./gallery.js";
+import type { Gallery } from "./pages/gallery.js";
+
+declare const gallery: Gallery;
+
+let browser: Browser;
+let page: Page;
+let errors: string[];
+beforeAll(async () => {
+  browser = await launchBrowser();
+  ({ page, errors } = await openGallery(browser));
+});
+afterAll(() => browser.close());
+beforeEach(() => {
+  errors.length = 0;
+  return async () => {
+    await page.mouse.up();
+    await page.evaluate(() => {
+      gallery.dialog.hide();
+      gallery.consoleelement.hide();
+      document.querySelectorAll(".alert").forEach((alert) => alert.remove());
+    });
+    expect(errors).toEqual([]);
+  };
+});
+
+test("strings are shown as they are written, templates as markup", async () => {
+  const bad = "<img src=x onerror='window.broken = true'><b>bold</b>";
+  const shown = await page.evaluate((text) => {
+    const { webutil } = gallery;
+    const parent = webutil.creatediv({ parent: document.body });
+    webutil.createbutton({ name: text, parent, tooltip: text });
+    webutil.createlabel({ name: text, parent });
+    webutil.createcheckbox({ name: text, parent });
+    webutil.createradiobuttonset({ values: [text], parent });
+    webutil.createselect({ values: [text], parent });
+    webutil.createMenuItem(webutil.createDropdownMenu(text, parent), text);
+    webutil.createCollapseElement(parent, text);
+    webutil.tooltip(parent);
+    webutil.createAlert(text, true);
+    const modal = webutil.showDialog({ title: text, message: text, buttons: [{ name: text }] });
+    const dialog = webutil.createdialog(text);
+    modal.hide();
+    const places = [parent, document.querySelector(".alert")!, modal.dialog, dialog.getHeader()!];
+    return places.map((place) => ({
+      tags: place.querySelectorAll("img, b").length,
+      texts: place.textContent!.split(text).length - 1,
+    }));
+  }, bad);
+  expect(shown).toEqual([
+    { tags: 0, texts: 8 },
+    { tags: 0, texts: 1 },
+    { tags: 0, texts: 3 },
+    { tags: 0, texts: 1 },
+  ]);
+  expect(await page.evaluate(() => "broken" in window)).toBe(false);
+});
+
+test.each([
+  ["<h3>Image</h3><ul><li>a &lt; b</li></ul><hr>", "<h3>Image</h3><ul><li>a &lt; b</li></ul><hr>"],
+  ["<b onclick='evil()' style='position:fixed'>x</b>", "<b>x</b>"],
+  ["<script>evil()</script><style>*{}</style><iframe src='https://x.org'></iframe>y", "y"],
+  ["<svg><a href='https://x.org'>z</a></svg><constructor>w</constructor>", "w"],
+  ["<a href='javascript:evil()'>x</a><a href='http://x.org'>y</a>", "xy"],
+  [
+    "<a href='https://x.org/?a=1&b=\"'>x</a>",
+    '<a target="_blank" rel="noopener" href="https://x.org/?a=1&amp;b=&quot;">x</a>',
+  ],
+])("of the markup text %s only the harmless part remains", async (text, expected) => {
+  const shown = await page.evaluate((markup) => {
+    const block = document.createElement("div");
+    block.append(gallery.webutil.contentNode(gallery.webutil.markup(markup)));
+    return block.getHTML().replaceAll(/<!--.*?-->/g, "");
+  }, text);
+  expect(shown).toBe(expected);
+});
+
+test("menus open, move and choose by keys", async () => {
+  await page.locator(".navbar").getByRole("button", { name: "Edit" }).focus();
+  for (const key of ["Enter", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(() => page.locator(".alert").innerText()).toBe("You chose Paste.");
+  expect(await page.locator(".dropdown-menu.show").count()).toBe(0);
+});
+
+test("an open menu stays inside the window and scrolls when it is long", async () => {
+  await page.setViewportSize({ width: 1000, height: 600 });
+  for (const name of ["Image Processing", "Help"]) {
+    await page.locator(".navbar").getByRole("button", { name }).click();
+    const box = (await page.locator(".dropdown-menu.show").boundingBox())!;
+    expect(box.x + box.width).toBeLessThanOrEqual(1000);
+    expect(box.y + box.height).toBeLessThanOrEqual(600);
+  }
+});
+
+describe("dialogs", () => {
+  /** Starts a question and keeps its answer on the page. */
+  const ask = (question: keyof Gallery["questions"]) =>
+    page.evaluate((name) => {
+      document.body.dataset.answer = "none";
+      gallery.questions[name]().then(
+        (answer) => (document.body.dataset.answer = JSON.stringify(answer)),
+        (error: Error) => (document.body.dataset.answer = error.message),
+      );
+    }, question);
+  const answer = () => page.evaluate(() => document.body.dataset.answer);
+
+  test.each([
+    ["confirm", ["Enter"], "true"],
+    ["confirm", ["Escape"], "false"],
+    ["prompt", ["x", "Enter"], '"x"'],
+    ["prompt", ["Escape"], "null"],
+    ["choice", ["Escape", "Enter"], '"local"'],
+    ["emptychoice", ["Enter"], "Failed to find anything"],
+  ] as const)("%s answers %j with %s", async (question, keys, expected) => {
+    await ask(question);
+    for (const key of keys) await page.keyboard.press(key);
+    await expect.poll(answer).toBe(expected);
+    expect(await page.locator(".modal, .modal-backdrop").count()).toBe(0);
+  });
+
+  test("a question over a dialog covers it, and an alert covers both", async () => {
+    await choose(page, "Dialogs", "Large");
+    await ask("confirm");
+    await page.evaluate(() => gallery.webutil.createAlert("Created a folder"));
+    const onTop = (selector: string) =>
+      page.locator(selector).evaluate((element) => {
+        const { left, top, width, height } = element.getBoundingClientRect();
+        const hit = document.elementFromPoint(left + width / 2, top + height / 2);
+        return element.contains(hit);
+      });
+    expect(await onTop(".modal.show .btn-primary")).toBe(true);
+    expect(await onTop(".alert")).toBe(true);
+    expect(await onTop(".modal-lg .btn-close")).toBe(false);
+    await page.keyboard.press("Escape");
+    expect(await onTop(".modal-lg .btn-close")).toBe(true);
+    await page.keyboard.press("Escape");
+  });
+
+  test("the floating dialog follows the pointer as far as the window's edge", async () => {
+    // So low that the dialog can hardly move up or down.
+    await page.setViewportSize({ width: 1000, height: 600 });
+    await page.evaluate(() => gallery.dialog.show());
+    const place = () => page.locator(".qivdialog:visible").boundingBox();
+    const title = page.getByText("Region of Interest");
+    await title.hover({ position: { x: 10, y: 10 } });
+    await page.mouse.down();
+    await page.mouse.move(500, 300, { steps: 5 });
+    await expect.poll(place).toMatchObject({ x: 474 });
+    await page.mouse.move(-500, 300, { steps: 5 });
+    await expect.poll(place).toMatchObject({ x: 2 });
+    await page.mouse.move(700, 300);
+    expect((await place())!.x).toBe(2);
+    await page.mouse.up();
+    await page.evaluate(() => {
+      gallery.dialog.hide();
+      gallery.dialog.show();
+    });
+    expect(await place()).toMatchObject({ x: 340, y: 140 });
+  });
+});
+
+test("dropped files reach the page unless a dialog is open", async () => {
+  const drag = (type: string) =>
+    page.evaluate((name) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(["1"], "brain.nii.gz"));
+      dataTransfer.items.add(new File(["2"], "overlay.nii.gz"));
+      const event = new DragEvent(name, { dataTransfer, bubbles: true, cancelable: true });
+      document.body.dispatchEvent(event);
+      return event.defaultPrevented;
+    }, type);
+  const banner = () => page.getByText("Drop Files to Load").count();
+
+  await drag("dragover");
+  expect(await banner()).toBe(1);
+  await drag("drop");
+  expect(await banner()).toBe(0);
+  expect(await page.locator(".alert").innerText()).toBe("Dropped brain.nii.gz, overlay.nii.gz");
+
+  await page.evaluate(() => {
+    gallery.webutil.dismissAlerts();
+    gallery.consoleelement.hide(); // holds no block yet
+    gallery.consoleelement.show();
+    gallery.dialog.show();
+    gallery.dialog.show();
+    gallery.dialog.hide();
+  });
+  expect(await drag("dragover")).toBe(true);
+  expect(await drag("drop")).toBe(true);
+  expect((await banner()) + (await page.locator(".alert").count())).toBe(0);
+  await page.evaluate(() => gallery.consoleelement.hide());
+  await drag("drop");
+  expect(await page.locator(".alert").count()).toBe(1);
+});
+
+test("the console collects the log while it is open, whatever is logged", async () => {
+  const logged: string[] = [];
+  page.on("console", (message) => logged.push(message.text()));
+  const text = await page.evaluate(() => {
+    const { consoleelement } = gallery;
+    const circle: Record<string, unknown> = {};
+    circle.self = circle;
+    console.log("before");
+    consoleelement.show();
+    console.log("a", 1, { x: 2 });
+    console.log(circle, undefined, new Error("broken"));
+    consoleelement.hide();
+    console.log("after");
+    return consoleelement.getWidgetBase()!.textContent;
+  });
+  expect(text).toBe('"a" 1 {"x":2} \n[object Object] undefined Error: broken \n');
+  expect(logged).toEqual(expect.arrayContaining(["before", "a 1 {x: 2}", "after"]));
+});
+
+test("elements are registered after every one that they call", async () => {
+  const order = await page.evaluate(
+    async (address) => {
+      const { defineElement, registerElements } = await import(address);
+      const order: string[] = [];
+      const element = (name: string) =>
+        class extends HTMLElement {
+          connectedCallback() {
+            order.push(name);
+          }
+        };
+      for (const tag of ["t-application", "t-viewer", "t-layout"]) {
+        document.body.append(document.createElement(tag));
+      }
+      defineElement("t-application", element("application"), ["t-viewer", "t-layout"]);
+      defineElement("t-viewer", element("viewer"), ["t-layout"]);
+      defineElement("t-layout", element("layout"));
+      registerElements();
+      return order;
+    },
+    `${new URL("../src/coreweb/toolkit/elements.ts?fresh", page.url().replace("/pages/", "/")).href}`,
+  );
+  expect(order).toEqual(["layout", "viewer", "application"]);
+});
+
+test("an alert takes the place of what informs or shows progress, never of a failure", async () => {
+  const texts = async () =>
+    (await page.locator(".alert").allInnerTexts()).map((text) => text.trim());
+  await page.clock.install();
+  await page.evaluate(() => {
+    const { webutil } = gallery;
+    webutil.createAlert("failed", true, null, null);
+    webutil.createAlert("loading", "progress", 30, 0, { makeLoadSpinner: true });
+  });
+  expect(await texts()).toEqual(["failed", "loading"]);
+  const tops = await page.locator(".alert").evaluateAll((all) => all.map((one) => one.style.top));
+  expect(tops).toEqual(["70px", "100px"]);
+
+  await page.evaluate(() => gallery.webutil.createAlert("loaded", false, null, 2500));
+  await page.clock.runFor(10_400);
+  expect(await texts()).toEqual(["failed", "loaded"]);
+  await page.clock.runFor(200);
+  expect(await texts()).toEqual(["failed"]);
+  await page.locator(".alert button").click();
+  await expect.poll(texts).toEqual([]);
+});
