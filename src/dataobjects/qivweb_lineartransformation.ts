@@ -90,7 +90,7 @@ function inPlaceMatrixMultiply(a: Matrix4, b: Matrix4, result: Matrix4): void {
   }
 }
 
-/** By what the numbers that go in and out exceed those held here. */
+/** A parameter goes in and out as so many times the number held here. */
 function unit(slot: number, { scale = false }: ParameterOptions): number {
   return scale && slot >= 6 && slot <= 8 ? 100 : 1;
 }

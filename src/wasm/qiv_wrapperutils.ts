@@ -126,8 +126,10 @@ export type BlockInput =
 export function serializeObject(library: LibraryModule, input: BlockInput, tag: string): number {
   if (typeof input === "number") return input;
   if (input instanceof QivWebDataObject) return input.serializeWasm(library) as number;
-  if (tag !== "Matrix" && tag !== "Vector") throw new Error(`A ${tag} is needed here.`);
   const data = Array.isArray(input) ? Float32Array.from(input) : input;
+  if (!ArrayBuffer.isView(data) || (tag !== "Matrix" && tag !== "Vector")) {
+    throw new Error(`A ${tag} is needed here.`);
+  }
   return packStructure(library, data, [data.length]);
 }
 
