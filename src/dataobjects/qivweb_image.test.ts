@@ -9,6 +9,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import { packStructure } from "../core/qiv_wasmutils.js";
 import { QivWebImage, type CreateOptions } from "./qivweb_image.js";
+import { QivWebMatrix } from "./qivweb_matrix.js";
 
 const fixtures = fileURLToPath(new URL("../../test/fixtures/images/", import.meta.url));
 
@@ -284,6 +285,21 @@ test("images travel as records and as blocks of the processing library", async (
   expect(result.deserializeWasmAndDelete(library, matrix, image)).toBe(0);
   expect(result.getDimensions()).toEqual([5, 4, 3, 2, 3]);
   expect(library.call("countBlocks")).toBe(0);
+});
+
+test("an added quaternion means the same place in the room as the matrix", async () => {
+  const image = await load(join(fixtures, "uchar-little-lps.nii"));
+  const before = affineOf(image);
+  const answer = new QivWebMatrix("vector", [0, 0, 1, 30.5, 20, -7, 1, 1.25, 3, 1]);
+  const library = { niftiMat44ToQuaternionWASM: vi.fn(() => answer) };
+  image.addQuaternionCode(library);
+  image.addQuaternionCode(library);
+  expect(library.niftiMat44ToQuaternionWASM).toHaveBeenCalledOnce();
+  const { struct } = image.getHeader();
+  expect(struct.qform_code).toBe(1);
+  struct.sform_code = 0;
+  QivWebImage.parseHeaderAndComputeOrientation(image.internal);
+  expect(affineOf(image)).toEqual(before);
 });
 
 test("images are compared by their voxels and by their grids", () => {
