@@ -1,4 +1,4 @@
-import { BufferAttribute, BufferGeometry, Vector3 } from "three";
+import { BufferGeometry, Float32BufferAttribute, Vector3 } from "three";
 import type { Vec3 } from "../core/types.js";
 
 /** u and v of the corners p0 to p3. */
@@ -34,18 +34,14 @@ export class qiv3dimageslicegeometry extends BufferGeometry {
     const [a, b, c] = [p0, p1, p2].map((point) => new Vector3(...point));
     const normal = b.sub(a).cross(c.sub(a)).normalize();
 
-    const sides = wireframe ? [1] : [1, -1];
     const corners = [p0, p1, p2, p3];
-    const perVertex = (values: (side: number) => number[]) =>
-      Float32Array.from(sides.flatMap(values));
-    const positions = perVertex(() => corners.flat());
-    const normals = perVertex((side) =>
-      corners.flatMap(() => normal.toArray().map((value) => side * value)),
-    );
-    const uvs = perVertex(() => pictureCorners(flip));
-    this.setAttribute("position", new BufferAttribute(positions, 3));
-    this.setAttribute("normal", new BufferAttribute(normals, 3));
-    this.setAttribute("uv", new BufferAttribute(uvs, 2));
+    const sides = wireframe ? [normal] : [normal, normal.clone().negate()];
+    const positions = sides.flatMap(() => corners.flat());
+    const normals = sides.flatMap((side) => corners.flatMap(() => side.toArray()));
+    const uv = sides.flatMap(() => pictureCorners(flip));
+    this.setAttribute("position", new Float32BufferAttribute(positions, 3));
+    this.setAttribute("normal", new Float32BufferAttribute(normals, 3));
+    this.setAttribute("uv", new Float32BufferAttribute(uv, 2));
     this.setIndex(wireframe ? edgeIndices : quadIndices);
   }
 }

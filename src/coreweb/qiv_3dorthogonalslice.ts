@@ -1,9 +1,24 @@
-import type { OrthographicCamera, Scene, Texture, Vector3 } from "three";
+import {
+  DataTexture,
+  LinearFilter,
+  Mesh,
+  MeshBasicMaterial,
+  NearestFilter,
+  Vector3,
+  type OrthographicCamera,
+  type Scene,
+  type Texture,
+} from "three";
+import * as util from "../core/qiv_util.js";
 import type { ColorMapperFunction } from "../core/qiv_util.js";
 import type { Plane, Vec3 } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivImageSlicer, type QuadPoints } from "../legacy/qiv_imageslicer.js";
+import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import type { qivOrthographicCameraControls } from "./qiv_3dorthographiccameracontrols.js";
-import type { Viewer3DElement } from "./viewer3delement.js";
+import { createDecoration, disposeMeshes } from "./sceneparts.js";
+
+export { create3cardslice } from "./cardslice.js";
 
 /** One view of a viewer: its scene, and the camera and controls that show it. */
 export interface Qiv_SubViewer {
@@ -15,63 +30,266 @@ export interface Qiv_SubViewer {
 /** 0 the picture only, 1 with an outline, 2 with an outline and cross-hairs. */
 export type DecorationMode = 0 | 1 | 2;
 
-/** One plane of an image, as a picture in a scene. Positions are in millimetres unless they say voxels. */
-export interface Qiv2DImageSlice {
-  initialize(): void;
-  cleanup(): void;
-  getplane(): Plane;
-  getsliceno(): number;
-  getframeno(): number;
-  getimagesize(): Vec3;
+/** Lines take the colour of the image axis that they run along: red, green or blue. */
+const axisColors = [0xfc0000, 0x00fc00, 0x0000fc];
+const outlineColor = 0xff8000;
+
+/** For each plane the axes along which its two cross-hairs run. */
+const crosshairAxes: Record<Plane, [number, number]> = { 0: [1, 2], 1: [0, 2], 2: [0, 1] };
+
+/**
+ * One plane of an image as a picture in a scene, which can lie on another image's slice as an
+ * overlay. Places are in millimetres from the centre of the image's first voxel.
+ *
+ * A picture is coloured when it is drawn, and so once in a frame, and not at all in hidden views.
+ */
+export class Qiv2DImageSlice {
+  private imageslicer!: QivImageSlicer;
+  private texture!: DataTexture;
+  private imageplane!: Mesh;
+  private outline: Mesh | null = null;
+  private crosshairs: Mesh[] = [];
+  private slicecoord = 0;
+  private frame = 0;
+  private mapfunction: ColorMapperFunction | null | undefined = null;
+  private isoutdated = true;
+  private lastinterpolate: boolean | null = null;
+  private readonly imagespa: Vec3;
+
+  constructor(
+    private readonly volume: QivWebImage,
+    private readonly plane: Plane,
+    private readonly decorationmode: DecorationMode,
+    private readonly isobjectmap: boolean,
+  ) {
+    this.imagespa = volume.getSpacing().slice(0, 3) as Vec3;
+  }
+
+  /** Builds the scene objects, with the middle slice; `create2dslice` has called it already. */
+  initialize(): void {
+    const { volume, plane, decorationmode } = this;
+    this.imageslicer = new QivImageSlicer(volume, { plane, objectmap: this.isobjectmap });
+    this.texture = new DataTexture(null, ...this.imageslicer.getslicedims());
+    this.interpolate(!this.isobjectmap);
+    this.imageplane = this.createpicture(true);
+    if (decorationmode > 0) {
+      this.outline = createDecoration(this.imageslicer.getoutlineplanepoints(), outlineColor);
+    }
+    if (decorationmode === 2) {
+      this.crosshairs = this.imageslicer
+        .getaxispoints()
+        .map((points, i) => createDecoration(points, axisColors[crosshairAxes[plane][i]]));
+    }
+    this.show(Math.floor(volume.getDimensions()[plane] / 2), 0, null);
+    this.moveto(this.getsliceoffset());
+  }
+
+  /** A quad with the picture of the current slice, whichever that is when the quad is drawn. */
+  createpicture(isblended: boolean): Mesh {
+    const geometry = new qiv3dimageslicegeometry(...this.getplanepoints());
+    const material = new MeshBasicMaterial({
+      map: this.texture,
+      transparent: isblended,
+      // An overlay's card lies in the same plane as the image's, and crosses other cards.
+      depthWrite: !isblended,
+      polygonOffset: isblended,
+      polygonOffsetFactor: -1,
+      polygonOffsetUnits: -4,
+    });
+    const picture = new Mesh(geometry, material);
+    picture.onBeforeRender = () => this.paint();
+    return picture;
+  }
+
+  private paint(): void {
+    if (!this.isoutdated) return;
+    this.isoutdated = false;
+    const { slicecoord, frame, mapfunction, texture } = this;
+    const picture = this.imageslicer.getslice(slicecoord, frame, mapfunction);
+    texture.image.data = picture as Uint8ClampedArray;
+    texture.needsUpdate = true;
+  }
+
+  private show(slice: number, frame: number, mapfunction?: ColorMapperFunction | null): void {
+    this.imageslicer.moveto(slice, frame);
+    [this.slicecoord, this.frame] = this.imageslicer.getsliceframecoords();
+    this.mapfunction = mapfunction;
+    this.isoutdated = true;
+  }
+
+  private moveto(offset: Vec3): void {
+    this.imageplane.position.set(...offset);
+    this.outline?.position.set(...offset);
+  }
+
+  private getmeshes(): Mesh[] {
+    return [this.imageplane, ...(this.outline ? [this.outline] : []), ...this.crosshairs];
+  }
+
+  /** Frees the scene objects, once they have left their scene. */
+  cleanup(): void {
+    disposeMeshes(this.getmeshes());
+    this.texture.dispose();
+  }
+
+  getplane(): Plane {
+    return this.plane;
+  }
+
+  getsliceno(): number {
+    return this.slicecoord;
+  }
+
+  getframeno(): number {
+    return this.frame;
+  }
+
+  getimagesize(): Vec3 {
+    return this.volume.getImageSize();
+  }
+
+  /** Gives the number of the slice that shows. Without a mapping function it is grey. */
   setsliceno(
     slice: number,
-    frame?: number,
+    frame = 0,
     mapfunction?: ColorMapperFunction | null,
-    force?: boolean,
-  ): number;
-  updatecameraclip(camera: OrthographicCamera, thickness?: number): void;
+    force = false,
+  ): number {
+    if (force || this.imageslicer.doineedtoupdate(slice, frame)) {
+      this.show(slice, frame, mapfunction);
+      this.moveto(this.getsliceoffset());
+    }
+    return this.slicecoord;
+  }
+
+  /** Draws only what lies within `thickness` of the slice, and the decorations. */
+  updatecameraclip(camera: OrthographicCamera, thickness = 0): void {
+    const { plane } = this;
+    const half = thickness || 0.1 * this.imagespa[plane];
+    const distance = Math.abs(camera.position.getComponent(plane) - this.getsliceoffset()[plane]);
+    camera.near = distance - half;
+    camera.far = distance + half;
+  }
+
+  /** Shows the slice at or below a position, just in front of the `master` beneath. */
   setsliceinmm(
     master: Qiv2DImageSlice,
     position: number,
-    frame?: number,
+    frame = 0,
     mapfunction?: ColorMapperFunction | null,
-    force?: boolean,
-  ): void;
+    force = false,
+  ): void {
+    const { plane, imageslicer } = this;
+    const spacing = this.imagespa[plane];
+    // Spacings are rounded, and so a position on a slice may come out a little below it.
+    const slice = Math.floor(position / spacing + 0.000001);
+    if (force || imageslicer.doineedtoupdate(slice, frame)) this.show(slice, frame, mapfunction);
+    const offset = master.getsliceoffset();
+    // A thick overlay stays near enough to its master not to be clipped away.
+    const lift = Math.min(0.05 * spacing, 0.25 * master.imagespa[plane]);
+    offset[plane] += imageslicer.getcamerabelow() ? -lift : lift;
+    this.moveto(offset);
+  }
+
   /** Takes voxel indices. */
-  drawcrosshairs(voxel: ArrayLike<number>): void;
-  addtoscene(scene: Scene): void;
-  removefromscene(scene: Scene): void;
-  getcamerapos(): Vec3;
-  getscenecenter(): Vec3;
-  getupvector(): Vec3;
-  positioncamera(camera: OrthographicCamera, fromback?: boolean): Vector3;
-  getplanepoints(): [Vec3, Vec3, Vec3];
-  gettexture(): Texture;
-  getcanvas(): HTMLCanvasElement;
-  getsliceoffset(): Vec3;
-  setnexttimeforce(): void;
-  showimage(flag?: boolean): void;
-  showdecorations(flag?: boolean): void;
-  interpolate(flag?: boolean): void;
+  drawcrosshairs(voxel: ArrayLike<number>): void {
+    const place = this.imagespa.map((spacing, axis) => spacing * voxel[axis]);
+    this.crosshairs.forEach((line, i) => {
+      line.position.fromArray(place).setComponent(crosshairAxes[this.plane][i], 0);
+    });
+  }
+
+  addtoscene(scene: Scene): void {
+    scene.add(...this.getmeshes());
+  }
+
+  removefromscene(scene: Scene): void {
+    scene.remove(...this.getmeshes());
+  }
+
+  getcamerapos(): Vec3 {
+    return this.imageslicer.getcamerapos();
+  }
+
+  getscenecenter(): Vec3 {
+    return this.imageslicer.getslicecenter();
+  }
+
+  getupvector(): Vec3 {
+    return this.imageslicer.getcameraup();
+  }
+
+  /** Aims the camera at this slice, and gives the point that it looks at. */
+  positioncamera(camera: OrthographicCamera, fromback = false): Vector3 {
+    const center = new Vector3(...this.getscenecenter());
+    camera.position.set(...this.getcamerapos());
+    if (fromback) camera.position.sub(center).negate().add(center);
+    camera.up.set(...this.getupvector());
+    camera.lookAt(center);
+    return center;
+  }
+
+  getplanepoints(): QuadPoints {
+    return this.imageslicer.getplanepoints();
+  }
+
+  gettexture(): Texture {
+    return this.texture;
+  }
+
+  /** A new canvas with the present picture. */
+  getcanvas(): HTMLCanvasElement {
+    this.paint();
+    const [width, height] = this.imageslicer.getslicedims();
+    const canvas = Object.assign(document.createElement("canvas"), { width, height });
+    const bytes = this.texture.image.data as Uint8ClampedArray<ArrayBuffer>;
+    canvas.getContext("2d")!.putImageData(new ImageData(bytes, width, height), 0, 0);
+    return canvas;
+  }
+
+  getsliceoffset(): Vec3 {
+    return this.imageslicer.getsliceoffset();
+  }
+
+  setnexttimeforce(): void {
+    this.imageslicer.setnexttimeforce();
+  }
+
+  showimage(flag = false): void {
+    this.imageplane.visible = flag;
+    if (!flag) this.showdecorations(false);
+  }
+
+  showdecorations(flag = false): void {
+    const isvisible = flag && this.imageplane.visible && !this.imageslicer.getoutofrange();
+    for (const mesh of this.getmeshes()) {
+      if (mesh !== this.imageplane) mesh.visible = isvisible;
+    }
+  }
+
+  /** Blends neighbouring pixels, or shows each as a square. */
+  interpolate(flag = false): void {
+    if (flag === this.lastinterpolate) return;
+    this.lastinterpolate = flag;
+    this.texture.magFilter = flag ? LinearFilter : NearestFilter;
+    this.texture.minFilter = this.texture.magFilter;
+    this.texture.needsUpdate = true;
+  }
 }
 
+/**
+ * `plane` is 0, 1 or 2; other numbers take the nearest of these. An `objectmap` holds labels. The
+ * picture lets through what lies behind its transparent pixels, whatever the last argument says.
+ */
 export function create2dslice(
-  _volume: QivWebImage,
-  _plane: number = 0,
-  _decorationmode: DecorationMode | boolean = 0,
-  _objectmap = false,
+  volume: QivWebImage,
+  plane = 0,
+  decorationmode: DecorationMode | boolean = 0,
+  objectmap = false,
   _transparent = true,
 ): Qiv2DImageSlice {
-  throw new Error("not built yet");
-}
-
-/** `slices` are those of planes 0, 1 and 2. */
-export function create3cardslice(
-  _volume: QivWebImage,
-  _slices: readonly Qiv2DImageSlice[],
-  _decorations = false,
-  _transparent = false,
-  _imageplane = true,
-): Viewer3DElement {
-  throw new Error("not built yet");
+  const mode = Number(decorationmode) as DecorationMode;
+  const slice = new Qiv2DImageSlice(volume, util.range(plane, 0, 2) as Plane, mode, objectmap);
+  slice.initialize();
+  return slice;
 }

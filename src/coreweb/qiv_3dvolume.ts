@@ -1,18 +1,213 @@
+import {
+  AlwaysDepth,
+  Data3DTexture,
+  DataTexture,
+  DoubleSide,
+  GLSL3,
+  LinearFilter,
+  Mesh,
+  NearestFilter,
+  RedFormat,
+  ShaderMaterial,
+  Vector2,
+  Vector3,
+  type OrthographicCamera,
+  type Scene,
+  type WebGLRenderer,
+} from "three";
+import type { ColorMapperFunction } from "../core/qiv_util.js";
+import type { Plane, Vec3 } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
-import type { Qiv2DImageSlice } from "./qiv_3dorthogonalslice.js";
+import type { ColorMapControllerPayload } from "./colormappayload.js";
+import { ImageVolumeGeometry } from "./qiv_3dimagevolumegeometry.js";
+import { create3cardslice, type Qiv2DImageSlice } from "./qiv_3dorthogonalslice.js";
+import { getVolumeLimit, VolumeRenderShader } from "./qiv_3dvolrenutils.js";
+import { createAlert } from "./qivweb_webutil.js";
+import { createImageFrame, disposeMeshes } from "./sceneparts.js";
 import type { Viewer3DElement } from "./viewer3delement.js";
+import { chooseByteMapping, cropBounds, makeVolumeBytes, type ByteMapping } from "./volumebytes.js";
+
+/** Voxels in a step of a ray. */
+function stepSizeOf(quality: number): number {
+  if (quality < 2) return 3;
+  return quality > 2 ? 0.5 : 1;
+}
+
+/** Light as the value is large, and transparent as it is small. */
+function makeColorTable(): DataTexture {
+  const colors = Uint8Array.from({ length: 4 * 256 }, (_, i) => Math.floor(i / 4));
+  const table = new DataTexture(colors, 256, 1);
+  table.magFilter = table.minFilter = LinearFilter;
+  table.needsUpdate = true;
+  return table;
+}
+
+/** The first frame of an image, drawn by casting rays through it. */
+export class Qiv3DVolume implements Viewer3DElement {
+  private readonly dimensions: Vec3;
+  private mapping!: ByteMapping;
+  private data!: Data3DTexture;
+  private colors!: DataTexture;
+  private material!: ShaderMaterial;
+  private box!: Mesh;
+  private frame: Mesh[] = [];
+  private lasttransferfunction: ColorMapperFunction | null = null;
+  private view: { scene: Scene; renderer: WebGLRenderer; camera: OrthographicCamera } | null = null;
+
+  constructor(
+    private readonly volume: QivWebImage,
+    private readonly slices: readonly Qiv2DImageSlice[],
+    private readonly hasdecorations: boolean,
+    private readonly isoverlay: boolean,
+  ) {
+    this.dimensions = volume.getDimensions().slice(0, 3) as Vec3;
+  }
+
+  initialize(): void {
+    if (this.hasdecorations) this.frame = createImageFrame(this.slices);
+  }
+
+  createVolume(): void {
+    const { volume, dimensions, isoverlay } = this;
+    this.mapping = chooseByteMapping(volume, isoverlay);
+    this.data = new Data3DTexture(makeVolumeBytes(volume, this.mapping), ...dimensions);
+    this.data.format = RedFormat;
+    this.data.unpackAlignment = 1;
+    this.data.needsUpdate = true;
+    this.colors = makeColorTable();
+
+    const spacing = volume.getSpacing().slice(0, 3) as Vec3;
+    const uniforms = {
+      u_size: new Vector3(...dimensions),
+      u_spacing: new Vector3(1, 1, 1).divide(new Vector3(...spacing)),
+      u_renderstyle: 1,
+      u_renderthreshold: isoverlay ? 0 : 0.15,
+      u_clim: new Vector2(0, 1),
+      u_opacity: isoverlay ? 1 : 0.5,
+      u_stepsize: isoverlay ? 2 : 1,
+      u_boundsmin: new Vector3(0, 0, 0),
+      u_boundsmax: new Vector3(1, 1, 1),
+      u_data: this.data,
+      u_cmdata: this.colors,
+    };
+    this.material = new ShaderMaterial({
+      ...VolumeRenderShader,
+      glslVersion: GLSL3,
+      uniforms: Object.fromEntries(
+        Object.entries(uniforms).map(([name, value]) => [name, { value }]),
+      ),
+      // Faces towards the camera draw nothing, and so any camera meets those that do.
+      side: DoubleSide,
+    });
+    this.box = new Mesh(new ImageVolumeGeometry(dimensions, spacing), this.material);
+    // An overlay shows through its image, and both lie behind whatever else stands in the box.
+    this.box.renderOrder = isoverlay ? -1 : -2;
+    if (isoverlay) this.material.depthFunc = AlwaysDepth;
+  }
+
+  cleanup(): void {
+    disposeMeshes([this.box, ...this.frame]);
+    this.data.dispose();
+    this.colors.dispose();
+    this.view = null;
+  }
+
+  addtoscene(scene: Scene, renderer?: WebGLRenderer, camera?: OrthographicCamera): void {
+    this.view = renderer && camera ? { scene, renderer, camera } : null;
+    scene.add(this.box, ...this.frame);
+  }
+
+  removefromscene(scene: Scene): void {
+    scene.remove(this.box, ...this.frame);
+  }
+
+  /** A volume stays where it is and shows all slices. */
+  updatecoordinates(): void {}
+  updatecoordinatesinmm(): void {}
+  setnexttimeforce(): void {}
+
+  positioncamera(camera: OrthographicCamera, plane: Plane = 1, fromback = true): Vector3 {
+    return this.slices[plane].positioncamera(camera, fromback);
+  }
+
+  showdecorations(show = false): void {
+    for (const mesh of this.frame) mesh.visible = show;
+  }
+
+  /** Changing the filter sends the whole volume to the graphics processor again. */
+  interpolate(flag = false): void {
+    const filter = flag ? LinearFilter : NearestFilter;
+    if (filter === this.data.magFilter) return;
+    this.data.magFilter = this.data.minFilter = filter;
+    this.data.needsUpdate = true;
+    this.view?.renderer.render(this.view.scene, this.view.camera);
+  }
+
+  showimage(mode: unknown = true): void {
+    this.box.visible = mode === true;
+  }
+
+  updateColormap(
+    payload: ColorMapControllerPayload,
+    transferfunction?: ColorMapperFunction | null,
+  ): void {
+    const { mip, min, max, isothreshold, quality, crop } = payload.volumerendering;
+    const { uniforms } = this.material;
+    if (!this.isoverlay) {
+      const [low, high, threshold] = [min, max, isothreshold].map((v) => this.toValue(v));
+      uniforms.u_renderstyle.value = mip ? 0 : 1;
+      uniforms.u_clim.value.set(low, high > low ? high : low + 1 / 255);
+      uniforms.u_renderthreshold.value = threshold;
+    }
+    uniforms.u_stepsize.value = stepSizeOf(quality);
+    const [low, high] = cropBounds(crop, this.dimensions);
+    uniforms.u_boundsmin.value.set(...low);
+    uniforms.u_boundsmax.value.set(...high);
+    if (this.isoverlay && transferfunction) {
+      this.updateColors(transferfunction, payload.isfunctional);
+    }
+  }
+
+  /** An intensity as the shader reads it from the volume's bytes. */
+  private toValue(intensity: number): number {
+    return ((intensity - this.mapping.minintensity) * this.mapping.intensityscale) / 255;
+  }
+
+  private updateColors(transferfunction: ColorMapperFunction, isfunctional: boolean): void {
+    if (transferfunction === this.lasttransferfunction) return;
+    this.lasttransferfunction = transferfunction;
+    const { minintensity, intensityscale } = this.mapping;
+    const table = this.colors.image.data as Uint8Array;
+    const color = [0, 0, 0, 0];
+    for (let byte = 0; byte < 256; byte++) {
+      // The index below 0 asks for the colour of a value, wherever it may stand.
+      transferfunction([byte / intensityscale + minintensity], -1, color);
+      const [red, green, blue] = color;
+      table.set([red, green, blue, red + green + blue > 0 ? 255 : 0], 4 * byte);
+    }
+    this.colors.magFilter = this.colors.minFilter = isfunctional ? LinearFilter : NearestFilter;
+    this.colors.needsUpdate = true;
+  }
+}
 
 /**
  * The first frame of an image as a volume. `slices` are those of planes 0, 1 and 2. An image too
  * large for the graphics processor becomes three cards instead, and the user is told.
  */
 export function qiv_3dvolume(
-  _volume: QivWebImage,
-  _slices: readonly Qiv2DImageSlice[],
-  _decorations = false,
-  _transparent = false,
-  _imageplane = true,
-  _isoverlay = false,
+  volume: QivWebImage,
+  slices: readonly Qiv2DImageSlice[],
+  decorations = false,
+  transparent = false,
+  imageplane = true,
+  isoverlay = false,
 ): Viewer3DElement {
-  throw new Error("not built yet");
+  if (Math.max(...volume.getDimensions().slice(0, 3)) > getVolumeLimit()) {
+    createAlert("This image is too large to be shown as a volume. The 3D view shows its slices.");
+    return create3cardslice(volume, slices, decorations, transparent, imageplane);
+  }
+  const element = new Qiv3DVolume(volume, slices, decorations, isoverlay);
+  element.initialize();
+  element.createVolume();
+  return element;
 }

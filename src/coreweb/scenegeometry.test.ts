@@ -88,6 +88,6 @@ test("more glyphs than 16 bits can number keep their triangles", () => {
   const count = Math.ceil(65536 / vertexCount);
   const places = Array.from({ length: count }, (_, i) => [i, 0, 0]);
   const { array } = createcopies(glyph, places).index!;
-  const highest = array.reduce((a, b) => Math.max(a, b));
+  const highest = [...array].reduce((a, b) => Math.max(a, b));
   expect(highest).toBe(count * vertexCount - 1);
 });

@@ -128,6 +128,14 @@ export class QivImageSlicer {
     );
   }
 
+  /** Makes this the current slice, whose picture can wait until someone sees it. */
+  moveto(slice: number, frame = 0): void {
+    this.nexttimeforce = false;
+    this.currentslice = slice;
+    this.currentframe = this.limitframe(frame);
+    this.outofrange = !(slice >= 0 && slice < this.imagedim[this.plane]);
+  }
+
   /** Gives the canvas, or without one the picture's bytes, which the next call overwrites. */
   getslice(
     slice: number,
@@ -135,15 +143,12 @@ export class QivImageSlicer {
     mapfunction?: ColorMapperFunction | null,
   ): HTMLCanvasElement | Uint8ClampedArray<ArrayBuffer> {
     this.prepareCanvas();
-    this.nexttimeforce = false;
-    this.currentslice = slice;
-    this.currentframe = this.limitframe(frame);
+    this.moveto(slice, frame);
     const [width, height] = this.slicedim;
     this.outputslice ??= new Uint8ClampedArray(4 * width * height);
 
     const [x, y, z] = this.imagedim;
     const [columns, rows] = this.sliceindices;
-    this.outofrange = !(slice >= 0 && slice < this.imagedim[this.plane]);
     if (this.outofrange) {
       this.outputslice.fill(0);
     } else {

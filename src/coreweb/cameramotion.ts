@@ -1,0 +1,238 @@
+import {
+  EventDispatcher,
+  Quaternion,
+  Vector2,
+  Vector3,
+  type OrthographicCamera,
+  type WebGLRenderer,
+} from "three";
+import {
+  pixelsOfView,
+  readCameraRecord,
+  type CameraRecord,
+  type Qiv_Viewport,
+} from "./viewgeometry.js";
+
+interface MotionEvents {
+  /** The camera moved, or was reset or restored. */
+  change: object;
+  /** A gesture begins, or ends. */
+  start: object;
+  end: object;
+  /** The picture is out of date, and the next `update` brings the camera where it belongs. */
+  redraw: object;
+}
+
+/** From where to where something is to go; `update` leads there. */
+interface Way<Place> {
+  start: Place;
+  end: Place;
+}
+
+/**
+ * Turns, zooms and moves the camera of one view. Input only notes the ways to go: `update` goes
+ * them, once in a frame.
+ *
+ * The viewers' cameras have their frustum upside down, so that their `up` points down the screen.
+ * Signs that look reversed here make the picture follow the pointer.
+ */
+export class CameraMotion extends EventDispatcher<MotionEvents> {
+  normViewport: Qiv_Viewport = { x0: 0, y0: 0, x1: 1, y1: 1 };
+  /** The drawing surface within the page, in pixels. */
+  screen = { left: 0, top: 0, width: 0, height: 0 };
+  rotateSpeed = 1;
+  zoomSpeed = 1.2;
+  panSpeed = 0.3;
+  noRotate = false;
+  noZoom = false;
+  noPan = false;
+  /** What the camera looks at. */
+  target: Vector3;
+
+  /** Where `reset` leads. */
+  target0: Vector3;
+  position0: Vector3;
+  up0: Vector3;
+  left0: number;
+  right0: number;
+  top0: number;
+  bottom0: number;
+  /** Zooming leaves this point of the frustum in place. */
+  center0: Vector2;
+
+  /** On a ball around the target, which turns with it. */
+  protected readonly turnWay: Way<Vector3> = { start: new Vector3(), end: new Vector3() };
+  /** In fractions of the drawing surface, downwards. */
+  protected readonly panWay: Way<Vector2> = { start: new Vector2(), end: new Vector2() };
+  protected readonly zoomWay: Way<number> = { start: 0, end: 0 };
+  /** Between two fingers, in pixels. */
+  protected readonly pinchWay: Way<number> = { start: 0, end: 0 };
+
+  private zoomFactor = 1;
+  /** From the target to the camera. */
+  private readonly eye = new Vector3();
+  private readonly lastPosition = new Vector3();
+
+  constructor(
+    readonly camera: OrthographicCamera,
+    target: Vector3,
+  ) {
+    super();
+    this.target = target.clone();
+    this.target0 = target.clone();
+    this.position0 = camera.position.clone();
+    this.up0 = camera.up.clone();
+    this.left0 = camera.left;
+    this.right0 = camera.right;
+    this.top0 = camera.top;
+    this.bottom0 = camera.bottom;
+    this.center0 = new Vector2(camera.left + camera.right, camera.top + camera.bottom);
+    this.center0.multiplyScalar(0.5);
+  }
+
+  /** Below 1 the picture is magnified. */
+  getZoomFactor(): number {
+    return this.zoomFactor;
+  }
+
+  serializeCamera(): CameraRecord {
+    const { position, up, bottom, top, left, right } = this.camera;
+    const [positionRecord, upRecord, targetRecord] = [position, up, this.target].map(
+      ({ x, y, z }) => ({ x, y, z }),
+    );
+    return {
+      position: positionRecord,
+      up: upRecord,
+      target: targetRecord,
+      zoomFactor: this.zoomFactor,
+      bottom,
+      top,
+      left,
+      right,
+    };
+  }
+
+  /** Takes a record of `serializeCamera`, perhaps from a file; one with gaps changes nothing. */
+  parseCamera(value: unknown, debug: boolean | number = 0): void {
+    const record = readCameraRecord(value);
+    if (record) {
+      this.target.copy(record.target);
+      this.camera.position.copy(record.position);
+      this.camera.up.copy(record.up);
+      this.startOver(record);
+      this.zoomCamera(record.zoomFactor);
+    }
+    if (debug) {
+      console.log("Input=", JSON.stringify(value, null, 2));
+      console.log("Output=", JSON.stringify(this.serializeCamera(), null, 2));
+    }
+  }
+
+  reset(): void {
+    this.target.copy(this.target0);
+    this.camera.position.copy(this.position0);
+    this.camera.up.copy(this.up0);
+    this.startOver({
+      left: this.left0,
+      right: this.right0,
+      top: this.top0,
+      bottom: this.bottom0,
+    });
+  }
+
+  /** Forgets zoom and ways to go, from where the camera and its target stand now. */
+  private startOver(frustum: { left: number; right: number; top: number; bottom: number }): void {
+    const { camera, target, turnWay, panWay, zoomWay, pinchWay } = this;
+    camera.left = frustum.left;
+    camera.right = frustum.right;
+    camera.top = frustum.top;
+    camera.bottom = frustum.bottom;
+    camera.updateProjectionMatrix();
+    camera.lookAt(target);
+    this.zoomFactor = 1;
+    turnWay.start.copy(turnWay.end);
+    panWay.start.copy(panWay.end);
+    zoomWay.start = zoomWay.end;
+    pinchWay.start = pinchWay.end;
+    this.lastPosition.copy(camera.position);
+    this.dispatchEvent({ type: "change" });
+    this.dispatchEvent({ type: "redraw" });
+  }
+
+  rotateCamera(): void {
+    const { start, end } = this.turnWay;
+    if (start.equals(end)) return;
+    const axis = start.clone().cross(end).normalize();
+    const turn = new Quaternion().setFromAxisAngle(axis, -start.angleTo(end) * this.rotateSpeed);
+    for (const vector of [this.eye, this.camera.up, end]) vector.applyQuaternion(turn);
+    start.copy(end);
+  }
+
+  /** However much input a slow frame gathered, a fifth of the frustum remains. */
+  private getPendingZoom(): number {
+    const { zoomWay, pinchWay } = this;
+    const way = zoomWay.end - zoomWay.start + 0.05 * (pinchWay.start - pinchWay.end);
+    return Math.max(1 + way * this.zoomSpeed, 0.2);
+  }
+
+  /** A factor below 1 magnifies; 0 means the way that input left to go. */
+  zoomCamera(factor = 0): void {
+    const zoom = factor || this.getPendingZoom();
+    if (!(zoom > 0) || zoom === 1) return;
+    this.zoomFactor *= zoom;
+    const { camera, zoomFactor, center0, zoomWay, pinchWay } = this;
+    const scaled = (bound: number, center: number) => center + zoomFactor * (bound - center);
+    camera.left = scaled(this.left0, center0.x);
+    camera.right = scaled(this.right0, center0.x);
+    camera.top = scaled(this.top0, center0.y);
+    camera.bottom = scaled(this.bottom0, center0.y);
+    zoomWay.start = zoomWay.end;
+    pinchWay.start = pinchWay.end;
+    if (factor) this.dispatchEvent({ type: "redraw" });
+  }
+
+  panCamera(): void {
+    const { eye, camera, target, panWay } = this;
+    const { start, end } = panWay;
+    if (start.equals(end)) return;
+    const way = end
+      .clone()
+      .sub(start)
+      .multiplyScalar(eye.length() * this.panSpeed);
+    const pan = eye.clone().cross(camera.up).setLength(way.x);
+    pan.add(camera.up.clone().setLength(-way.y));
+    camera.position.add(pan);
+    target.add(pan);
+    start.copy(end);
+  }
+
+  /** Whether input left the next `update` a way to go. */
+  hasPendingMotion(): boolean {
+    const { turnWay, panWay } = this;
+    return (
+      (!this.noRotate && !turnWay.start.equals(turnWay.end)) ||
+      (!this.noZoom && this.getPendingZoom() !== 1) ||
+      (!this.noPan && !panWay.start.equals(panWay.end))
+    );
+  }
+
+  /** With a renderer, also sets its viewport; false says that the view has no area to draw in. */
+  update(renderer?: Pick<WebGLRenderer, "setViewport"> | null): boolean {
+    const { camera, eye, target } = this;
+    eye.subVectors(camera.position, target);
+    if (!this.noRotate) this.rotateCamera();
+    if (!this.noZoom) this.zoomCamera();
+    if (!this.noPan) this.panCamera();
+    camera.updateProjectionMatrix();
+    camera.position.addVectors(target, eye);
+    camera.lookAt(target);
+    if (this.lastPosition.distanceToSquared(camera.position) > 0.000001) {
+      this.lastPosition.copy(camera.position);
+      this.dispatchEvent({ type: "change" });
+    }
+    if (!renderer) return true;
+    const pixels = pixelsOfView(this.normViewport, this.screen);
+    if (pixels) renderer.setViewport(...pixels);
+    return pixels !== null;
+  }
+}

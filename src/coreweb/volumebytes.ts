@@ -1,0 +1,52 @@
+import type { Vec3 } from "../core/types.js";
+import { forEachBlock } from "../core/voxelblocks.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+
+/** An intensity v becomes the byte (v − minintensity) · intensityscale. */
+export interface ByteMapping {
+  minintensity: number;
+  intensityscale: number;
+}
+
+const smallTypes = ["uchar", "schar", "ushort", "sshort"];
+
+/** Bytes hold the image's range; those of a signed overlay have 0 in their middle. */
+export function chooseByteMapping(image: QivWebImage, isoverlay: boolean): ByteMapping {
+  const [low, high] = image.getIntensityRange();
+  if (low === 0 && high <= 255 && smallTypes.includes(image.getDataType())) {
+    return { minintensity: 0, intensityscale: 1 };
+  }
+  if (isoverlay && low < 0 && high > 0) {
+    const limit = Math.max(high, -low);
+    return { minintensity: -limit, intensityscale: 255 / (2 * limit) };
+  }
+  return { minintensity: low, intensityscale: high > low ? 255 / (high - low) : 1 };
+}
+
+/** The first frame as bytes, mirrored along x. */
+export function makeVolumeBytes(image: QivWebImage, mapping: ByteMapping): Uint8Array<ArrayBuffer> {
+  const { minintensity, intensityscale } = mapping;
+  const [x, y, z] = image.getDimensions();
+  const bytes = new Uint8Array(x * y * z);
+  forEachBlock([image.voxels.subarray(0, bytes.length)], ([values], start) => {
+    for (let i = 0; i < values.length; i++) {
+      bytes[start + i] = (values[i] - minintensity) * intensityscale;
+    }
+  });
+  for (let row = 0; row < bytes.length; row += x) bytes.subarray(row, row + x).reverse();
+  return bytes;
+}
+
+/**
+ * Corners of the part that shows, from 0 to 1 along each axis of the mirrored volume. `crop` holds
+ * the first and last voxel index along i, j and k.
+ */
+export function cropBounds(crop: readonly number[], dimensions: Vec3): [low: Vec3, high: Vec3] {
+  const bounds = dimensions.map((count, axis) => {
+    if (count < 2) return [0, 1];
+    const ends = [crop[2 * axis], crop[2 * axis + 1]].map((index) => index / (count - 1));
+    const [low, high] = ends.sort((a, b) => a - b);
+    return axis === 0 ? [1 - high, 1 - low] : [low, high];
+  });
+  return [bounds.map(([low]) => low) as Vec3, bounds.map(([, high]) => high) as Vec3];
+}
