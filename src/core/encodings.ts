@@ -15,9 +15,16 @@ const base64Codes = new TextEncoder().encode(
   "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/",
 );
 
+/** The most characters that the script engines take in one text. */
+const longestText = 2 ** 29 - 24;
+
 /** The platforms' own encoders take texts; going through one is many times slower. */
 function toBase64(bytes: Uint8Array): string {
-  const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4);
+  const length = Math.ceil(bytes.length / 3) * 4;
+  if (length > longestText) {
+    throw new Error("This is too much for a JSON document. Save the image as .nii.gz instead.");
+  }
+  const text = new Uint8Array(length);
   for (let from = 0, to = 0; from < bytes.length; from += 3, to += 4) {
     const triple = (bytes[from] << 16) | (bytes[from + 1] << 8) | bytes[from + 2];
     text[to] = base64Codes[triple >> 18];
