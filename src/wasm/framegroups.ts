@@ -1,6 +1,7 @@
 import { packStructure, release_memory } from "../core/qiv_wasmutils.js";
 import type { LibraryModule } from "../core/types.js";
-import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { deriveImage } from "../dataobjects/derivedimage.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 
 /** A series that takes more than this as 32-bit floats goes through the library in groups. */
 const mostBytes = 2 ** 30;
@@ -24,7 +25,7 @@ export function callInGroups(
   const [x, y, z, frames, components] = series.getDimensions();
   const volume = x * y * z;
   const volumesAtOnce = Math.max(1, Math.floor(bytesAtOnce / (4 * volume)));
-  const result = new QivWebImage();
+  let result: QivWebImage | null = null;
   for (let first = 0; first < frames * components; first += volumesAtOnce) {
     const group = voxels.subarray(first * volume, (first + volumesAtOnce) * volume);
     const dimensions = [x, y, z, group.length / volume];
@@ -36,15 +37,12 @@ export function callInGroups(
       release_memory(library, address);
     }
     const size = part.getDimensions();
-    if (first === 0) {
-      result.cloneImage(series, {
-        type: part.getDataType(),
-        dimensions: [size[0], size[1], size[2], frames, components],
-        spacing: part.getSpacing(),
-      });
-      result.setCommentList(series.getCommentList());
-    }
+    result ??= deriveImage(series, {
+      type: part.getDataType(),
+      dimensions: [size[0], size[1], size[2], frames, components],
+      spacing: part.getSpacing(),
+    });
     result.voxels.set(part.voxels, first * size[0] * size[1] * size[2]);
   }
-  return result;
+  return result!;
 }

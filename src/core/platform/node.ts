@@ -16,6 +16,15 @@ function imagepath(): string {
   return fs.existsSync(besideSources) ? besideSources : path.resolve(here, "../images");
 }
 
+/** Containers may run under a number that has no name. */
+function userName(): string {
+  try {
+    return os.userInfo().username;
+  } catch {
+    return "";
+  }
+}
+
 export const platform: Platform = {
   environment: "node",
   local: localMachine({ fs, path, os, zlib, child_process }),
@@ -24,4 +33,13 @@ export const platform: Platform = {
   filedownload: null,
   preferences: null,
   imagepath,
+  systeminfo: () => ({
+    os: os.platform(),
+    arch: os.arch(),
+    hostname: os.hostname(),
+    user: userName(),
+    date: new Date(),
+    nodeversion: process.version,
+  }),
+  caller: () => ["node"],
 };

@@ -3,6 +3,8 @@ import type { Bytes } from "../types.js";
 import { streamingCodec } from "./codec.js";
 import type { CodecAnswer, CodecJob } from "./codecworker.js";
 import { localMachine } from "./localmachine.js";
+import { publicAddress } from "./publicaddress.js";
+import { describeBrowser } from "./useragent.js";
 import type { DesktopBridge, GzipCodec, Platform } from "./types.js";
 
 /** Below this, starting a worker takes longer than the work. */
@@ -70,6 +72,8 @@ const browserPage: Platform = {
     console.log("external=", folder);
     return folder;
   },
+  systeminfo: () => describeBrowser(navigator.userAgent),
+  caller: () => publicAddress(location.href),
 };
 
 const backgroundWorker: Platform = {
@@ -82,6 +86,7 @@ const backgroundWorker: Platform = {
     console.log("Web Worker can not get path, or perform fetch");
     return "";
   },
+  caller: () => ["browser worker"],
 };
 
 function desktopPage(bridge: DesktopBridge): Platform {
@@ -92,6 +97,7 @@ function desktopPage(bridge: DesktopBridge): Platform {
     return path.isAbsolute(cleaned) ? cleaned : path.resolve(qivpath, cleaned);
   };
   return {
+    ...browserPage,
     environment: "desktop",
     local: localMachine(bridge, locate),
     dialogs: bridge.dialog,

@@ -73,4 +73,20 @@ export interface Platform {
   preferences: KeyValueStore | null;
   /** The folder of the images that come with the system, as a path or an address. */
   imagepath(): string;
+  /** The machine and the program on it, for notes on how a result was made. */
+  systeminfo(): SystemInfo;
+  /** What runs the modules: a page by its address, or the name of a setting without pages. */
+  caller(): string | [setting: string];
+}
+
+export interface SystemInfo {
+  os: string;
+  /** The processor's name, or on a page 32 or 64. */
+  arch: string | number;
+  date: Date;
+  hostname?: string;
+  user?: string;
+  nodeversion?: string;
+  browser?: string;
+  browserversion?: string;
 }

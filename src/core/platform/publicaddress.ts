@@ -1,0 +1,22 @@
+const secretName =
+  /token|key|secret|signature|^sig$|pass|auth|credential|session|^code$|^x-amz-|^x-goog-/i;
+
+/**
+ * A page's address without what lets others in: names and passwords before the host, secrets among
+ * the parameters, and all that signs the files named there.
+ */
+export function publicAddress(address: string): string {
+  const url = new URL(address);
+  url.username = "";
+  url.password = "";
+  url.hash = "";
+  for (const [name, value] of [...url.searchParams]) {
+    if (secretName.test(name)) url.searchParams.delete(name);
+    else if (/^https?:/i.test(value) && URL.canParse(value)) {
+      const file = new URL(value);
+      const isSigned = file.username || file.password || file.search || file.hash;
+      if (isSigned) url.searchParams.set(name, file.origin + file.pathname);
+    }
+  }
+  return url.href;
+}

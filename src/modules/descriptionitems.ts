@@ -1,0 +1,138 @@
+/** Parts of descriptions that many modules share. Each call gives new records. */
+import type {
+  InputItem,
+  OutputItem,
+  ParameterItem,
+  ViewerHint,
+  ViewerLayer,
+} from "./description.js";
+
+export function getDebugParam(): ParameterItem {
+  return {
+    name: "Debug",
+    description: "Toggles debug logging",
+    priority: 1000,
+    advanced: true,
+    gui: "check",
+    varname: "debug",
+    type: "boolean",
+    default: false,
+  };
+}
+
+export function getRegressorInput(): InputItem {
+  return {
+    type: "matrix",
+    name: " Regressor",
+    description: "The regressor matrix",
+    varname: "regressor",
+    shortname: "r",
+  };
+}
+
+export function getImageToImageInputs(
+  description = "",
+  guiviewer: ViewerHint = "viewer1",
+  guiviewertype: ViewerLayer = "image",
+): InputItem[] {
+  return [
+    {
+      type: "image",
+      name: "Input Image",
+      description: description || "The image to be processed",
+      varname: "input",
+      shortname: "i",
+      required: true,
+      guiviewertype,
+      guiviewer,
+    },
+  ];
+}
+
+export function getImageToImageOutputs(
+  description = "",
+  guiviewer: ViewerHint | "" = "viewer1",
+  guiviewertype: ViewerLayer | "" = "image",
+  addLog = false,
+): OutputItem[] {
+  const outputs: OutputItem[] = [
+    {
+      type: "image",
+      name: "Output Image",
+      description: description || "Save the output image",
+      varname: "output",
+      shortname: "o",
+      required: true,
+      guiviewertype: guiviewertype || "image",
+      guiviewer: guiviewer || "viewer1",
+      extension: ".nii.gz",
+    },
+  ];
+  if (addLog) addLogOutput(outputs);
+  return outputs;
+}
+
+export function addLogOutput(outputs: OutputItem[], required = false): void {
+  outputs.push({
+    type: "text",
+    name: "Results",
+    description: "log file",
+    varname: "logoutput",
+    required,
+    extension: ".qivtext",
+  });
+}
+
+export function getMatrixToMatrixInputs(addWeights = false, description = ""): InputItem[] {
+  const inputs: InputItem[] = [
+    {
+      type: "matrix",
+      name: "Matrix",
+      description:
+        description || "The input data (matrix) to process. Rows=Frames, Columns=Series.",
+      varname: "input",
+      shortname: "i",
+      required: true,
+    },
+  ];
+  if (addWeights) {
+    inputs.push({
+      type: "vector",
+      name: "Weights",
+      description: "(Optional). The framewise weight vector",
+      varname: "weight",
+      shortname: "w",
+      required: false,
+    });
+  }
+  return inputs;
+}
+
+export function getMatrixToMatrixOutputs(description = ""): OutputItem[] {
+  return [
+    {
+      type: "matrix",
+      name: "Output Matrix",
+      description: description || "The output matrix",
+      varname: "output",
+      shortname: "o",
+      required: true,
+      extension: ".matr",
+    },
+  ];
+}
+
+/** The place of a parameter in a list, -1 when it is not there. */
+export function findParam(list: ParameterItem[], key: string): number {
+  return list.findIndex(({ varname = "" }) => varname === key);
+}
+
+export function setParamDefaultValue(
+  list: ParameterItem[],
+  key: string,
+  value: ParameterItem["default"],
+): void {
+  const item = list[findParam(list, key)];
+  if (item) item.default = value;
+  else console.log("key ", key, "not found");
+}

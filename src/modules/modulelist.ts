@@ -1,0 +1,2 @@
+/** Every module, under its key in `moduleindex`. */
+export { SmoothImageModule as smoothimage } from "./smoothimage.js";
