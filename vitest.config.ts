@@ -10,6 +10,10 @@ export default defineConfig({
           environment: "node",
           include: ["src/**/*.test.ts", "dovozavadi/test/**/*.test.ts"],
           testTimeout: 30_000,
+          // The first test that needs the processing library compiles it.
+          hookTimeout: 120_000,
+          // The first test of the processing library compiles it.
+          hookTimeout: 60_000,
         },
       },
       {

@@ -3,7 +3,7 @@
  * `SampleLine` says where the points of a line lie in it; `nearest`, `linear` and `cubic` give the
  * values there, for as many volumes as wanted.
  */
-import { FLOAT64, INT32, UINT32, elementBytes, readDoubles, readFloats } from "./elements";
+import { elementBytes, fitsFloats, readDoubles, readFloats } from "./elements";
 import { allocate, release } from "./memory";
 
 /** Copies of the border voxels on every side. */
@@ -30,6 +30,8 @@ export class SourceVolume {
   readonly slice: i32;
   /** Address of voxel (0, 0, 0). */
   readonly data: usize;
+  /** Of no use but to keep the compiler from leaving out what `fetch` does. */
+  private fetched: i32 = 0;
 
   constructor(
     readonly type: u32,
@@ -37,7 +39,7 @@ export class SourceVolume {
     readonly ny: i32,
     readonly nz: i32,
   ) {
-    this.isDouble = type === FLOAT64 || type === INT32 || type === UINT32;
+    this.isDouble = !fitsFloats(type);
     const row = <f64>nx + 2 * <f64>MARGIN;
     const slice = row * (<f64>ny + 2 * <f64>MARGIN);
     const voxels = slice * (<f64>nz + 2 * <f64>MARGIN);
@@ -52,6 +54,16 @@ export class SourceVolume {
   fill(voxels: usize): void {
     if (this.isDouble) this.copy<f64>(voxels);
     else this.copy<f32>(voxels);
+  }
+
+  /** Reads through rows of a slice from `first` to before `end`, so that they are in the cache. */
+  fetch(slice: i32, first: i32, end: i32): void {
+    const bytes: usize = this.isDouble ? 8 : 4;
+    const start = this.data + bytes * (slice * this.slice + first * this.row);
+    const after = this.data + bytes * (slice * this.slice + end * this.row);
+    let sum = 0;
+    for (let at = start; at < after; at += 64) sum += load<i32>(at);
+    this.fetched = sum;
   }
 
   private copy<T>(voxels: usize): void {
@@ -86,30 +98,23 @@ function repeatEnds(first: usize, bytes: usize, count: usize): void {
   }
 }
 
-/** The places of a line of points in volumes of one size. */
+/**
+ * The places of a line of points in volumes of one size. Four points share 64 bytes: the indices of
+ * their lower neighbours, then as floats how far beyond these they lie along x, y and z.
+ */
 export class SampleLine {
   count: i32 = 0;
-  /** Points before `first` and from `end` on lie outside the volume. */
+  /** Points before `first` and from `end` on lie outside the volume, and have no place. */
   first: i32 = 0;
   end: i32 = 0;
-  /** How many points between them lie outside too; their indices are at `holes`. */
+  readonly places: usize;
+  /** Indices of the points between them that lie outside too. */
   holeCount: i32 = 0;
   readonly holes: usize;
 
-  /** For each point the index of its lower neighbour, and its distances from there as floats. */
-  readonly voxels: usize;
-  readonly x: usize;
-  readonly y: usize;
-  readonly z: usize;
-
   constructor(readonly capacity: i32) {
-    // Points are read four at a time.
-    const bytes = (<usize>capacity + 4) * 4;
-    this.voxels = allocate(5 * bytes);
-    this.x = this.voxels + bytes;
-    this.y = this.x + bytes;
-    this.z = this.y + bytes;
-    this.holes = this.z + bytes;
+    this.places = allocate(16 * ((<usize>capacity + 3) & ~3));
+    this.holes = allocate(4 * <usize>capacity);
   }
 
   /** Points at the voxel coordinates (x, y, z) + i · (dx, dy, dz). */
@@ -143,6 +148,7 @@ export class SampleLine {
     const lanesY = f32x4.mul(lanes, f32x4.splat(<f32>dy));
     const lanesZ = f32x4.mul(lanes, f32x4.splat(<f32>dz));
 
+    let place = this.places;
     for (let start = this.first; start < this.end; start += STRIDE) {
       const startX = x + start * dx;
       const startY = y + start * dy;
@@ -156,24 +162,25 @@ export class SampleLine {
       let px = f32x4.add(f32x4.splat(<f32>(startX - baseX)), lanesX);
       let py = f32x4.add(f32x4.splat(<f32>(startY - baseY)), lanesY);
       let pz = f32x4.add(f32x4.splat(<f32>(startZ - baseZ)), lanesZ);
-      const end: usize = min(start + STRIDE, this.end) << 2;
-      for (let at: usize = start << 2; at < end; at += 16) {
+      const end = min(start + STRIDE, this.end);
+      for (let i = start; i < end; i += 4) {
         const ix = f32x4.floor(px);
         const iy = f32x4.floor(py);
         const iz = f32x4.floor(pz);
         const rows = i32x4.mul(f32x4.add(iy, anchor), row);
         const slices = i32x4.mul(f32x4.add(iz, anchor), slice);
         const index = i32x4.add(i32x4.add(f32x4.add(ix, anchor), base), i32x4.add(rows, slices));
-        v128.store(this.voxels + at, index);
-        v128.store(this.x + at, f32x4.sub(px, ix));
-        v128.store(this.y + at, f32x4.sub(py, iy));
-        v128.store(this.z + at, f32x4.sub(pz, iz));
+        v128.store(place, index);
+        v128.store(place, f32x4.sub(px, ix), 16);
+        v128.store(place, f32x4.sub(py, iy), 32);
+        v128.store(place, f32x4.sub(pz, iz), 48);
+        place += 64;
         px = f32x4.add(px, stepX);
         py = f32x4.add(py, stepY);
         pz = f32x4.add(pz, stepZ);
       }
     }
-    this.close();
+    this.fillUp();
   }
 
   /** Narrows the line to the points whose coordinate on one axis lies inside. */
@@ -219,21 +226,25 @@ export class SampleLine {
       }
     }
     this.holeCount = holes;
-    this.close();
+    this.fillUp();
   }
 
   /** Point `i` lies (x, y, z) beyond voxel (bx, by, bz). */
   place(source: SourceVolume, i: i32, bx: i32, by: i32, bz: i32, x: f64, y: f64, z: f64): void {
-    const at: usize = i << 2;
-    store<i32>(this.voxels + at, bx + by * source.row + bz * source.slice);
-    store<f32>(this.x + at, <f32>x);
-    store<f32>(this.y + at, <f32>y);
-    store<f32>(this.z + at, <f32>z);
+    const place = this.placeOf(i);
+    store<i32>(place, bx + by * source.row + bz * source.slice);
+    store<f32>(place, <f32>x, 16);
+    store<f32>(place, <f32>y, 32);
+    store<f32>(place, <f32>z, 48);
   }
 
-  /** The points that fill up the last four lie somewhere in the volume. */
-  private close(): void {
-    v128.store(this.voxels + ((<usize>this.end) << 2), i32x4.splat(0));
+  placeOf(i: i32): usize {
+    return this.places + 16 * (i & ~3) + 4 * (i & 3);
+  }
+
+  /** The places that are left over among the last four are somewhere in the volume. */
+  fillUp(): void {
+    for (let i = this.end - this.first; (i & 3) !== 0; i++) store<i32>(this.placeOf(i), 0);
   }
 
   /** Stores a value at the points outside. */
@@ -266,13 +277,20 @@ export function nearest(source: SourceVolume, line: SampleLine, to: usize, outsi
 }
 
 function pick<T>(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
-  for (let i = line.first; i < line.end; i++) {
-    const at: usize = i << 2;
-    let voxel = load<i32>(line.voxels + at);
-    if (load<f32>(line.x + at) >= 0.5) voxel++;
-    if (load<f32>(line.y + at) >= 0.5) voxel += source.row;
-    if (load<f32>(line.z + at) >= 0.5) voxel += source.slice;
-    store<T>(to + i * sizeof<T>(), load<T>(source.data + voxel * sizeof<T>()));
+  const voxels = source.data;
+  const row = source.row;
+  const slice = source.slice;
+  let at = to + line.first * sizeof<T>();
+  const end = to + line.end * sizeof<T>();
+  for (let place = line.places; at < end; place += 48) {
+    for (const next = place + 16; place < next && at < end; place += 4) {
+      let voxel = load<i32>(place);
+      if (load<f32>(place, 16) >= 0.5) voxel++;
+      if (load<f32>(place, 32) >= 0.5) voxel += row;
+      if (load<f32>(place, 48) >= 0.5) voxel += slice;
+      store<T>(at, load<T>(voxels + voxel * sizeof<T>()));
+      at += sizeof<T>();
+    }
   }
   line.fillOutside<T>(to, outside);
 }
@@ -280,17 +298,19 @@ function pick<T>(source: SourceVolume, line: SampleLine, to: usize, outside: f64
 /** As `nearest`, with the eight neighbours weighted by their nearness. */
 export function linear(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
   if (source.isDouble) return combineDoubles(source, line, to, outside, LINEAR);
+  const voxels = source.data;
   const row: usize = source.row << 2;
   const slice: usize = source.slice << 2;
-  for (let at: usize = line.first << 2, end: usize = line.end << 2; at < end; at += 16) {
-    const fx = v128.load(line.x + at);
-    const fy = v128.load(line.y + at);
-    const fz = v128.load(line.z + at);
-    const voxels = line.voxels + at;
-    const a = source.data + (load<i32>(voxels) << 2);
-    const b = source.data + (load<i32>(voxels, 4) << 2);
-    const c = source.data + (load<i32>(voxels, 8) << 2);
-    const d = source.data + (load<i32>(voxels, 12) << 2);
+  let place = line.places;
+  const end = to + 4 * line.end;
+  for (let at = to + 4 * line.first; at < end; at += 16) {
+    const a = voxels + (load<i32>(place) << 2);
+    const b = voxels + (load<i32>(place, 4) << 2);
+    const c = voxels + (load<i32>(place, 8) << 2);
+    const d = voxels + (load<i32>(place, 12) << 2);
+    const fx = v128.load(place, 16);
+    const fy = v128.load(place, 32);
+    const fz = v128.load(place, 48);
     // Each holds the left and the right value of one point, then those of the next.
     const ab = blendPairs(
       a,
@@ -310,7 +330,8 @@ export function linear(source: SourceVolume, line: SampleLine, to: usize, outsid
     );
     const left = v128.shuffle<f32>(ab, cd, 0, 2, 4, 6);
     const right = v128.shuffle<f32>(ab, cd, 1, 3, 5, 7);
-    v128.store(to + at, blend(left, right, fx));
+    v128.store(at, blend(left, right, fx));
+    place += 64;
   }
   line.fillOutside<f32>(to, outside);
 }
@@ -346,11 +367,12 @@ export function combine(source: SourceVolume, line: SampleLine, to: usize, facto
   const w1 = floats(factors + 32);
   const w2 = floats(factors + 64);
   const w3 = floats(factors + 96);
-  for (let at: usize = line.first << 2, end: usize = line.end << 2; at < end; at += 4) {
-    const wx = weights(v128.load32_splat(line.x + at), w0, w1, w2, w3);
-    const wy = weights(v128.load32_splat(line.y + at), w0, w1, w2, w3);
-    const wz = weights(v128.load32_splat(line.z + at), w0, w1, w2, w3);
-    const corner = first + (load<i32>(line.voxels + at) << 2);
+  for (let n = 0, count = line.end - line.first; n < count; n++) {
+    const place = line.places + 16 * (n & ~3) + 4 * (n & 3);
+    const corner = first + (load<i32>(place) << 2);
+    const wx = weights(v128.load32_splat(place, 16), w0, w1, w2, w3);
+    const wy = weights(v128.load32_splat(place, 32), w0, w1, w2, w3);
+    const wz = weights(v128.load32_splat(place, 48), w0, w1, w2, w3);
     const y0 = v128.shuffle<f32>(wy, wy, 0, 0, 0, 0);
     const y1 = v128.shuffle<f32>(wy, wy, 1, 1, 1, 1);
     const y2 = v128.shuffle<f32>(wy, wy, 2, 2, 2, 2);
@@ -369,7 +391,8 @@ export function combine(source: SourceVolume, line: SampleLine, to: usize, facto
     );
     const four = f32x4.mul(wx, f32x4.add(front, back));
     const two = f32x4.add(four, v128.shuffle<f32>(four, four, 2, 3, 2, 3));
-    store<f32>(to + at, f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1));
+    const sum = f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1);
+    store<f32>(to + 4 * (line.first + n), sum);
   }
 }
 
@@ -404,10 +427,11 @@ function combineDoubles(
   const wy = wx + 32;
   const wz = wy + 32;
   for (let i = line.first; i < line.end; i++) {
-    storeWeights(wx, load<f32>(line.x + 4 * i), factors);
-    storeWeights(wy, load<f32>(line.y + 4 * i), factors);
-    storeWeights(wz, load<f32>(line.z + 4 * i), factors);
-    const corner = load<i32>(line.voxels + 4 * i) - 1 - source.row - source.slice;
+    const place = line.placeOf(i - line.first);
+    storeWeights(wx, load<f32>(place, 16), factors);
+    storeWeights(wy, load<f32>(place, 32), factors);
+    storeWeights(wz, load<f32>(place, 48), factors);
+    const corner = load<i32>(place) - 1 - source.row - source.slice;
     let sum: f64 = 0;
     for (let k = 0; k < 4; k++) {
       for (let j = 0; j < 4; j++) {

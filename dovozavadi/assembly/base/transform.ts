@@ -281,6 +281,39 @@ export class VoxelMap {
     );
   }
 
+  /**
+   * Prepares the cache for `count` rows from j on of slice k. Where rows are turned against those of
+   * the source, its voxels are needed in scattered order, and each would be waited for. Read in the
+   * order in which they lie, they come in one stream.
+   */
+  fetch(j: i32, k: i32, count: i32, source: SourceVolume): void {
+    if (!this.isLinear) return;
+    const first = this.lowest(1, j, k, count, source.ny);
+    const end = this.highest(1, j, k, count, source.ny);
+    const low = this.lowest(2, j, k, count, source.nz);
+    const high = this.highest(2, j, k, count, source.nz);
+    // What the slice before needed is still there.
+    const lowBefore = k > 0 ? this.lowest(2, j, k - 1, count, source.nz) : high;
+    const highBefore = k > 0 ? this.highest(2, j, k - 1, count, source.nz) : high;
+    for (let slice = low; slice < high; slice++) {
+      if (slice < lowBefore || slice >= highBefore) source.fetch(slice, first, end);
+    }
+  }
+
+  /** The first index on an axis of the target that some rows need, between 0 and `size`. */
+  private lowest(axis: i32, j: i32, k: i32, count: i32, size: i32): i32 {
+    const matrix = this.steps[0].matrix + 32 * axis;
+    const turn = min(0, load<f64>(matrix) * this.nx) + min(0, load<f64>(matrix, 8) * count);
+    return <i32>max(0, min(<f64>size, Math.floor(this.startOfRow(axis, j, k) + turn)));
+  }
+
+  /** The index behind the last one. */
+  private highest(axis: i32, j: i32, k: i32, count: i32, size: i32): i32 {
+    const matrix = this.steps[0].matrix + 32 * axis;
+    const turn = max(0, load<f64>(matrix) * this.nx) + max(0, load<f64>(matrix, 8) * count);
+    return <i32>max(0, min(<f64>size, Math.floor(this.startOfRow(axis, j, k) + turn) + 2));
+  }
+
   private startOfRow(axis: i32, j: i32, k: i32): f64 {
     const matrix = this.steps[0].matrix + 32 * axis;
     return load<f64>(matrix, 8) * j + load<f64>(matrix, 16) * k + load<f64>(matrix, 24);
