@@ -100,7 +100,7 @@ test("a file of the local disk comes from the page's own chooser", async () => {
   for (const name of ["first.nii.gz", "second.nii.gz"]) {
     const chooser = page.waitForEvent("filechooser");
     await page.getByRole("button", { name: "File", exact: true }).click();
-    await page.getByRole("link", { name: "Load Image" }).click();
+    await page.getByRole("menuitem", { name: "Load Image" }).click();
     await (await chooser).setFiles({ name, mimeType: "", buffer: Buffer.from("1") });
     await expect.poll(() => page.locator(".alert").innerText()).toBe(`Loaded ${name}`);
   }
@@ -114,7 +114,7 @@ test("the user chooses among the sources that can be used", async () => {
     gallery.webfileutil.createFileSourceSelector(menu);
   });
   await page.getByRole("button", { name: "File", exact: true }).click();
-  await page.getByRole("link", { name: "Set File Source" }).click();
+  await page.getByRole("menuitem", { name: "Set File Source" }).click();
   const choices = page.locator(".modal .form-check");
   await expect
     .poll(() => choices.allInnerTexts())

@@ -14,5 +14,5 @@ export async function openGallery(
 /** Picks an item of the menu bar. */
 export async function choose(page: Page, menu: string, item: string): Promise<void> {
   await page.locator(".navbar").getByRole("button", { name: menu, exact: true }).click();
-  await page.locator(".navbar").getByRole("link", { name: item, exact: true }).click();
+  await page.locator(".navbar").getByRole("menuitem", { name: item, exact: true }).click();
 }

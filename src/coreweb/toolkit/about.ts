@@ -20,11 +20,15 @@ export async function aboutText(extra: Content = ""): Promise<TemplateResult> {
   return html`
     <p>This application is part of Qivara Web ${qivdate.version}.</p>
     <p>Qivara Web is an ${link(sources, "open source")} software package.${plugin}</p>
-    ${funding ? html`<p>${funding}</p>` : nothing}
-    <p>${extra}</p>
+    ${funding ? html`<p>${funding}</p>` : nothing} ${extra ? html`<p>${extra}</p>` : nothing}
   `;
 }
 
+/** Shows the About text, or nothing while the processing library can't start. */
 export async function aboutDialog(extra: Content = ""): Promise<void> {
-  await alertDialog(await aboutText(extra));
+  try {
+    await alertDialog(await aboutText(extra));
+  } catch (error) {
+    console.log("---- Failed to describe the build", error);
+  }
 }

@@ -21,10 +21,11 @@ export function createTopMenuBarMenu(name: Content, parent: HTMLElement): HTMLEl
         href="#"
         role="button"
         data-bs-toggle="dropdown"
+        aria-haspopup="menu"
         aria-expanded="false"
         >${name}</a
       >
-      <ul class="dropdown-menu"></ul>
+      <ul class="dropdown-menu" role="menu"></ul>
     </li>
   `);
   const list = entry.querySelector("ul")!;
@@ -46,11 +47,12 @@ export function createDropdownMenu(name: Content, parent: HTMLElement): HTMLElem
         id=${id}
         data-bs-toggle="dropdown"
         data-bs-popper-config='{"strategy":"fixed"}'
+        aria-haspopup="menu"
         aria-expanded="false"
       >
         ${name}
       </button>
-      <ul class="dropdown-menu" aria-labelledby=${id}></ul>
+      <ul class="dropdown-menu" role="menu" aria-labelledby=${id}></ul>
     </div>
   `);
   parent.append(menu);
@@ -65,7 +67,9 @@ export function createLinkItem(
   classname = "",
 ): HTMLElement {
   const item = document.createElement("li");
+  item.role = "none";
   const link = document.createElement("a");
+  link.role = "menuitem";
   link.href = "#";
   link.className = `dropdown-item ${classname}`;
   if (css.length > 1) link.style.cssText = css;
@@ -87,7 +91,7 @@ export function createMenuItem(
   classname = "",
 ): HTMLElement {
   if (name === "") {
-    const divider = elementOf(html`<li><hr class="dropdown-divider" /></li>`);
+    const divider = elementOf(html`<li role="none"><hr class="dropdown-divider" /></li>`);
     parent.append(divider);
     return divider;
   }

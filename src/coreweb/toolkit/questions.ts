@@ -56,11 +56,9 @@ export function createRenameInputModal(
   const { modal, confirmButton, cancelButton } = createPopupModal("Enter a name", "", "Save");
   const settle = (answer: { name: string } | "Save canceled") => {
     modal.hide();
-    try {
-      callback(answer);
-    } catch (error) {
-      console.log("Failed to use the file name", error);
-    }
+    Promise.resolve(answer)
+      .then(callback)
+      .catch((error: unknown) => console.log("---- Failed to use the file name", error));
   };
   modal.body.append(
     contentNode(html`

@@ -60,7 +60,7 @@ export interface SelectOptions extends WidgetOptions, TooltipOptions {
   callback?: ((event: Event) => unknown) | null;
 }
 
-/** The kit calls its plain style "secondary". */
+/** The kit calls its plain style "secondary"; what it doesn't know becomes plain as well. */
 const kitNames = new Map<string, string>([
   ["default", "secondary"],
   ["primary", "primary"],
@@ -139,8 +139,9 @@ export function createcheckbox(options: CheckboxOptions = {}): HTMLElement {
   const { callback, parent } = options;
   checkCallback(callback, "checkbox");
   const id = getuniqueid();
+  const style = kitNames.get(options.type ?? "info") ?? "secondary";
   const container = elementOf(html`
-    <div class="form-check form-check-inline qivcheck">
+    <div class="form-check form-check-inline qivcheck qivcheck-${style}">
       <input class="form-check-input" type="checkbox" id=${id} ?checked=${options.checked} />
       <label class="form-check-label" for=${id}>${options.name ?? "none"}</label>
     </div>
