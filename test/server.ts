@@ -1,5 +1,4 @@
 import { createServer } from "vite";
-import { dependencies } from "../package.json";
 import type { TestProject } from "vitest/node";
 
 declare module "vitest" {
@@ -14,8 +13,8 @@ export async function setup(project: TestProject): Promise<() => Promise<void>> 
     configFile: `${import.meta.dirname}/../vite.config.ts`,
     logLevel: "error",
     server: { port: 0, hmr: false, watch: null },
-    // Prepared before the first page: a package found later would make that page load again.
-    optimizeDeps: { include: Object.keys(dependencies) },
+    // Finds the packages before the first page: one found later would make that page load again.
+    optimizeDeps: { entries: ["../**/*.ts", "!../**/*.{test,bench}.ts"] },
   });
   await server.listen();
   project.provide("pagesUrl", server.resolvedUrls!.local[0]);
