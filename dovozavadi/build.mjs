@@ -1,13 +1,16 @@
 import {
+  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join, resolve } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 
 const here = import.meta.dirname;
@@ -67,10 +70,7 @@ function dateText(date) {
   return `${day.replaceAll("-", "/")}, ${time.slice(0, 8)}`;
 }
 
-/**
- * Other builds may run at the same time, so each file appears whole or not at all. It is as old as
- * the sources that the build has read.
- */
+/** The file appears whole or not at all, and is as old as the sources that the build has read. */
 function replaceFile(file, content, date) {
   const beside = `${file}.${process.pid}`;
   writeFileSync(beside, content);
@@ -78,19 +78,48 @@ function replaceFile(file, content, date) {
   renameSync(beside, file);
 }
 
-/** Compiles the library and writes it with its pack scripts, unless they are up to date. */
-async function build(folder) {
-  const library = join(folder, "dovozavadi.wasm");
-  const scripts = Object.keys(packs).map((name) => join(folder, `${name}.js`));
-  if (isCurrent([library, ...scripts])) return;
+function isRunning(pid) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+/** Whether this process may build now; a lock whose owner has died is taken away. */
+function takeLock(lock) {
+  try {
+    writeFileSync(lock, String(process.pid), { flag: "wx" });
+    return true;
+  } catch {
+    const owner = existsSync(lock) ? Number(readFileSync(lock, "utf8")) : 0;
+    if (owner && !isRunning(owner)) rmSync(lock, { force: true });
+    return false;
+  }
+}
+
+/** Compiles the library and writes it with its pack scripts. */
+async function build(folder, library) {
   const date = new Date();
   const binary = await compile();
-  mkdirSync(folder, { recursive: true });
-  replaceFile(library, binary, date);
   for (const [name, plugin] of Object.entries(packs)) {
     const script = await packScript(binary, dateText(date), plugin);
     replaceFile(join(folder, `${name}.js`), script, date);
   }
+  replaceFile(library, binary, date);
 }
 
-await build(resolve(process.argv[2] ?? join(here, "../build/wasm")));
+const folder = resolve(process.argv[2] ?? join(here, "../build/wasm"));
+const library = join(folder, "dovozavadi.wasm");
+const products = [library, ...Object.keys(packs).map((name) => join(folder, `${name}.js`))];
+if (!isCurrent(products)) {
+  mkdirSync(folder, { recursive: true });
+  // Several tests may ask at once: one builds, the others wait and find all up to date.
+  const lock = join(folder, "building");
+  while (!takeLock(lock)) await setTimeout(200);
+  try {
+    if (!isCurrent(products)) await build(folder, library);
+  } finally {
+    rmSync(lock);
+  }
+}

@@ -9,7 +9,6 @@ interface LibraryEntries {
   /** 1 when this build offers the plug-in's entries. */
   plugin: WebAssembly.Global<"i32">;
   allocate_js_array(bytes: number): number;
-  jsdel_array(address: number): void;
   startCall(): void;
   resultOfFailure(): number;
   /** Frees what the call left behind, except its result; tells whether the result is a block. */
@@ -40,6 +39,8 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
         throw new Error(reason, { cause: `${readOwnText(entries.memory, file)}:${line}` });
       },
       "console.log": (text: number) => print(readOwnText(entries.memory, text)),
+    },
+    library: {
       openLog(name: number) {
         const log = library.openLog(readOwnText(entries.memory, name));
         if (log) print = log;
@@ -53,6 +54,7 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
 
   let print = (text: string) => console.log(text);
 
+  /** For the time of the call, like all that it allocates. */
   function copyText(text: string): number {
     const characters = new TextEncoder().encode(text);
     const address = entries.allocate_js_array(characters.length + 1) >>> 0;
@@ -71,17 +73,14 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
       return (text) => library.messages.push(text);
     },
     call(entry, ...inputs) {
-      const texts: number[] = [];
       let result: number;
       library.failure = "";
+      entries.startCall();
       try {
         if (typeof functions[entry] !== "function") throw new Error(`There is no entry ${entry}.`);
-        const numbers = inputs.map((input) => {
-          if (typeof input === "number") return input;
-          texts.push(copyText(input));
-          return texts[texts.length - 1];
-        });
-        entries.startCall();
+        const numbers = inputs.map((input) =>
+          typeof input === "number" ? input : copyText(input),
+        );
         result = functions[entry](...numbers) ?? 0;
       } catch (error) {
         result = entries.resultOfFailure();
@@ -91,7 +90,6 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
         if (Number(inputs[inputs.length - 1]) > 0) print(`${entry}: ${message} (${cause})`);
       }
       const isBlock = entries.finishCall(Number.isInteger(result) ? result : 0) !== 0;
-      for (const address of texts) entries.jsdel_array(address);
       return isBlock ? result >>> 0 : result;
     },
   };

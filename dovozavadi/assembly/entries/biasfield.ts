@@ -33,7 +33,7 @@ class SliceGains {
 
   constructor(
     private readonly image: ImageBlock,
-    private readonly axis: i32,
+    readonly axis: i32,
     threshold: f64,
   ) {
     const brightest = new IntensityRange(image).high;
@@ -63,6 +63,17 @@ class SliceGains {
         store<f32>(line + 4 * i, load<f32>(line + 4 * i) * unchecked(factors[slice]));
       }
     }
+  }
+
+  /** How far the slices differ. */
+  get spread(): f64 {
+    let sum: f64 = 0;
+    let total: f64 = 0;
+    for (let slice = 0; slice < this.gains.length; slice++) {
+      sum += this.weights[slice] * this.gains[slice] * this.gains[slice];
+      total += this.weights[slice];
+    }
+    return total > 0 ? sum / total : 0;
   }
 
   /** The slice in which a row of the image begins. */
@@ -177,16 +188,22 @@ export function sliceBiasFieldCorrectImageWASM(
   const axis = options.integer("axis", 2);
   const threshold = options.number("threshold", 0.02);
   if (threshold >= 1) throw new Error("The threshold leaves no voxel.");
-  const oneAxis = axis >= 0 && axis <= 2;
 
   const corrected = createLike(input, FLOAT32);
   readFloats(input.type, input.data, corrected.data, input.length);
   const field = options.boolean("returnbiasfield", false) ? createLike(input, FLOAT32) : null;
   if (field) for (let i: u32 = 0; i < field.length; i++) store<f32>(field.at(i), 1);
-  for (let across = oneAxis ? axis : 0; across <= (oneAxis ? axis : 2); across++) {
-    const gains = new SliceGains(corrected, across, threshold);
-    gains.scale(corrected, -1);
-    if (field) gains.scale(field, 1);
+  // Strong differences along one axis mislead the others, so the worst axis comes first.
+  const axes = axis >= 0 && axis <= 2 ? [axis] : [0, 1, 2];
+  while (axes.length > 0) {
+    let worst = new SliceGains(corrected, axes[0], threshold);
+    for (let n = 1; n < axes.length; n++) {
+      const gains = new SliceGains(corrected, axes[n], threshold);
+      if (gains.spread > worst.spread) worst = gains;
+    }
+    worst.scale(corrected, -1);
+    if (field) worst.scale(field, 1);
+    axes.splice(axes.indexOf(worst.axis), 1);
   }
   return field ? field.address : corrected.address;
 }

@@ -4,7 +4,6 @@ import { allocate, release, releaseAll } from "../base/memory";
 import { readText } from "../base/text";
 
 /** The loader opens the file, or refuses. */
-@external("env", "openLog")
 declare function openLog(name: string): bool;
 
 /** Address of a new block of that many bytes; 0 when there is no room. */

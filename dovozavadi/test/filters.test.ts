@@ -1,0 +1,171 @@
+import { beforeAll, describe, expect, it, test } from "vitest";
+import type { LoadedLibrary } from "../loader.js";
+import expected from "./expected.json";
+import { call, callForNumber, startLibrary, type Values } from "./library.js";
+
+let library: LoadedLibrary;
+beforeAll(async () => void (library = await startLibrary()));
+
+const dimensions = [9, 7, 5];
+const size = 9 * 7 * 5;
+/** Numbers without order; the expected results were made from them with SciPy. */
+const values = Array.from({ length: size }, (_, n) => ((n * n * 7 + n * 13) % 97) - 20);
+const image: Values = { data: Int16Array.from(values), dimensions, spacing: [1, 1, 2] };
+
+function largestDifference(found: ArrayLike<number>, wanted: ArrayLike<number>): number {
+  expect(found.length).toBe(wanted.length);
+  return Math.max(...Array.from(wanted, (value, n) => Math.abs(value - found[n])));
+}
+
+test("smooths with a Gaussian, every volume by itself, edges repeated", () => {
+  const parameters = { sigmas: [2, 1.5, 2], inmm: true, radiusfactor: 2 };
+  const { data } = call(library, "gaussianSmoothImageWASM", image, parameters, 0);
+  expect(largestDifference(data, expected.smooth)).toBeLessThan(2e-3);
+
+  const series = { data: Int16Array.from([...values, ...values]), dimensions: [9, 7, 5, 1, 2] };
+  const voxels = { ...parameters, inmm: false, sigmas: [2, 1.5, 1] };
+  const both = call(library, "gaussianSmoothImageWASM", series, voxels, 0);
+  expect(largestDifference(both.data.subarray(size), expected.smooth)).toBeLessThan(2e-3);
+
+  const unchanged = call(library, "gaussianSmoothImageWASM", image, { sigmas: [0, 0, 0] }, 0);
+  expect(largestDifference(unchanged.data, values)).toBe(0);
+
+  const flat = { data: new Float32Array(9).fill(7), dimensions: [3, 3, 1] };
+  const wide = { sigmas: [1000, 1000, 1000], radiusfactor: 3 };
+  const stillFlat = call(library, "gaussianSmoothImageWASM", flat, wide, 0);
+  expect(largestDifference(stillFlat.data, flat.data)).toBeLessThan(1e-4);
+});
+
+test("gives the slopes of a ramp, per millimetre", () => {
+  const spacing = [0.5, 1, 2];
+  const ramp = Float32Array.from({ length: 9 ** 3 }, (_, n) => {
+    const [i, j, k] = [n % 9, Math.floor(n / 9) % 9, Math.floor(n / 81)];
+    return 3 * 0.5 * i + 2 * j - 2 * k;
+  });
+  const input = { data: ramp, dimensions: [9, 9, 9], spacing };
+  const parameters = { sigmas: [0.5, 1, 2], radiusfactor: 2 };
+  const slopes = call(library, "gradientImageWASM", input, parameters, 0);
+  expect(slopes.dimensions).toEqual([9, 9, 9, 3, 1]);
+  const middle = 4 + 9 * 4 + 81 * 4;
+  [3, 2, -1].forEach((slope, axis) =>
+    expect(slopes.data[middle + axis * 729]).toBeCloseTo(slope, 4),
+  );
+});
+
+test("normalises between two points of the cumulative histogram", () => {
+  const grey = { data: Float32Array.from({ length: 256 }, (_, n) => n), dimensions: [16, 16, 1] };
+  const parameters = { perlow: 0.01, perhigh: 0.99, outmaxvalue: 64 };
+  const { data } = call(library, "normalizeImageWASM", grey, parameters, 0);
+  expect([0, 2, 3, 127, 128, 253, 255].map((n) => data[n])).toEqual([0, 0, 0, 32, 32, 64, 64]);
+  const constant = { data: new Int16Array(8).fill(-3), dimensions: [2, 2, 2] };
+  expect([...call(library, "normalizeImageWASM", constant, {}, 0).data]).toEqual(Array(8).fill(0));
+});
+
+describe("thresholds", () => {
+  const data = [40, 50, 75, 100, 101, -5, 300];
+  const row = (type: typeof Int16Array | typeof Float64Array | typeof Float32Array): Values => ({
+    data: type.from(data),
+    dimensions: [data.length, 1, 1],
+  });
+  it.each([
+    ["defaults", {}, [40, 100, 100, 100, 101, -5, 300]],
+    ["null and -1 as defaults", { low: null, datatype: "-1" }, [40, 100, 100, 100, 101, -5, 300]],
+    ["outside to 0", { replacein: false, replaceout: "true" }, [0, 50, 75, 100, 0, 0, 0]],
+    ["mask", { replaceout: true, invalue: 1, datatype: "uchar" }, [0, 1, 1, 1, 0, 0, 0]],
+    ["clamped", { replacein: false, datatype: "uchar" }, [40, 50, 75, 100, 101, 0, 255]],
+  ])("%s", (_name, parameters, wanted) => {
+    for (const type of [Int16Array, Float32Array, Float64Array]) {
+      const result = call(library, "thresholdImageWASM", row(type), parameters, 0);
+      expect([...result.data]).toEqual(wanted);
+    }
+  });
+});
+
+describe("clusters", () => {
+  const sizes = (labels: number[]) => labels.map((c) => labels.filter((d) => d === c).length);
+
+  it.each([
+    ["faces", 55, true],
+    ["corners", 66, false],
+  ] as const)("by %s", (name, threshold, oneconnected) => {
+    const labels = expected[name];
+    const sizeOf = sizes(labels);
+    const parameters = { threshold, oneconnected, clustersize: 3 };
+    const kept = call(library, "clusterThresholdImageWASM", image, parameters, 0);
+    const isKept = (n: number) => labels[n] > 0 && sizeOf[n] >= 3;
+    expect([...kept.data]).toEqual(values.map((value, n) => (isKept(n) ? value : 0)));
+
+    const all = { ...parameters, clustersize: 1, outputclusterno: true };
+    const numbers = call(library, "clusterThresholdImageWASM", image, all, 0);
+    expect([...numbers.data]).toEqual(labels);
+  });
+
+  it("widens the type only for numbers that do not fit", () => {
+    const dots = (count: number): Values => ({
+      data: Uint8Array.from({ length: 2 * count }, (_, n) => (n % 2) * 9),
+      dimensions: [2 * count, 1, 1],
+    });
+    const parameters = { threshold: 9, clustersize: 1, outputclusterno: true };
+    const number = (count: number) =>
+      call(library, "clusterThresholdImageWASM", dots(count), parameters, 0).data;
+    expect(number(255)).toBeInstanceOf(Uint8Array);
+    expect(number(256)).toBeInstanceOf(Int16Array);
+    expect(number(40000)).toBeInstanceOf(Int32Array);
+    expect(number(40000).at(-1)).toBe(40000);
+  });
+
+  it("keeps the region of the seed", () => {
+    const mask = { data: Uint8Array.from(expected.faces, (c) => (c ? 5 : 0)), dimensions };
+    const label = expected.faces.find((c) => c > 1)!;
+    const n = expected.faces.lastIndexOf(label);
+    const seed = { seedi: n % 9, seedj: Math.floor(n / 9) % 7, seedk: Math.floor(n / 63) };
+    const region = call(library, "seedConnectivityWASM", mask, seed, 0);
+    expect([...region.data]).toEqual(expected.faces.map((c) => Number(c === label)));
+    const outside = { ...seed, seedi: 9 };
+    expect(callForNumber(library, "seedConnectivityWASM", mask, outside, 0)).toBe(0);
+  });
+});
+
+test("filters masks over boxes", () => {
+  const mask = { data: Uint8Array.from(values, (value) => (value > 10 ? 3 : 0)), dimensions };
+  for (const operation of ["dilate", "erode", "median"] as const) {
+    const run = (parameters: object) =>
+      call(library, "morphologyOperationWASM", mask, { operation, ...parameters }, 0).data.join("");
+    expect(run({})).toBe(expected[`${operation}13d`]);
+    expect(run({ radius: 2, do3d: false })).toBe(expected[`${operation}22d`]);
+  }
+});
+
+describe("uneven brightness of slices", () => {
+  // Two tissues in other shares from slice to slice, with noise.
+  const slices = 40;
+  const gains = Array.from({ length: slices }, (_, k) => (1 + 0.02 * k) * (k % 2 ? 1.1 : 0.9));
+  const uneven = new Float32Array(32 * 32 * slices);
+  let state = 1;
+  for (let n = 0; n < uneven.length; n++) {
+    state = (state * 48271) % 2147483647;
+    const k = Math.floor(n / 1024);
+    const radius = Math.hypot((n % 32) - 16, (Math.floor(n / 32) % 32) - 16);
+    const tissue = radius < 6 + k / 4 ? 100 : 160;
+    uneven[n] = gains[k] * (tissue + 10 * (state / 2147483647 - 0.5));
+  }
+
+  it.each([
+    ["z", 2, [32, 32, slices]],
+    ["all axes", -1, [32, 32, slices]],
+  ])("is found and removed along %s", (_name, axis, dimensions) => {
+    const input = { data: uneven, dimensions };
+    const entry = "sliceBiasFieldCorrectImageWASM";
+    const field = call(library, entry, input, { axis, returnbiasfield: true }, 0).data;
+    const corrected = call(library, entry, input, { axis }, 0).data;
+    expect(
+      largestDifference(
+        corrected,
+        uneven.map((value, n) => value / field[n]),
+      ),
+    ).toBeLessThan(1e-3);
+    const ratios = gains.map((gain, k) => field[1024 * k + 500] / gain);
+    const mean = ratios.reduce((a, b) => a + b) / slices;
+    for (const ratio of ratios) expect(Math.abs(ratio / mean - 1)).toBeLessThan(0.02);
+  });
+});
