@@ -12,8 +12,6 @@ export default defineConfig({
           testTimeout: 30_000,
           // The first test that needs the processing library compiles it.
           hookTimeout: 120_000,
-          // The first test of the processing library compiles it.
-          hookTimeout: 60_000,
         },
       },
       {
