@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { QivHeader } from "./qiv_header.js";
+import type { JsonValue } from "./types.js";
 
 function newHeader(change: (fields: QivHeader["struct"]) => void = () => {}): QivHeader {
   const header = new QivHeader();
@@ -16,7 +17,11 @@ test("comments travel in one extension, whatever characters they hold", () => {
   expect([...data.slice(348, 360)]).toEqual([1, 0, 0, 0, 80, 0, 0, 0, 4, 0, 0, 0]);
 
   // The low byte of this bullet is a quote.
-  const comments = [{ Operation: 'größer \u2022 "\\n" \u{1f9e0}' }, "text", { n: [1, null] }];
+  const comments: JsonValue[] = [
+    { Operation: 'größer \u2022 "\\n" \u{1f9e0}' },
+    "text",
+    { n: [1, null] },
+  ];
   header.setExtensionsFromArray(comments);
   const again = new QivHeader();
   const file = header.createHeaderRawData(true);
