@@ -127,12 +127,13 @@ export abstract class BaseModule {
     return object;
   }
 
-  /** The same for an optional input: null when it was not given. */
+  /** The same for an input that may be missing, in other `inputs` than the module's if given. */
   protected findInput<Kind extends QivWebDataObject>(
     kind: abstract new (...options: never[]) => Kind,
-    name: string,
+    name = "input",
+    inputs: NamedObjects | null = null,
   ): Kind | null {
-    const object = this.inputs[name] ?? null;
+    const object = (inputs ?? this.inputs)[name] ?? null;
     if (object === null || object instanceof kind) return object;
     throw new Error(`The input ${name} of ${this.name} is of the wrong kind.`);
   }

@@ -4,6 +4,8 @@ import * as baseutils from "./baseutils.js";
 
 export class SmoothImageModule extends BaseModule {
   override name = "smoothImage";
+  /** The library's filter that does the work. */
+  protected filter: "gaussianSmoothImageWASM" | "gradientImageWASM" = "gaussianSmoothImageWASM";
 
   override createDescription(): ModuleDescription {
     return {
@@ -65,11 +67,7 @@ export class SmoothImageModule extends BaseModule {
       radiusfactor: this.parseNumber(vals.radiusfactor),
     };
     return this.callLibrary(vals, (library) =>
-      library.gaussianSmoothImageWASM(
-        this.getInput(QivWebImage),
-        parameters,
-        this.parseBoolean(vals.debug),
-      ),
+      library[this.filter](this.getInput(QivWebImage), parameters, this.parseBoolean(vals.debug)),
     );
   }
 }
