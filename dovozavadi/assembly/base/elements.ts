@@ -28,11 +28,7 @@ export function elementBytes(type: u32): u32 {
   }
 }
 
-export function isInteger(type: u32): bool {
-  return type !== FLOAT32 && type !== FLOAT64;
-}
-
-export function smallestOf(type: u32): f64 {
+function smallestOf(type: u32): f64 {
   switch (type) {
     case INT8:
       return -128;

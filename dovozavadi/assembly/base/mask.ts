@@ -1,23 +1,20 @@
 /** Masks: a byte a voxel, 0 or 1. */
-import { readDoubles } from "./elements";
+import { CHUNK, Chunks } from "./chunks";
 import { ImageBlock } from "./image";
-import { allocate, release } from "./memory";
-
-const CHUNK: u32 = 4096;
+import { allocate } from "./memory";
 
 function mask(image: ImageBlock, volume: i32, level: f64, magnitudes: bool): usize {
   const result = allocate(image.volume);
-  const line = allocate(8 * CHUNK);
+  const chunks = new Chunks<f64>(image);
   const first = volume * image.volume;
   for (let start: u32 = 0; start < image.volume; start += CHUNK) {
     const count = min(CHUNK, image.volume - start);
-    readDoubles(image.type, image.at(first + start), line, count);
+    const from = chunks.read(first + start, count);
     for (let i: u32 = 0; i < count; i++) {
-      const value = load<f64>(line + 8 * i);
+      const value = load<f64>(from + 8 * i);
       store<u8>(result + start + i, (magnitudes ? Math.abs(value) : value) >= level ? 1 : 0);
     }
   }
-  release(line);
   return result;
 }
 

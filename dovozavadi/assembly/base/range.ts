@@ -1,8 +1,6 @@
-import { readDoubles } from "./elements";
+import { CHUNK, Chunks } from "./chunks";
 import { ImageBlock } from "./image";
-import { allocate, release } from "./memory";
 
-const CHUNK: u32 = 4096;
 const BINS: i32 = 256;
 
 /** The lowest and highest value of an image; what is no finite number is left out. */
@@ -11,17 +9,16 @@ export class IntensityRange {
   high: f64 = -Infinity;
 
   constructor(image: ImageBlock) {
-    const line = allocate(8 * CHUNK);
+    const chunks = new Chunks<f64>(image);
     for (let start: u32 = 0; start < image.length; start += CHUNK) {
       const count = min(CHUNK, image.length - start);
-      readDoubles(image.type, image.at(start), line, count);
+      const from = chunks.read(start, count);
       for (let i: u32 = 0; i < count; i++) {
-        const value = load<f64>(line + 8 * i);
+        const value = load<f64>(from + 8 * i);
         if (value < this.low && value > -Infinity) this.low = value;
         if (value > this.high && value < Infinity) this.high = value;
       }
     }
-    release(line);
     if (this.low > this.high) this.low = this.high = 0;
   }
 }
@@ -33,7 +30,7 @@ export class IntensityRange {
 export class RobustRange extends IntensityRange {
   constructor(image: ImageBlock, lowFraction: f64, highFraction: f64) {
     super(image);
-    const first = lowFraction === 0 ? 0 : min(max(lowFraction, 0), 0.999);
+    const first = min(max(lowFraction, 0), 0.999);
     const last = min(max(highFraction, first + 0.001), 1);
     if (first > 0 || last < 1) this.narrow(image, first, last);
   }
@@ -41,18 +38,7 @@ export class RobustRange extends IntensityRange {
   private narrow(image: ImageBlock, first: f64, last: f64): void {
     const least = this.low;
     const scale = 255 / max(this.high - least, 0.001);
-    const counts = new StaticArray<f64>(BINS);
-    const line = allocate(8 * CHUNK);
-    for (let start: u32 = 0; start < image.length; start += CHUNK) {
-      const count = min(CHUNK, image.length - start);
-      readDoubles(image.type, image.at(start), line, count);
-      for (let i: u32 = 0; i < count; i++) {
-        const bin = Math.floor(scale * (load<f64>(line + 8 * i) - least));
-        if (bin >= 0 && bin < BINS) unchecked(counts[<i32>bin]++);
-      }
-    }
-    release(line);
-
+    const counts = countBins(image, least, scale);
     let before: f64 = 0;
     let lowFound = false;
     for (let bin = 0; bin < BINS; bin++) {
@@ -64,8 +50,22 @@ export class RobustRange extends IntensityRange {
       }
       if (fraction > last) {
         this.high = bin / scale + least;
-        break;
+        return;
       }
     }
   }
+}
+
+function countBins(image: ImageBlock, least: f64, scale: f64): StaticArray<u32> {
+  const counts = new StaticArray<u32>(BINS);
+  const chunks = new Chunks<f64>(image);
+  for (let start: u32 = 0; start < image.length; start += CHUNK) {
+    const count = min(CHUNK, image.length - start);
+    const from = chunks.read(start, count);
+    for (let i: u32 = 0; i < count; i++) {
+      const bin = Math.floor(scale * (load<f64>(from + 8 * i) - least));
+      if (bin >= 0 && bin < BINS) unchecked(counts[<i32>bin]++);
+    }
+  }
+  return counts;
 }

@@ -1,0 +1,41 @@
+import { FLOAT32, FLOAT64, readDoubles, readFloats, writeDoubles, writeFloats } from "./elements";
+import { ImageBlock } from "./image";
+import { allocate } from "./memory";
+
+/** Voxels that are handled together; a multiple of every vector's length. */
+export const CHUNK: u32 = 4096;
+
+/**
+ * The voxels of an image, chunk by chunk and whatever its shape, as numbers of type T, f32 or f64.
+ * Voxels that are such numbers are used where they lie. Vectors may reach past a chunk's end.
+ */
+export class Chunks<T> {
+  private readonly line: usize = allocate(CHUNK * sizeof<T>());
+  private readonly isSame: bool;
+
+  constructor(private readonly image: ImageBlock) {
+    this.isSame = image.type === (sizeof<T>() === 4 ? FLOAT32 : FLOAT64);
+  }
+
+  /** Address of the voxels from an index on. */
+  read(start: u32, count: u32): usize {
+    const to = this.place(start, count);
+    if (to === this.line) {
+      if (sizeof<T>() === 4) readFloats(this.image.type, this.image.at(start), to, count);
+      else readDoubles(this.image.type, this.image.at(start), to, count);
+    }
+    return to;
+  }
+
+  /** Where results are to be put before `write`. */
+  place(start: u32, count: u32): usize {
+    return this.isSame && count === CHUNK ? this.image.at(start) : this.line;
+  }
+
+  /** Rounds and clamps the results to the image's type. */
+  write(start: u32, count: u32): void {
+    if (this.place(start, count) !== this.line) return;
+    if (sizeof<T>() === 4) writeFloats(this.image.type, this.line, this.image.at(start), count);
+    else writeDoubles(this.image.type, this.line, this.image.at(start), count);
+  }
+}
