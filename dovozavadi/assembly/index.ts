@@ -11,5 +11,6 @@ export * from "./entries/smoothing";
 export * from "./entries/transformationtexts";
 export * from "./entries/registration";
 export * from "./entries/segmentation";
+export * from "./entries/geometry";
 export * from "./entries/reslice";
 export { countBlocks, countBytes } from "./base/memory";
