@@ -25,10 +25,15 @@ export type Input = Values | string | number | Record<string, unknown>;
 
 const here = import.meta.dirname;
 
-export async function startLibrary(): Promise<LoadedLibrary> {
+/** One of the files that the build makes; builds first when a source is newer. */
+export function readBuiltFile(name: string): Buffer<ArrayBuffer> {
   const folder = resolve(process.env.DOVOZAVADI_BUILD ?? join(here, "../../build/wasm"));
   execFileSync(process.execPath, [join(here, "../build.mjs"), folder], { stdio: "inherit" });
-  return instantiate(readFileSync(join(folder, "dovozavadi.wasm")));
+  return readFileSync(join(folder, name));
+}
+
+export function startLibrary(): Promise<LoadedLibrary> {
+  return instantiate(readBuiltFile("dovozavadi.wasm"));
 }
 
 function isValues(input: object): input is Values {
