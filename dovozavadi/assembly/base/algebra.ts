@@ -20,17 +20,24 @@ export function multiply(
 }
 
 /** Adds `factor` times one line of doubles to another. */
-function addMultiple(line: usize, factor: f64, to: usize, count: i32): void {
-  for (let i: usize = 0, end: usize = count << 3; i < end; i += 8) {
-    store<f64>(to + i, load<f64>(to + i) + factor * load<f64>(line + i));
+export function addMultiple(line: usize, factor: f64, to: usize, count: i32): void {
+  const factors = f64x2.splat(factor);
+  let i = 0;
+  for (; i < count - 1; i += 2) {
+    const sum = f64x2.add(v128.load(to), f64x2.mul(factors, v128.load(line)));
+    v128.store(to, sum);
+    to += 16;
+    line += 16;
   }
+  if (i < count) store<f64>(to, load<f64>(to) + factor * load<f64>(line));
 }
 
 function scaleLine(line: usize, factor: f64, count: i32): void {
   for (let i = 0; i < count; i++) store<f64>(line + 8 * i, load<f64>(line + 8 * i) * factor);
 }
 
-function dot(a: usize, b: usize, count: i32): f64 {
+/** The sum of the products of two lines. */
+export function dot(a: usize, b: usize, count: i32): f64 {
   let sum: f64 = 0;
   for (let i = 0; i < count; i++) sum += load<f64>(a + 8 * i) * load<f64>(b + 8 * i);
   return sum;
