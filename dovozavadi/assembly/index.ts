@@ -13,4 +13,6 @@ export * from "./entries/registration";
 export * from "./entries/segmentation";
 export * from "./entries/geometry";
 export * from "./entries/reslice";
+export * from "./entries/timeseries";
+export * from "./entries/voxelseries";
 export { countBlocks, countBytes } from "./base/memory";
