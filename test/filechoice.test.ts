@@ -1,7 +1,8 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { FileOptions, FileSource } from "../src/coreweb/qiv_webfileutil.js";
-import { launchBrowser } from "./browser.js";
+import type { QivWebImage } from "../src/dataobjects/qivweb_image.js";
+import { launchBrowser, moduleUrl } from "./browser.js";
 import { openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
 
@@ -122,4 +123,68 @@ test("the user chooses among the sources that can be used", async () => {
   await page.getByLabel("amazonaws").check();
   await page.locator(".modal").getByRole("button", { name: "Close" }).click();
   await expect.poll(() => page.evaluate(() => gallery.webfileutil.getMode())).toBe("amazonaws");
+});
+
+test("saving an image tells what went wrong, and leaves downloads to the browser", async () => {
+  const save = (state: "missing" | "broken" | "fine") =>
+    page.evaluate(async (state) => {
+      document.querySelectorAll(".alert").forEach((alert) => alert.remove());
+      gallery.webfileutil.setMode("local", false);
+      const targets: unknown[] = [];
+      const image = {
+        getFilename: () => "old.nii.gz",
+        save(target: unknown) {
+          targets.push(target);
+          return state === "broken" ? Promise.reject(new Error("disk full")) : Promise.resolve("");
+        },
+      } as unknown as QivWebImage;
+      const event = new MouseEvent("click");
+      await gallery.apputilities.saveImage(state === "missing" ? null : image, event, "Overlay");
+      return [...targets, document.querySelector(".alert-danger")?.textContent.trim()];
+    }, state);
+  expect(await save("missing")).toEqual(["No Overlay in memory!"]);
+  expect(await save("broken")).toEqual(["old.nii.gz", "failed to save Overlay (disk full)"]);
+  expect(await save("fine")).toEqual(["old.nii.gz", undefined]);
+});
+
+test("the desktop's own dialogs are asked, and give a path", async () => {
+  const desktop = await browser.newPage();
+  await desktop.addInitScript(() => {
+    const asked: unknown[] = [];
+    const answer = (kind: string) => (request: { title: string }) => {
+      asked.push([kind, request]);
+      return Promise.resolve(request.title === "Cancelled" ? null : "/data/brain.nii.gz");
+    };
+    const path = { isAbsolute: () => true, resolve: (name: string) => name, join: String };
+    const os = { platform: () => "linux", homedir: () => "/home" };
+    const dialog = { open: answer("open"), save: answer("save") };
+    Object.assign(globalThis, { asked, QIVDESKTOP: { path, os, dialog, qivpath: "/", fs: {} } });
+  });
+  await desktop.goto(moduleUrl("test/pages/gallery.html"));
+  await desktop.waitForFunction(() => "gallery" in globalThis);
+  const choose = (fileopts: FileOptions) =>
+    desktop.evaluate(async (options) => {
+      const chosen: unknown[] = [];
+      const initialCallback = () => "/data/old.nii";
+      const callback = (file: unknown) => chosen.push(file);
+      await gallery.webfileutil.desktopFileCallback({ ...options, initialCallback }, callback);
+      return { chosen, asked: (globalThis as unknown as { asked: unknown[] }).asked.pop() };
+    }, fileopts);
+
+  const everything = { name: "All Files", extensions: ["*"] };
+  const chosen = ["/data/brain.nii.gz"];
+  const request = { title: "Specify filename", filename: "/data/old.nii", directory: false };
+  expect(await choose({ filters: "NII", save: true })).toEqual({
+    chosen,
+    asked: ["save", { ...request, filters: [...images, everything] }],
+  });
+  expect(await choose({ suffix: "DIRECTORY", defaultpath: "/home" })).toEqual({
+    chosen,
+    asked: ["open", { ...request, filename: "/home", directory: true, filters: [] }],
+  });
+  expect(await choose({ title: "Cancelled" })).toEqual({
+    chosen: [],
+    asked: ["open", { ...request, title: "Cancelled", filters: [everything] }],
+  });
+  await desktop.close();
 });

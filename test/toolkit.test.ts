@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { launchBrowser } from "./browser.js";
+import { launchBrowser, moduleUrl } from "./browser.js";
 import { choose, openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
 
@@ -235,7 +235,7 @@ test("elements are registered after every one that they call", async () => {
       registerElements();
       return order;
     },
-    `${new URL("../src/coreweb/toolkit/elements.ts?fresh", page.url().replace("/pages/", "/")).href}`,
+    `${moduleUrl("src/coreweb/toolkit/elements.ts")}?fresh`,
   );
   expect(order).toEqual(["layout", "viewer", "application"]);
 });

@@ -59,12 +59,7 @@ function createToggle(glyph: string, title: string, action: () => unknown): HTML
   button.type = "button";
   button.className = "qivtoggle";
   button.append(contentNode(icon(glyph)));
-  button.addEventListener("click", (event) => {
-    // The button stands in a heading that reacts to clicks itself.
-    event.preventDefault();
-    event.stopPropagation();
-    action();
-  });
+  button.addEventListener("click", () => action());
   tooltip(addtooltip(button, { tooltip: title, position: "bottom" }));
   return button;
 }

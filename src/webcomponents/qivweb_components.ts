@@ -9,7 +9,9 @@ declare global {
   }
 }
 
-const defaultLogo = `${webutil.getWebPageImagePath()}/qivara.png`;
+/** On the desktop the standard folder is a path of the disk, which names no picture to a page. */
+const images = webutil.inDesktopApp() ? "./images" : webutil.getWebPageImagePath();
+const defaultLogo = `${images}/qivara.png`;
 const launcher = "./index.html";
 
 /** The page's author wrote this markup into the page, so it is trusted like the rest of the page. */

@@ -28,16 +28,16 @@ const within = (value: number, low: number, high: number) => Math.max(low, Math.
  * no place in the page: `create` builds the dialog, hidden, and `show` shows it.
  */
 export class QivWebDialogElement extends HTMLElement {
-  protected dialog: HTMLElement | null = null;
-  protected widget: HTMLElement | null = null;
-  protected footer: HTMLElement | null = null;
+  private dialog: HTMLElement | null = null;
+  private widget: HTMLElement | null = null;
+  private footer: HTMLElement | null = null;
   private header: HTMLElement | null = null;
   private closecallback: (() => unknown) | null = null;
   private visible = false;
   private dimensions: Dimensions = { left: 10, top: 10, width: 100, height: 100 };
   /** From the pointer to the dialog's corner, during a drag. */
   private grip: { x: number; y: number } | null = null;
-  private drag = new AbortController();
+  private readonly drag = new AbortController();
 
   isVisible(): boolean {
     return this.visible;

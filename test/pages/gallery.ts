@@ -180,6 +180,15 @@ const questions = {
 };
 
 // For the tests, which press and ask what a reader of the page would press and see.
-const gallery = { panels, dialog, consoleelement, webutil, webfileutil, colormode, questions };
+const gallery = {
+  panels,
+  dialog,
+  consoleelement,
+  webutil,
+  webfileutil,
+  apputilities,
+  colormode,
+  questions,
+};
 export type Gallery = typeof gallery;
 Object.assign(globalThis, { gallery });

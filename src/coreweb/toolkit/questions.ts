@@ -40,7 +40,7 @@ export function promptDialog(title: Content, value = ""): Promise<string | null>
       answer = input.value;
     };
     input.addEventListener("keydown", (event) => {
-      if (event.key !== "Enter") return;
+      if (event.key !== "Enter" || event.isComposing) return;
       accept();
       modal.hide();
     });

@@ -33,7 +33,10 @@ const templates = {
     </div>
   `,
 
-  /** A dialog that keeps the page waiting; see `createmodal`. */
+  /**
+   * A dialog that keeps the page waiting; see `createmodal`. Its fading is left to the style sheet,
+   * since the kit would refuse to close a dialog that still fades in.
+   */
   qivmodal: (suffix: string) => html`
     <div class="modal" tabindex="-1" aria-labelledby="title${suffix}">
       <div class="modal-dialog modal-dialog-centered modal-dialog-scrollable">
