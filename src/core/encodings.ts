@@ -22,7 +22,9 @@ const longestText = 2 ** 29 - 24;
 function toBase64(bytes: Uint8Array): string {
   const length = Math.ceil(bytes.length / 3) * 4;
   if (length > longestText) {
-    throw new Error("This is too much for a JSON document. Save the image as .nii.gz instead.");
+    throw new RangeError(
+      "This is too much for a JSON document. Save the image as .nii.gz instead.",
+    );
   }
   const text = new Uint8Array(length);
   for (let from = 0, to = 0; from < bytes.length; from += 3, to += 4) {

@@ -1,0 +1,88 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { NamedObjects } from "../src/modules/basemodule.js";
+import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+const urls = {
+  moduleworker: moduleUrl("src/modules/moduleworker.ts"),
+  moduleindex: moduleUrl("src/modules/moduleindex.ts"),
+  image: moduleUrl("src/dataobjects/qivweb_image.ts"),
+};
+
+it("runs every module in the background as on the page", async () => {
+  const { page } = await openPage(browser);
+  await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
+  const results = await page.evaluate(async (urls) => {
+    const { ModuleWorker } = await import(urls.moduleworker);
+    const { getModule, getModuleNames } = await import(urls.moduleindex);
+    const { QivWebImage } = await import(urls.image);
+    const input = new QivWebImage();
+    input.createImage({ type: "short", dimensions: [16, 14, 12], orientation: "LPS" });
+    input.voxels.forEach((_: number, i: number) => (input.voxels[i] = (i * 37) % 1001));
+    input.setFilename("/data/brain.nii.gz");
+
+    const worker = new ModuleWorker();
+    const describe = (outputs: NamedObjects) =>
+      Object.entries(outputs).map(([name, output]) => [
+        name,
+        output?.computeHash(),
+        output?.getDescription(),
+      ]);
+    const runOnPage = async (name: string) => {
+      const module = getModule(name);
+      await module.execute({ input });
+      return describe(module.outputs);
+    };
+    const runInWorker = async (name: string) =>
+      describe(await worker.executeModule(name, { input }));
+    const reason = (error: Error) => error.message;
+    return Promise.all(
+      getModuleNames().map(async (name: string) => ({
+        name,
+        inWorker: await runInWorker(name).catch(reason),
+        onPage: await runOnPage(name).catch(reason),
+      })),
+    );
+  }, urls);
+  expect(results.map(({ name, inWorker }) => [name, inWorker])).toEqual(
+    results.map(({ name, onPage }) => [name, onPage]),
+  );
+  const smoothed = results.find(({ name }) => name === "smoothimage")?.inWorker;
+  expect(smoothed[0][2]).toContain("/data/brain__sm.nii.gz dim=16,14,12,1,1");
+});
+
+const dyingWorker = `onmessage = ({ data }) => {
+  if (data === "initialize") postMessage("initialized");
+  else throw new Error("Out of memory");
+}`;
+
+it.each([
+  { what: "dies", file: /webworkermain/, body: dyingWorker, reason: "stopped. Uncaught Error: Out of memory" }, // prettier-ignore
+  { what: "doesn't load", file: /webworkermain/, body: "no script", reason: "stopped." },
+  { what: "can't start the library", file: /dovozavadi_wasm/, body: "", reason: "does not start." },
+])("fails every job of a worker that $what, and starts another", async ({ file, body, reason }) => {
+  const { page } = await openPage(browser);
+  await page.route(file, (route) => route.fulfill({ contentType: "text/javascript", body }));
+  const worker = await page.evaluateHandle(async (urls) => {
+    const { ModuleWorker } = await import(urls.moduleworker);
+    return new ModuleWorker() as {
+      executeModule(name: string, inputs: object): Promise<object>;
+    };
+  }, urls);
+  const run = () =>
+    worker.evaluate((worker) => {
+      const jobs = ["smoothImage", "nothing"].map((name) =>
+        worker.executeModule(name, {}).catch((error: Error) => error.message),
+      );
+      return Promise.all(jobs);
+    });
+  expect(await run()).toEqual([expect.stringContaining(reason), expect.stringContaining(reason)]);
+  await page.unroute(file);
+  expect(await run()).toEqual(["No/empty Input Image specified.", "There is no module nothing."]);
+});
