@@ -1,6 +1,5 @@
 import { IMAGE, Block, createBlock } from "./block";
-import { FLOAT32, elementBytes, readFloats } from "./elements";
-import { allocate } from "./memory";
+import { elementBytes } from "./elements";
 
 const HEADER_BYTES: usize = 40;
 
@@ -69,15 +68,6 @@ export class ImageBlock extends Block {
   /** Index of the volume that a frame and a component name, clamped to the image. */
   volumeIndex(frame: i32, component: i32): i32 {
     return max(0, min(frame + component * this.frames, this.volumes - 1));
-  }
-
-  /** The voxels of a volume as floats: where they lie, or a copy when they have another type. */
-  floats(index: i32): usize {
-    const data = this.volumeData(index);
-    if (this.type === FLOAT32) return data;
-    const copy = allocate(<usize>this.volume * 4);
-    readFloats(this.type, data, copy, this.volume);
-    return copy;
   }
 }
 

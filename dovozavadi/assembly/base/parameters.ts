@@ -58,12 +58,6 @@ export class Parameters {
     return toNumber(this.find(key, index), otherwise);
   }
 
-  /** The length of a list, 1 for a single value, 0 when there is none. */
-  length(key: string): i32 {
-    const place = this.keys.indexOf(key);
-    return place < 0 ? 0 : this.values[place].length;
-  }
-
   /** The element type that a key names; -1 or nothing stands for `own`. */
   type(key: string, own: u32): u32 {
     const name = this.string(key, "-1");
