@@ -82,4 +82,11 @@ test("stays usable after failures, and leaves nothing behind", () => {
   release(short);
   release(short);
   expect(library.call("countBlocks")).toBe(0);
+
+  const old = [allocate(100), allocate(100)];
+  library.call("delete_all_memory");
+  const block = allocate(1000);
+  for (const address of old) if (address !== block) release(address);
+  expect(library.call("countBytes")).toBe(1000);
+  release(block);
 });

@@ -218,7 +218,13 @@ export function closeCall(result: usize): bool {
   return kept !== null;
 }
 
+/** Old addresses are no blocks any more, also when their memory is used again. */
 export function releaseAll(): void {
+  let chunk = changetype<Chunk>(bottom);
+  while (changetype<usize>(chunk) < top) {
+    chunk.seal = 0;
+    chunk = chunk.after;
+  }
   top = bottom;
   lastSize = 0;
   free = null;
