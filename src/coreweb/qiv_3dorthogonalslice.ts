@@ -2,7 +2,6 @@ import {
   DataTexture,
   LinearFilter,
   Mesh,
-  MeshBasicMaterial,
   NearestFilter,
   Vector3,
   type OrthographicCamera,
@@ -16,7 +15,7 @@ import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivImageSlicer, type QuadPoints } from "../legacy/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import type { qivOrthographicCameraControls } from "./qiv_3dorthographiccameracontrols.js";
-import { createDecoration, disposeMeshes } from "./sceneparts.js";
+import { createDecoration, createPictureMaterial, disposeMeshes } from "./sceneparts.js";
 
 export { create3cardslice } from "./cardslice.js";
 
@@ -87,18 +86,18 @@ export class Qiv2DImageSlice {
   /** A quad with the picture of the current slice, whichever that is when the quad is drawn. */
   createpicture(isblended: boolean): Mesh {
     const geometry = new qiv3dimageslicegeometry(...this.getplanepoints());
-    const material = new MeshBasicMaterial({
-      map: this.texture,
-      transparent: isblended,
-      // An overlay's card lies in the same plane as the image's, and crosses other cards.
-      depthWrite: !isblended,
-      polygonOffset: isblended,
-      polygonOffsetFactor: -1,
-      polygonOffsetUnits: -4,
-    });
+    const material = createPictureMaterial(this.texture, isblended);
     const picture = new Mesh(geometry, material);
-    picture.onBeforeRender = () => this.paint();
+    picture.onBeforeRender = () => {
+      this.paint();
+      if (isblended) material.color.setScalar(this.getopacity());
+    };
     return picture;
+  }
+
+  /** Of all pixels that aren't transparent. */
+  private getopacity(): number {
+    return this.mapfunction ? this.mapfunction.mapping.palette[7] / 255 : 1;
   }
 
   private paint(): void {

@@ -80,10 +80,12 @@ export const VolumeRenderShader = {
     const int REFINEMENT_STEPS = 4;
     const float ALPHA_CUT = 0.05;
 
+    bool is_inside(vec3 place) {
+      return all(greaterThanEqual(place, u_boundsmin)) && all(lessThanEqual(place, u_boundsmax));
+    }
+
     float sample_3d_texture(vec3 place) {
-      bool isInside =
-        all(greaterThanEqual(place, u_boundsmin)) && all(lessThanEqual(place, u_boundsmax));
-      return isInside ? texture(u_data, place).r : 0.0;
+      return is_inside(place) ? texture(u_data, place).r : 0.0;
     }
 
     vec4 apply_colormap(float value) {
@@ -144,8 +146,10 @@ export const VolumeRenderShader = {
         if (sample_3d_texture(place) <= low) continue;
         for (int part = 0; part < REFINEMENT_STEPS; part++) {
           vec3 surface = refined(place, step, part);
+          // 0 may stand for the lowest value of an overlay, which has a colour.
+          if (!is_inside(surface)) continue;
           float value = sample_3d_texture(surface);
-          if (value > u_renderthreshold && is_visible(apply_colormap(value))) {
+          if (value >= u_renderthreshold && is_visible(apply_colormap(value))) {
             return add_lighting(value, surface, ray);
           }
         }

@@ -1,16 +1,57 @@
-import { Mesh, MeshBasicMaterial, ShaderMaterial, Color, type Material } from "three";
+import {
+  Color,
+  CustomBlending,
+  Mesh,
+  MeshBasicMaterial,
+  OneFactor,
+  OneMinusSrcAlphaFactor,
+  ShaderMaterial,
+  Vector4,
+  type Material,
+  type Texture,
+} from "three";
 import type { Vec3 } from "../core/types.js";
 import type { QuadPoints } from "../legacy/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import "./scenerenderer.js";
 
-/** Lines in front of all pictures of their view, however closely the camera is clipped. */
+/**
+ * Shows a picture as it is, without light. One that is blended lets through what lies behind its
+ * transparent pixels; its `color` must be set to the opacity of the others. Their edges then fade
+ * out without a dark rim, which the black of the transparent pixels would add.
+ */
+export function createPictureMaterial(map: Texture, isblended: boolean): MeshBasicMaterial {
+  const material = new MeshBasicMaterial({ map });
+  if (!isblended) return material;
+  return Object.assign(material, {
+    transparent: true,
+    blending: CustomBlending,
+    blendSrc: OneFactor,
+    blendDst: OneMinusSrcAlphaFactor,
+    // An overlay's card lies in the same plane as the image's, and crosses other cards.
+    depthWrite: false,
+    polygonOffset: true,
+    polygonOffsetFactor: -1,
+    polygonOffsetUnits: -4,
+  });
+}
+
+/** Level and upright lines in front of all pictures, however closely the camera is clipped. */
 export function createDecoration(points: QuadPoints, color: number): Mesh {
+  const viewport = new Vector4();
   const material = new ShaderMaterial({
-    uniforms: { diffuse: { value: new Color(color) }, opacity: { value: 1 } },
+    uniforms: {
+      diffuse: { value: new Color(color) },
+      opacity: { value: 1 },
+      viewport: { value: viewport },
+    },
     vertexShader: `
+      uniform vec4 viewport;
       void main() {
         gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
+        // Between two rows of pixels a line would be faint.
+        vec2 pixels = 0.5 * viewport.zw;
+        gl_Position.xy = (floor(gl_Position.xy * pixels) + 0.5) / pixels;
         gl_Position.z = -0.85 + 0.001 * gl_Position.z;
       }`,
     fragmentShader: `
@@ -22,6 +63,7 @@ export function createDecoration(points: QuadPoints, color: number): Mesh {
     wireframe: true,
   });
   const lines = new Mesh(new qiv3dimageslicegeometry(...points, true), material);
+  lines.onBeforeRender = (renderer) => renderer.getCurrentViewport(viewport);
   lines.frustumCulled = false;
   return lines;
 }

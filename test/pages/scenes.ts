@@ -1,0 +1,174 @@
+/** Scenes as the viewers build them, for tests that look at pixels and steer cameras. */
+import { OrthographicCamera, Scene, Vector3 } from "three";
+import * as util from "../../src/core/qiv_util.js";
+import type { ColorMapperFunction } from "../../src/core/qiv_util.js";
+import type { Plane, Vec3 } from "../../src/core/types.js";
+import {
+  create2dslice,
+  create3cardslice,
+  type Qiv2DImageSlice,
+  type Qiv_SubViewer,
+} from "../../src/coreweb/qiv_3dorthogonalslice.js";
+import { qivOrthographicCameraControls } from "../../src/coreweb/qiv_3dorthographiccameracontrols.js";
+import { qiv_3dvolume } from "../../src/coreweb/qiv_3dvolume.js";
+import { createRenderer } from "../../src/coreweb/scenerenderer.js";
+import type { Viewer3DElement } from "../../src/coreweb/viewer3delement.js";
+import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
+
+async function loadImage(name: string): Promise<QivWebImage> {
+  const image = new QivWebImage();
+  await image.load(`/images/${name}`, "None");
+  return image;
+}
+
+/** Left and bottom of each view's quarter: planes 0, 1 and 2, and the 3D view. */
+const corners = [
+  [0.5, 0.5],
+  [0, 0.5],
+  [0, 0],
+  [0.5, 0],
+];
+
+interface Layer {
+  image: QivWebImage;
+  slices: Qiv2DImageSlice[];
+  element: Viewer3DElement;
+  mapper?: ColorMapperFunction;
+}
+
+/** The three slice views and the 3D view of an image, on a canvas of its own. */
+class Stage {
+  readonly renderer = createRenderer();
+  readonly views: Qiv_SubViewer[] = [];
+  readonly layers: Layer[] = [];
+  readonly picks: unknown[] = [];
+  readonly plainPayload = {
+    image: null,
+    objectmap: null,
+    interpolate: false,
+    objinterpolate: false,
+    isfunctional: false,
+  };
+  cursor: Vec3;
+
+  constructor(
+    readonly image: QivWebImage,
+    readonly asVolume = false,
+    readonly size = 800,
+  ) {
+    const { domElement } = this.renderer;
+    document.body.replaceChildren(domElement);
+    Object.assign(document.body.style, { margin: "0", background: "black" });
+    this.renderer.setSize(size, size);
+    this.cursor = image
+      .getDimensions()
+      .slice(0, 3)
+      .map((count) => Math.floor(count / 2)) as Vec3;
+    const layer = this.addLayer(image, 2, false);
+    const reach = Math.max(...image.getImageSize());
+    corners.forEach(([x0, y0], plane) => {
+      const scene = new Scene();
+      const width = 0.6 * reach;
+      const camera = new OrthographicCamera(-width, width, -width, width, 0.01, 4 * reach);
+      const shown = plane === 3 ? layer.element : layer.slices[plane];
+      shown.addtoscene(scene);
+      const target = shown.positioncamera(camera);
+      const controls = new qivOrthographicCameraControls(
+        camera,
+        plane as Plane | 3,
+        target,
+        domElement,
+      );
+      controls.panSpeed = 5;
+      controls.rotateSpeed = plane === 3 ? 4 : 10;
+      controls.zoomSpeed = 1;
+      controls.normViewport = { x0, y0, x1: x0 + 0.5, y1: y0 + 0.5 };
+      controls.coordinateChangeCallback = (place, ...rest) =>
+        this.picks.push([[...place], ...rest]);
+      controls.addEventListener("redraw", () => this.requestDraw());
+      this.views.push({ scene, camera, controls });
+    });
+  }
+
+  private addLayer(image: QivWebImage, decorations: 0 | 2, isOverlay: boolean): Layer {
+    const slices = [0, 1, 2].map((plane) => create2dslice(image, plane, decorations, isOverlay));
+    const create3d = this.asVolume ? qiv_3dvolume : create3cardslice;
+    const element = create3d(image, slices, !isOverlay, isOverlay, true, isOverlay);
+    const layer = { image, slices, element };
+    this.layers.push(layer);
+    return layer;
+  }
+
+  setOverlay(image: QivWebImage): void {
+    const { slices, element } = this.addLayer(image, 0, true);
+    slices.forEach((slice, plane) => slice.addtoscene(this.views[plane].scene));
+    element.addtoscene(this.views[3].scene);
+  }
+
+  /** Shows the slices through `cursor`, in voxels of the image. */
+  show(cursor: Vec3, mapper: ColorMapperFunction, overlayMapper?: ColorMapperFunction): void {
+    this.cursor = cursor;
+    const [under, over] = this.layers;
+    const spacing = this.image.getSpacing();
+    for (const plane of [0, 1, 2] as Plane[]) {
+      under.slices[plane].setsliceno(cursor[plane], 0, mapper, true);
+      under.slices[plane].updatecameraclip(this.views[plane].camera, 0.5 * Math.max(...spacing));
+      under.slices[plane].drawcrosshairs(cursor);
+      under.element.updatecoordinates(plane);
+      if (over) {
+        const place = cursor[plane] * spacing[plane];
+        over.slices[plane].setsliceinmm(under.slices[plane], place, 0, overlayMapper, true);
+        over.element.updatecoordinatesinmm(under.slices[plane], plane);
+      }
+    }
+  }
+
+  private pending = false;
+  draws = 0;
+
+  requestDraw(): void {
+    if (this.pending) return;
+    this.pending = true;
+    requestAnimationFrame(() => {
+      this.pending = false;
+      this.draw();
+    });
+  }
+
+  draw(): void {
+    this.draws++;
+    this.renderer.clear();
+    for (const { scene, camera, controls } of this.views) {
+      controls.enabled = controls.update(this.renderer);
+      if (controls.enabled) this.renderer.render(scene, camera);
+    }
+  }
+
+  /** Where a voxel appears: pixels from the top left corner. */
+  placeOf(view: number, voxel: Vec3): [number, number] {
+    const { camera, controls } = this.views[view];
+    const spacing = this.image.getSpacing();
+    const place = new Vector3(...voxel.map((index, axis) => index * spacing[axis]));
+    const { x, y } = place.project(camera);
+    const { x0, y0, x1, y1 } = controls.normViewport;
+    const across = x0 + ((x + 1) / 2) * (x1 - x0);
+    const up = y0 + ((y + 1) / 2) * (y1 - y0);
+    return [1 + across * this.size, this.size - (1 + up * this.size)];
+  }
+
+  /** Draws, and reads red, green, blue and alpha at places in pixels from the top left corner. */
+  colorsAt(places: [number, number][]): number[][] {
+    this.draw();
+    const context = this.renderer.getContext();
+    return places.map(([x, y]) => {
+      const color = new Uint8Array(4);
+      const row = Math.floor(this.size - y);
+      context.readPixels(Math.floor(x), row, 1, 1, context.RGBA, context.UNSIGNED_BYTE, color);
+      return [...color];
+    });
+  }
+}
+
+const scenes = { Stage, QivWebImage, loadImage, util };
+export type Scenes = typeof scenes;
+Object.assign(globalThis, { scenes });

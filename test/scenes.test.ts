@@ -1,0 +1,172 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Vec3 } from "../src/core/types.js";
+import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import type { Scenes } from "./pages/scenes.js";
+
+declare const scenes: Scenes;
+
+let browser: Browser;
+let page: Page;
+let errors: string[];
+beforeAll(async () => {
+  browser = await launchBrowser();
+  ({ page, errors } = await openPage(browser, moduleUrl("test/pages/scenes.html")));
+  await page.waitForFunction(() => "scenes" in globalThis);
+});
+afterAll(() => browser.close());
+
+interface Sample {
+  view: number;
+  voxel: Vec3;
+  /** Pixels from the left and from the top. */
+  place: [number, number];
+  seen: number[];
+  /** Colours of the image and of the overlay there. */
+  colors: [number[], number[]];
+}
+
+/** One colour over another, both as the transfer functions give them. */
+function blend(under: number[], over: number[], isUnderOpaque: boolean): number[] {
+  const opacity = isUnderOpaque ? 1 : under[3] / 255;
+  return [0, 1, 2].map((part) => {
+    const behind = under[part] * opacity;
+    return behind + (over[part] - behind) * (over[3] / 255);
+  });
+}
+
+test("known voxels have the colours of the transfer functions, and left is on the right", async () => {
+  const samples = await page.evaluate(async () => {
+    const { Stage, loadImage, util } = scenes;
+    const image = await loadImage("MNI_T1_2mm_stripped_ras.nii.gz");
+    const overlay = await loadImage("velmor_broadmann_2mm_ras.nii.gz");
+    const stage = new Stage(image);
+    stage.setOverlay(overlay);
+    for (const { slices } of stage.layers) for (const slice of slices) slice.interpolate(false);
+    const cursor: Vec3 = [41, 63, 41];
+    const mappers = [util.mapstepcolormapfactory(10, 100, 240), util.mapobjectmapfactory(150)];
+    stage.show(cursor, mappers[0], mappers[1]);
+
+    const places: Omit<Sample, "seen">[] = [];
+    const [x, y] = image.getDimensions();
+    // The 3D view looks at the card of plane 1.
+    for (const [view, plane] of [0, 1, 2, 1].entries()) {
+      for (let across = 13; across < 80; across += 9) {
+        for (let up = 13; up < 80; up += 9) {
+          const voxel = [across, across, up].map((index, axis) => {
+            if (axis === plane) return cursor[axis];
+            return plane === 2 && axis === 1 ? up : index;
+          }) as Vec3;
+          const index = voxel[0] + x * (voxel[1] + y * voxel[2]);
+          const colors = [image, overlay].map(({ voxels }, layer) => {
+            const color = [0, 0, 0, 0];
+            mappers[layer](voxels, index, color);
+            return color;
+          });
+          places.push({
+            view,
+            voxel,
+            place: stage.placeOf(view, voxel),
+            colors: colors as [number[], number[]],
+          });
+        }
+      }
+    }
+    const seen = stage.colorsAt(places.map(({ place }) => place));
+    return places.map((place, i) => ({ ...place, seen: seen[i] }));
+  });
+
+  const wrong = samples.filter(({ view, seen, colors: [under, over] }) => {
+    const expected = blend(under, over, view === 3);
+    return expected.some((value, part) => Math.abs(value - seen[part]) > 1.5);
+  });
+  expect(wrong).toEqual([]);
+  const labelled = samples.filter(({ colors: [, over] }) => over[3] > 0);
+  expect(labelled.length).toBeGreaterThan(50);
+
+  // The first index grows towards the patient's right, the second to the front, the third upwards.
+  const grows = (view: number, axis: number, direction: 0 | 1) => {
+    const ordered = samples
+      .filter((sample) => sample.view === view)
+      .sort((a, b) => a.voxel[axis] - b.voxel[axis]);
+    return ordered.at(-1)!.place[direction] > ordered[0].place[direction];
+  };
+  const [sagittal, coronal, axial] = [0, 1, 2];
+  const [toTheRight, downwards] = [0, 1] as const;
+  expect([
+    grows(axial, 0, toTheRight),
+    grows(axial, 1, downwards),
+    grows(coronal, 0, toTheRight),
+    grows(coronal, 2, downwards),
+    grows(sagittal, 1, toTheRight),
+    grows(sagittal, 2, downwards),
+  ]).toEqual(Array(6).fill(false));
+});
+
+test("a volume shows its values from front to back and its overlay in colour", async () => {
+  const seen = await page.evaluate(() => {
+    const { Stage, QivWebImage, util } = scenes;
+    const dimensions = [21, 600, 21];
+    /** Cubes of five voxels, by their first voxel. */
+    const makeImage = (type: string, cubes: [i: number, j: number, k: number, value: number][]) => {
+      const image = new QivWebImage();
+      image.createImage({ type, dimensions });
+      const [x, y] = dimensions;
+      for (const [i, j, k, value] of cubes) {
+        for (let n = 0; n < 125; n++) {
+          const row = y * (k + Math.floor(n / 25)) + j + (Math.floor(n / 5) % 5);
+          image.voxels[i + (n % 5) + x * row] = value;
+        }
+      }
+      return image;
+    };
+    // The camera looks from the end of the second axis to its beginning.
+    const far = 5;
+    const near = 585;
+    const image = makeImage("uchar", [
+      [2, far, 2, 200],
+      [2, near, 2, 100],
+      [2, far, 8, 40],
+    ]);
+    const overlay = makeImage("float", [
+      [8, near, 2, 1],
+      [8, far, 2, 5],
+      [8, far, 8, -5],
+    ]);
+    const stage = new Stage(image, true);
+    stage.setOverlay(overlay);
+    const colors = util.mapoverlayfactory(2, 5);
+
+    const look = (rendering: object) => {
+      const volumerendering = {
+        ...{ mip: true, isothreshold: 20, min: 0, max: 255, quality: 3 },
+        crop: [0, 20, 0, 599, 0, 20] as [number, number, number, number, number, number],
+        ...rendering,
+      };
+      for (const { element } of stage.layers) {
+        element.updateColormap({ ...stage.plainPayload, volumerendering }, colors);
+      }
+      // The volume is mirrored along the first axis.
+      const columns = [4, 10, 16].map((i) => 20 - i);
+      const places = [4, 10].flatMap((k) => columns.map((i) => stage.placeOf(3, [i, 300, k])));
+      return stage.colorsAt(places).map((color) => color.slice(0, 3).join(" "));
+    };
+    return {
+      largest: look({}),
+      surface: look({ mip: false }),
+      coarse: look({ mip: false, quality: 1 }),
+      front: look({ crop: [0, 20, 300, 599, 0, 20] }),
+      oneSide: look({ crop: [0, 7, 0, 599, 0, 20] }),
+    };
+  });
+  const none = "0 0 0";
+  const [positive, negative] = ["255 255 163", "255 0 255"];
+  expect(seen).toEqual({
+    largest: ["200 200 200", positive, none, "40 40 40", negative, none],
+    surface: ["100 100 100", positive, none, "40 40 40", negative, none],
+    coarse: ["100 100 100", positive, none, "40 40 40", negative, none],
+    front: ["100 100 100", none, none, none, none, none],
+    oneSide: ["200 200 200", none, none, "40 40 40", none, none],
+  });
+  expect(errors).toEqual([]);
+});
