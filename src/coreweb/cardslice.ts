@@ -41,7 +41,7 @@ export class Qiv3DCardSlice implements Viewer3DElement {
   }
 
   addtoscene(scene: Scene): void {
-    scene.add(...this.getmeshes());
+    for (const mesh of this.getmeshes()) scene.add(mesh);
   }
 
   removefromscene(scene: Scene): void {

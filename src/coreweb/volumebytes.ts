@@ -2,7 +2,7 @@ import type { Vec3 } from "../core/types.js";
 import { forEachBlock } from "../core/voxelblocks.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 
-/** An intensity v becomes the byte (v − minintensity) · intensityscale. */
+/** An intensity v becomes the byte nearest to (v − minintensity) · intensityscale. */
 export interface ByteMapping {
   minintensity: number;
   intensityscale: number;
@@ -30,7 +30,7 @@ export function makeVolumeBytes(image: QivWebImage, mapping: ByteMapping): Uint8
   const bytes = new Uint8Array(x * y * z);
   forEachBlock([image.voxels.subarray(0, bytes.length)], ([values], start) => {
     for (let i = 0; i < values.length; i++) {
-      bytes[start + i] = (values[i] - minintensity) * intensityscale;
+      bytes[start + i] = Math.ceil((values[i] - minintensity) * intensityscale - 0.5);
     }
   });
   for (let row = 0; row < bytes.length; row += x) bytes.subarray(row, row + x).reverse();

@@ -1,0 +1,131 @@
+import type { Mesh } from "three";
+import { LinearFilter, NearestFilter, OrthographicCamera, Scene } from "three";
+import { expect, test } from "vitest";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { create2dslice, create3cardslice } from "./qiv_3dorthogonalslice.js";
+
+function makeImage(dimensions: number[], spacing = [1, 1, 1]): QivWebImage {
+  const image = new QivWebImage();
+  image.createImage({ type: "uchar", dimensions, spacing, numframes: 2 });
+  return image;
+}
+
+/** What stands in a scene, in the order in which it was added. */
+function contentOf(shown: { addtoscene(scene: Scene): void }): Mesh[] {
+  const scene = new Scene();
+  shown.addtoscene(scene);
+  return scene.children as Mesh[];
+}
+
+const placesOf = (meshes: Mesh[]) => meshes.map((mesh) => mesh.position.toArray());
+
+test("a slice starts in the middle and takes its outline and cross-hairs along", () => {
+  const slice = create2dslice(makeImage([20, 40, 60], [1, 2, 3]), 1, 2);
+  const meshes = contentOf(slice);
+  expect([slice.getplane(), slice.getsliceno()]).toEqual([1, 20]);
+  expect(slice.setsliceno(21, 1)).toBe(21);
+  slice.drawcrosshairs([10, 20, 30]);
+  expect(placesOf(meshes)).toEqual([
+    [0, 42, 0],
+    [0, 42, 0],
+    [0, 40, 90],
+    [10, 40, 0],
+  ]);
+
+  slice.showdecorations(true);
+  expect(meshes.map((mesh) => mesh.visible)).toEqual([true, true, true, true]);
+  slice.setsliceno(40, 1);
+  slice.showdecorations(true);
+  expect(meshes.map((mesh) => mesh.visible)).toEqual([true, false, false, false]);
+});
+
+test("an overlay shows the slice that the position lies in, in front of its master", () => {
+  // 1.2 mm are kept in steps of a thousandth, and 62 · 1.2 / 1.2 comes out below 62.
+  const fine = makeImage([10, 10, 80], [1.2, 1.2, 1.2]);
+  const master = create2dslice(fine, 2);
+  const sameGrid = create2dslice(fine, 2, 0, true);
+  for (let slice = 0; slice < 80; slice++) {
+    master.setsliceno(slice);
+    sameGrid.setsliceinmm(master, slice * fine.getSpacing()[2]);
+    expect(sameGrid.getsliceno()).toBe(slice);
+  }
+
+  const places = [2, 30].map((spacing) => {
+    const image = makeImage([10, 10, 50]);
+    const beneath = create2dslice(image, 2);
+    beneath.setsliceno(41);
+    const coarse = create2dslice(makeImage([5, 5, 25], [1, 1, spacing]), 2, 0, true);
+    const [picture] = contentOf(coarse);
+    coarse.setsliceinmm(beneath, 41);
+    return [coarse.getsliceno(), picture.position.z];
+  });
+  // However thick, it stays within half a slice of the master, where the camera clips.
+  expect(places).toEqual([
+    [20, 41.1],
+    [1, 41.25],
+  ]);
+});
+
+test("a camera is aimed at a slice from either side, and clipped around it", () => {
+  const slice = create2dslice(makeImage([100, 120, 80], [1, 1, 1.5]), 2);
+  const camera = new OrthographicCamera();
+  slice.setsliceno(10);
+  expect(slice.positioncamera(camera).toArray()).toEqual([49.5, 59.5, 15]);
+  expect(camera.position.toArray()).toEqual([49.5, 59.5, 240]);
+  slice.updatecameraclip(camera);
+  expect([camera.near, camera.far].map((value) => value.toFixed(3))).toEqual([
+    "224.850",
+    "225.150",
+  ]);
+  slice.positioncamera(camera, true);
+  expect(camera.position.z).toBe(-210);
+  slice.updatecameraclip(camera, 2);
+  expect([camera.near, camera.far]).toEqual([223, 227]);
+});
+
+test("label maps start with sharp voxels and images with smooth ones", () => {
+  const image = makeImage([4, 4, 4]);
+  const [smooth, sharp] = [create2dslice(image), create2dslice(image, 0, 0, true)];
+  expect([smooth, sharp].map((slice) => slice.gettexture().magFilter)).toEqual([
+    LinearFilter,
+    NearestFilter,
+  ]);
+  sharp.interpolate(true);
+  expect(sharp.gettexture().magFilter).toBe(LinearFilter);
+});
+
+test("three cards stand where the slices are, in a frame around the image", () => {
+  const image = makeImage([100, 120, 80], [2, 2, 2]);
+  const slices = [0, 1, 2].map((plane) => create2dslice(image, plane));
+  slices[2].setsliceno(40);
+  const cards = create3cardslice(image, slices, true);
+  const meshes = contentOf(cards);
+  const planes = [
+    [100, 0, 0],
+    [0, 120, 0],
+    [0, 0, 80],
+  ];
+  const frame = [
+    [0, 0, 0],
+    [200, 0, 0],
+    [0, 0, 0],
+    [0, 240, 0],
+    [0, 0, 0],
+    [0, 0, 160],
+  ];
+  expect(placesOf(meshes)).toEqual([...planes, ...planes, ...frame]);
+  slices[0].setsliceno(7);
+  cards.updatecoordinates(0);
+  expect(meshes[0].position.x).toBe(14);
+
+  cards.showimage(false);
+  expect(meshes.map((mesh) => Number(mesh.visible)).join("")).toBe("000000111111");
+  cards.showdecorations(true);
+  expect(meshes.map((mesh) => Number(mesh.visible)).join("")).toBe("000111111111");
+
+  const none = create3cardslice(image, slices, true, false, false);
+  expect(contentOf(none)).toEqual([]);
+  const camera = new OrthographicCamera();
+  expect(none.positioncamera(camera).toArray()).toEqual([99, 120, 79]);
+  expect(camera.position.y).toBeGreaterThan(240);
+});
