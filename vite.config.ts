@@ -54,7 +54,7 @@ export default defineConfig({
   plugins: [foldersBesidePages(), buildRecord()],
   server: { host: "127.0.0.1", fs: { allow: [here] } },
   preview: { host: "127.0.0.1" },
-  worker: { format: "es" },
+  worker: { format: "es", rolldownOptions: { output: { keepNames: true } } },
   build: {
     outDir: resolve(here, "build/web"),
     emptyOutDir: true,

@@ -1,13 +1,12 @@
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { installPackages, root, run, tool } from "./install.mjs";
 
-/** Builds the processing library, then the pages; everything lands in build/. */
+/** Builds the processing library, the pages, and the library for scripts; all lands in build/. */
 export function build() {
   installPackages();
-  const library = join(root, "dovozavadi/build.mjs");
-  if (existsSync(library)) run(process.execPath, library);
+  run(process.execPath, join(root, "dovozavadi/build.mjs"));
   tool("vite/bin/vite.js", "build", "--logLevel", "warn");
+  tool("vite/bin/vite.js", "build", "--config", "vite.node.config.ts", "--logLevel", "warn");
 }
 
 if (process.argv[1] === import.meta.filename) build();

@@ -8,12 +8,12 @@ import { streamingCodec } from "./codec.js";
 import { localMachine } from "./localmachine.js";
 import type { Platform } from "./types.js";
 
-/** The images lie beside the rooms of the sources, and beside the folder of a bundle. */
+/** The images lie beside a bundle or its folder, and beside the rooms of the sources. */
 function imagepath(): string {
   const here = path.dirname(fileURLToPath(import.meta.url));
   console.log("Dirname=", here);
-  const besideSources = path.resolve(here, "../../images");
-  return fs.existsSync(besideSources) ? besideSources : path.resolve(here, "../images");
+  const folders = ["images", "../../images", "../images"].map((name) => path.resolve(here, name));
+  return folders.find((folder) => fs.existsSync(folder)) ?? folders[2];
 }
 
 /** Containers may run under a number that has no name. */

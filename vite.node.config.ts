@@ -1,0 +1,30 @@
+import { cpSync } from "node:fs";
+import { join } from "node:path";
+import { defineConfig } from "vite";
+import { buildRecord } from "./tools/buildrecord.js";
+
+const here = import.meta.dirname;
+const output = join(here, "build/node");
+
+/** The library for scripts in Node: one file, with what it reads beside it. */
+export default defineConfig({
+  publicDir: false,
+  plugins: [
+    buildRecord(),
+    {
+      name: "files-beside-library",
+      writeBundle() {
+        cpSync(join(here, "src/images"), join(output, "images"), { recursive: true });
+        cpSync(join(here, "build/wasm/dovozavadi.wasm"), join(output, "dovozavadi.wasm"));
+      },
+    },
+  ],
+  ssr: { noExternal: true },
+  build: {
+    ssr: join(here, "src/export/qivweb_exportobject.ts"),
+    outDir: output,
+    emptyOutDir: true,
+    target: "node20",
+    rolldownOptions: { output: { entryFileNames: "qivaraweb.mjs", keepNames: true } },
+  },
+});
