@@ -6,7 +6,7 @@ import { allocate } from "./memory";
 const HEADER_BYTES: u32 = 40;
 
 /** Weights of four control points by the distance from the second one; see interpolate.ts. */
-const SPLINE = memory.data<f64>([
+export const SPLINE = memory.data<f64>([
   0.16666666666666666, 0.6666666666666666, 0.16666666666666666, 0, -0.5, 0, 0.5, 0, 0.5, -1, 0.5, 0,
   -0.16666666666666666, 0.5, -0.5, 0.16666666666666666,
 ]);

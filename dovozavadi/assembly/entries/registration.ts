@@ -1,12 +1,17 @@
 /** Registration of two images, and grids fitted to displacement fields. */
+import { readElement } from "../base/elements";
+import { Grid, createGrid } from "../base/grid";
 import { ImageBlock } from "../base/image";
 import { linearResult } from "../base/linear";
 import { matrixFrom } from "../base/matrix";
+import { blockBytes } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { Transformation } from "../base/transform";
+import { Displacements, fitGrid } from "../registration/fieldfit";
 import { LinearFit } from "../registration/linearfit";
 import { AFFINE_2D, RIGID } from "../registration/linearmodel";
-import { Options } from "../registration/options";
+import { NonlinearFit } from "../registration/nonlinearfit";
+import { FitOptions, NonlinearOptions, Options, clamp } from "../registration/options";
 
 /** The product of an initial transformation's matrices, or the identity. */
 function initialMatrix(initial: usize): usize {
@@ -26,7 +31,7 @@ export function runLinearRegistrationWASM(
   const fit = new LinearFit(
     new ImageBlock(reference),
     new ImageBlock(target),
-    min(max(options.integer("mode", RIGID), RIGID), AFFINE_2D),
+    clamp(options.integer("mode", RIGID), RIGID, AFFINE_2D),
     initialMatrix(initial),
     !options.boolean("centeronrefonly", false),
     new Options(options),
@@ -43,24 +48,106 @@ export function runNonLinearRegistrationWASM(
   parameters: usize,
   debug: i32,
 ): usize {
-  throw new Error("not built yet");
+  const fit = new NonlinearFit(
+    new ImageBlock(reference),
+    new ImageBlock(target),
+    initial,
+    new NonlinearOptions(new Parameters(parameters)),
+    debug > 0,
+  );
+  return fit.combo.result();
 }
 
+/** Samples of a field between two control points, at least where the field has as many voxels. */
+const DENSITY: f64 = 8;
+
+/** Positions of every `step`-th voxel of an axis, the last one included. */
+function samples(size: i32, step: f64): StaticArray<i32> {
+  const steps = <i32>Math.ceil((size - 1) / step);
+  const voxels = new StaticArray<i32>(steps + 1);
+  for (let n = 1; n <= steps; n++) voxels[n] = <i32>((<f64>n * (size - 1)) / steps);
+  return voxels;
+}
+
+/** The displacements that an image with three frames holds, or those of the way back. */
+function readField(image: ImageBlock, step: f64, spacing: f64, inverse: bool): Displacements {
+  const columns = samples(image.nx, max(step, spacing / (DENSITY * image.sx)));
+  const rows = samples(image.ny, max(step, spacing / (DENSITY * image.sy)));
+  const slices = samples(image.nz, max(step, spacing / (DENSITY * image.sz)));
+  const field = new Displacements(columns.length * rows.length * slices.length);
+  for (let k = 0; k < slices.length; k++) {
+    for (let j = 0; j < rows.length; j++) {
+      for (let i = 0; i < columns.length; i++) {
+        const voxel = columns[i] + image.nx * (rows[j] + image.ny * slices[k]);
+        const x = <f64>image.sx * columns[i];
+        const y = <f64>image.sy * rows[j];
+        const z = <f64>image.sz * slices[k];
+        const dx = readElement(image.type, image.volumeData(0), voxel);
+        const dy = readElement(image.type, image.volumeData(1), voxel);
+        const dz = readElement(image.type, image.volumeData(2), voxel);
+        if (inverse) field.add(x + dx, y + dy, z + dz, -dx, -dy, -dz);
+        else field.add(x, y, z, dx, dy, dz);
+      }
+    }
+  }
+  return field;
+}
+
+/** Fits a grid, or a new one where `given` is none, to a displacement field. */
+function fitField(image: usize, given: Grid | null, options: Parameters): usize {
+  const field = new ImageBlock(image);
+  if (field.frames !== 3 || field.components !== 1) {
+    throw new Error("A displacement field has three frames.");
+  }
+  const inverse = options.boolean("inverse", false);
+  const resolution = max(options.number("resolution", 2), 1);
+  const spacing = max(given ? given.sx : options.number("spacing", 25), 1e-6);
+  const fit = new FitOptions();
+  fit.read(options);
+  let grid = given;
+  for (let level = clamp(options.integer("levels", 2), 1, 10) - 1; level >= 0; level--) {
+    const displacements = readField(field, resolution * Math.pow(2, level), spacing, inverse);
+    if (grid) {
+      fitGrid(grid, displacements, fit, true);
+    } else {
+      grid = displacements.layGrid(spacing);
+      fitGrid(grid, displacements, fit);
+    }
+  }
+  return grid!.address;
+}
+
+/**
+ * A copy of a grid, its displacements fitted to a field. Parameters as below, but for `spacing`.
+ */
 export function approximateDisplacementFieldWASM(
   field: usize,
   grid: usize,
   parameters: usize,
-  debug: i32,
+  _debug: i32,
 ): usize {
-  throw new Error("not built yet");
+  const given = new Grid(grid, grid + blockBytes(grid));
+  const copy = createGrid(
+    given.nx,
+    given.ny,
+    given.nz,
+    given.sx,
+    given.sy,
+    given.sz,
+    given.ox,
+    given.oy,
+    given.oz,
+  );
+  memory.copy(copy.data, given.data, 12 * given.points);
+  return fitField(field, copy, new Parameters(parameters));
 }
 
 export function approximateDisplacementFieldWASM2(
   field: usize,
   parameters: usize,
-  debug: i32,
+  _debug: i32,
 ): usize {
-  throw new Error("not built yet");
+  return fitField(field, null, new Parameters(parameters));
 }
 
 export function prepareImageForRegistrationWASM(

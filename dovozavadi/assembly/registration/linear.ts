@@ -92,7 +92,7 @@ export class LinearObjective extends Objective {
   private displacement(change: usize): f64 {
     let sum: f64 = 0;
     const points = this.points;
-    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 64) {
+    for (let i: usize = 0; i < points.bytes; i += 64) {
       const x = load<f32>(points.x + i);
       const y = load<f32>(points.y + i);
       const z = load<f32>(points.z + i);
@@ -157,7 +157,7 @@ export class LinearObjective extends Objective {
 function sumPulls(points: Points, slopes: usize, to: usize): void {
   memory.fill(to, 0, 32);
   // Floats lose digits in long sums.
-  for (let start: usize = 0, last: usize = points.count << 2; start < last; start += 4096) {
+  for (let start: usize = 0, last = points.bytes; start < last; start += 4096) {
     const end = min(last, start + 4096);
     let x = f32x4.splat(0);
     let y = f32x4.splat(0);

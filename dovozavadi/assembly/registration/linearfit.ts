@@ -38,7 +38,7 @@ export class LinearFit {
     const spacing = workingSpacing(reference, target, options.resolution);
     const references = new Pyramid(reference, 0, spacing, options).levels;
     const targets = new Pyramid(target, 0, spacing, options).levels;
-    const shading = new Shading(placement.centre, options.metric);
+    const shading = new Shading(reference, options.metric);
     const bytes = 8 * unknownsOf(this.mode);
     const moves = allocate(bytes);
 
@@ -65,7 +65,7 @@ export class LinearFit {
         shading.apply(points);
         memory.fill(moves, 0, bytes);
         const cost = minimise(
-          options.optimisation,
+          options.method,
           objective,
           moves,
           step,

@@ -138,8 +138,8 @@ function descend(
         break;
       }
       // Where the slope vanishes if it changes evenly.
-      const factor = rise / (rise - rest);
-      far *= factor > 0 ? min(max(factor, 0.1), 4) : better ? 4 : 0.25;
+      const factor = rest < rise ? rise / (rise - rest) : Infinity;
+      far *= min(max(factor, 0.1), better ? 4 : 0.5);
     }
     if (!(value < before)) break;
     const newSquare = dot(bestSlopes, bestSlopes, count);

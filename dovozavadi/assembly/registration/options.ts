@@ -1,11 +1,24 @@
+/** What registrations are told, with defaults, and kept within what makes sense. */
 import { Parameters } from "../base/parameters";
-import { CONJUGATE_GRADIENT } from "./optimiser";
-import { NORMALISED_MUTUAL_INFORMATION } from "./similarity";
+import { CONJUGATE_GRADIENT, GRADIENT_DESCENT, HILL_CLIMB } from "./optimiser";
+import { NORMALISED_MUTUAL_INFORMATION, SQUARED_DIFFERENCES } from "./similarity";
 
-/** What all registrations are told, kept within what makes sense. */
+export function clamp<T>(value: T, low: T, high: T): T {
+  return min(max(value, low), high);
+}
+
+function readMethod(parameters: Parameters): i32 {
+  const method = parameters.integer("optimization", CONJUGATE_GRADIENT);
+  return clamp(method, HILL_CLIMB, CONJUGATE_GRADIENT);
+}
+
+/** Grids have thousands of unknowns; to try them one by one would take days. */
+function readMethodForGrids(parameters: Parameters): i32 {
+  return max(readMethod(parameters), GRADIENT_DESCENT);
+}
+
 export class Options {
   readonly metric: i32;
-  readonly optimisation: i32;
   readonly bins: i32;
   readonly normalise: bool;
   readonly smoothing: f64;
@@ -14,29 +27,60 @@ export class Options {
   readonly steps: i32;
   readonly stepSize: f64;
   readonly iterations: i32;
+  method: i32;
 
   constructor(parameters: Parameters) {
-    this.metric = clamp(
-      parameters.integer("metric", NORMALISED_MUTUAL_INFORMATION),
-      0,
-      NORMALISED_MUTUAL_INFORMATION,
-    );
-    this.optimisation = clamp(
-      parameters.integer("optimization", CONJUGATE_GRADIENT),
-      0,
-      CONJUGATE_GRADIENT,
-    );
+    const metric = parameters.integer("metric", NORMALISED_MUTUAL_INFORMATION);
+    this.metric = clamp(metric, SQUARED_DIFFERENCES, NORMALISED_MUTUAL_INFORMATION);
+    this.method = readMethod(parameters);
     this.bins = clamp(parameters.integer("numbins", 64), 8, 1024);
     this.normalise = parameters.boolean("normalize", true);
-    this.smoothing = min(max(parameters.number("smoothing", 1), 0), 20);
-    this.resolution = min(max(parameters.number("resolution", 1.5), 1), 20);
+    this.smoothing = clamp<f64>(parameters.number("smoothing", 1), 0, 20);
+    this.resolution = clamp<f64>(parameters.number("resolution", 1.5), 1, 20);
     this.levels = clamp(parameters.integer("levels", 3), 1, 10);
     this.steps = clamp(parameters.integer("steps", 1), 1, 10);
-    this.stepSize = min(max(parameters.number("stepsize", 1), 0.01), 10);
+    this.stepSize = clamp<f64>(parameters.number("stepsize", 1), 0.01, 10);
     this.iterations = clamp(parameters.integer("iterations", 10), 1, 1000);
   }
 }
 
-function clamp(value: i32, low: i32, high: i32): i32 {
-  return min(max(value, low), high);
+export class NonlinearOptions extends Options {
+  /** Millimetres between the control points of the finest grid. */
+  readonly spacing: f64;
+  /** How much further they lie apart on the next coarser grid. */
+  readonly rate: f64;
+  readonly smoothness: f64;
+  readonly append: bool;
+
+  constructor(parameters: Parameters) {
+    super(parameters);
+    this.method = readMethodForGrids(parameters);
+    this.spacing = max(parameters.number("cps", 20), 1e-6);
+    this.rate = clamp<f64>(parameters.number("cpsrate", 2), 1, 10);
+    this.smoothness = max(parameters.number("lambda", 0.001), 0);
+    this.append = parameters.boolean("appendmode", true);
+  }
+}
+
+/** How a grid is fitted to known displacements. */
+export class FitOptions {
+  method: i32 = CONJUGATE_GRADIENT;
+  smoothness: f64 = 0;
+  /** The size of the neighbourhood that gives a control point its start, from 1 to 2. */
+  window: f64 = 2;
+  /** Length of the first moves in millimetres, halved in every further round of iterations. */
+  step: f64 = 0.5;
+  steps: i32 = 1;
+  iterations: i32 = 20;
+  tolerance: f64 = 0.001;
+
+  read(parameters: Parameters): void {
+    this.method = readMethodForGrids(parameters);
+    this.smoothness = max(parameters.number("lambda", 0.1), 0);
+    this.window = parameters.number("windowsize", 2);
+    this.step = clamp<f64>(parameters.number("stepsize", 0.5), 0.001, 1000);
+    this.steps = clamp(parameters.integer("steps", 1), 1, 10);
+    this.iterations = clamp(parameters.integer("iterations", 20), 1, 1000);
+    this.tolerance = max(parameters.number("tolerance", 0.001), 0);
+  }
 }

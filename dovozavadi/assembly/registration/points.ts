@@ -20,11 +20,12 @@ export class Points {
   readonly pull: usize;
   /** Factor that evens out the target's intensities. */
   readonly gain: usize;
-  /** Points to work on, a multiple of 4. */
-  count: i32 = 0;
+  /** Of a line. Points are worked on four at a time; those that fill up the last four lie outside. */
+  readonly bytes: usize;
 
-  constructor(readonly capacity: i32) {
-    const bytes = (<usize>capacity + 7) * 4;
+  constructor(readonly count: i32) {
+    const bytes = ((<usize>count + 3) & ~3) << 2;
+    this.bytes = bytes;
     this.x = allocate(11 * bytes);
     this.y = this.x + bytes;
     this.z = this.y + bytes;
@@ -36,11 +37,15 @@ export class Points {
     this.inside = this.slopeZ + bytes;
     this.pull = this.inside + bytes;
     this.gain = this.pull + bytes;
-    for (let i = 0; i < capacity; i++) store<f32>(this.gain + 4 * i, 1);
+    for (let at: usize = 0; at < bytes; at += 4) store<f32>(this.gain + at, 1);
+    if (bytes > 0) v128.store(this.x + bytes - 16, f32x4.splat(NaN));
   }
 }
 
-/** Reads the target at the points, each mapped by the 3 × 4 matrix of doubles. */
+/**
+ * Reads the target at the points, each mapped by the 3 × 4 matrix of doubles. Voxels that hold no
+ * number lie outside the target.
+ */
 export function readTarget(points: Points, target: ImageBlock, matrix: usize): void {
   const sx = 1 / <f64>target.sx;
   const sy = 1 / <f64>target.sy;
@@ -75,7 +80,7 @@ export function readTarget(points: Points, target: ImageBlock, matrix: usize): v
   const one = f32x4.splat(1);
   const data = target.data;
 
-  for (let at: usize = 0, end: usize = points.count << 2; at < end; at += 16) {
+  for (let at: usize = 0; at < points.bytes; at += 16) {
     const x = v128.load(points.x + at);
     const y = v128.load(points.y + at);
     const z = v128.load(points.z + at);
@@ -86,7 +91,6 @@ export function readTarget(points: Points, target: ImageBlock, matrix: usize): v
     const qy = f32x4.pmin(lastY, f32x4.pmax(zero, py));
     const qz = f32x4.pmin(lastZ, f32x4.pmax(zero, pz));
     const isInside = v128.and(v128.and(f32x4.eq(px, qx), f32x4.eq(py, qy)), f32x4.eq(pz, qz));
-    v128.store(points.inside + at, v128.and(isInside, one));
 
     const ix = f32x4.pmin(cellX, f32x4.floor(qx));
     const iy = f32x4.pmin(cellY, f32x4.floor(qy));
@@ -135,17 +139,18 @@ export function readTarget(points: Points, target: ImageBlock, matrix: usize): v
     const gain = v128.load(points.gain + at);
     const value = f32x4.mul(gain, f32x4.add(left, f32x4.mul(fx, slopeX)));
     v128.store(points.target + at, f32x4.pmin(one, value));
-    const slope = v128.and(gain, f32x4.lt(value, one));
-    v128.store(points.slopeX + at, f32x4.mul(f32x4.mul(slope, scaleX), slopeX));
-    v128.store(
-      points.slopeY + at,
-      f32x4.mul(f32x4.mul(slope, scaleY), blend(slopeYAB, slopeY, fx)),
-    );
-    v128.store(
-      points.slopeZ + at,
-      f32x4.mul(f32x4.mul(slope, scaleZ), blend(slopeZAB, slopeZCD, fx)),
-    );
+    v128.store(points.inside + at, v128.and(one, v128.and(isInside, f32x4.eq(value, value))));
+    const isBelow = f32x4.lt(value, one);
+    const slopeY4 = blend(slopeYAB, slopeY, fx);
+    const slopeZ4 = blend(slopeZAB, slopeZCD, fx);
+    v128.store(points.slopeX + at, slopeOf(slopeX, f32x4.mul(gain, scaleX), isBelow));
+    v128.store(points.slopeY + at, slopeOf(slopeY4, f32x4.mul(gain, scaleY), isBelow));
+    v128.store(points.slopeZ + at, slopeOf(slopeZ4, f32x4.mul(gain, scaleZ), isBelow));
   }
+}
+
+function slopeOf(difference: v128, scale: v128, isBelow: v128): v128 {
+  return v128.and(isBelow, f32x4.mul(difference, scale));
 }
 
 function place(x: v128, y: v128, z: v128, a: v128, b: v128, c: v128, d: v128): v128 {
@@ -198,13 +203,14 @@ export function spread(reference: ImageBlock, most: i32): Points {
       }
     }
   }
-  points.count = (nx * ny * nz) & ~3;
-  const identity = allocate(96);
-  memory.fill(identity, 0, 96);
-  store<f64>(identity, 1);
-  store<f64>(identity, 1, 40);
-  store<f64>(identity, 1, 80);
-  readTarget(points, reference, identity);
-  memory.copy(points.reference, points.target, points.count << 2);
+  readTarget(points, reference, identityMatrix());
+  memory.copy(points.reference, points.target, points.bytes);
   return points;
+}
+
+/** The mapping that leaves every point where it is. */
+export function identityMatrix(): usize {
+  const matrix = allocate(128);
+  for (let n = 0; n < 16; n++) store<f64>(matrix + 8 * n, n % 5 === 0 ? 1 : 0);
+  return matrix;
 }

@@ -4,6 +4,8 @@
  * a smooth field takes up how they differ from what is usual for the reference's intensity.
  */
 import { solve } from "../base/algebra";
+import { ImageBlock } from "../base/image";
+import { halfway } from "../base/linear";
 import { allocate, release } from "../base/memory";
 import { Points } from "./points";
 import { SQUARED_DIFFERENCES } from "./similarity";
@@ -21,17 +23,17 @@ export class Shading {
   private readonly factors: usize = allocate(8 * TERMS);
   private readonly terms: usize = allocate(8 * TERMS);
 
-  /** `centre` of the reference in millimetres: three doubles. */
   constructor(
-    private readonly centre: usize,
+    private readonly reference: ImageBlock,
     private readonly metric: i32,
   ) {
     memory.fill(this.factors, 0, 8 * TERMS);
     store<f64>(this.factors, 1);
   }
 
-  private coordinate(position: f32, axis: usize): f64 {
-    const centre = load<f64>(this.centre + (axis << 3));
+  /** From -1 to 1 across the reference. */
+  private coordinate(position: f32, axis: i32): f64 {
+    const centre = halfway(this.reference, axis);
     return centre > 0 ? position / centre - 1 : 0;
   }
 
@@ -58,7 +60,7 @@ export class Shading {
 
   /** Sets the points' `gain`, with which the target is read. */
   apply(points: Points): void {
-    for (let at: usize = 0, end: usize = points.count << 2; at < end; at += 4) {
+    for (let at: usize = 0; at < points.bytes; at += 4) {
       this.setTerms(points, at);
       let shade: f64 = 0;
       for (let n: usize = 0; n < 8 * TERMS; n += 8) {
@@ -75,7 +77,7 @@ export class Shading {
     memory.fill(products, 0, 8 * TERMS * (TERMS + 1));
     const right = products + 8 * TERMS * TERMS;
     const terms = this.terms;
-    for (let at: usize = 0, end: usize = points.count << 2; at < end; at += 12) {
+    for (let at: usize = 0; at < points.bytes; at += 12) {
       const value = load<f64>(usual + binOf(points, at));
       if (load<f32>(points.inside + at) === 0 || value < DARK) continue;
       this.setTerms(points, at);
@@ -105,7 +107,7 @@ function usualValues(points: Points, same: bool): usize {
   const sums = allocate(16 * BINS);
   const counts = sums + 8 * BINS;
   memory.fill(sums, 0, 16 * BINS);
-  for (let at: usize = 0, end: usize = points.count << 2; at < end; at += 4) {
+  for (let at: usize = 0; at < points.bytes; at += 4) {
     const bin = binOf(points, at);
     const inside = load<f32>(points.inside + at);
     store<f64>(sums + bin, load<f64>(sums + bin) + inside * load<f32>(points.target + at));

@@ -18,7 +18,7 @@ const WHOLE: f64 = 1073741824;
 const FINEST: f64 = 65536;
 
 /** The cost when images hardly overlap. */
-const WORST: f64 = 1e6;
+export const WORST: f64 = 1e6;
 const OVERLAP: f64 = 0.15;
 
 export class Similarity {
@@ -46,7 +46,7 @@ export class Similarity {
   /** The cost at the points, whose `target` and `inside` are set. */
   compare(points: Points): f64 {
     let count: f64 = 0;
-    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+    for (let i: usize = 0; i < points.bytes; i += 4) {
       count += load<f32>(points.inside + i);
     }
     if (count < OVERLAP * points.count) return WORST;
@@ -62,7 +62,7 @@ export class Similarity {
     let sumRR: f64 = 0;
     let sumTT: f64 = 0;
     let sumRT: f64 = 0;
-    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+    for (let i: usize = 0; i < points.bytes; i += 4) {
       const inside = load<f32>(points.inside + i);
       const r = <f64>(inside * load<f32>(points.reference + i));
       const t = <f64>(inside * load<f32>(points.target + i));
@@ -98,7 +98,7 @@ export class Similarity {
     const w1 = f32x4(-0.5, 0, 0.5, 0);
     const w2 = f32x4(0.5, -1, 0.5, 0);
     const w3 = f32x4(-1 / 6.0, 0.5, -0.5, 1 / 6.0);
-    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+    for (let i: usize = 0; i < points.bytes; i += 4) {
       const r = <usize>(load<f32>(points.reference + i) * referenceScale + 0.5);
       const t = load<f32>(points.target + i) * targetScale;
       const column = <usize>t;
@@ -180,7 +180,7 @@ export class Similarity {
     const w1 = f32x4(-0.5, 0, 0.5, 0);
     const w2 = f32x4(1, -2, 1, 0);
     const w3 = f32x4(-0.5, 1.5, -1.5, 0.5);
-    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 4) {
+    for (let i: usize = 0; i < points.bytes; i += 4) {
       const r = <usize>(load<f32>(points.reference + i) * referenceScale + 0.5);
       const t = load<f32>(points.target + i) * targetScale;
       const column = <usize>t;
@@ -197,7 +197,7 @@ export class Similarity {
     const offset = f32x4.splat(<f32>this.offset);
     const slope = f32x4.splat(<f32>this.slope);
     const bend = f32x4.splat(<f32>this.bend);
-    for (let i: usize = 0, end: usize = points.count << 2; i < end; i += 16) {
+    for (let i: usize = 0; i < points.bytes; i += 16) {
       const r = f32x4.mul(slope, v128.load(points.reference + i));
       const t = f32x4.mul(bend, v128.load(points.target + i));
       const sum = f32x4.add(offset, f32x4.add(r, t));

@@ -1,0 +1,153 @@
+/** The cost of a displacement field between two images that lie roughly on each other. */
+import { bendingEnergy } from "../base/bending";
+import { Grid } from "../base/grid";
+import { ImageBlock } from "../base/image";
+import { allocate } from "../base/memory";
+import { Objective } from "./optimiser";
+import { Points, identityMatrix, readTarget } from "./points";
+import { Similarity, WORST } from "./similarity";
+import { SplineField } from "./splinefield";
+
+/** Places may shrink to this share of their volume, never fold. */
+const LEAST_VOLUME: f32 = 0.1;
+
+/** Where edges are rare, control points move as if there were this share of the usual. */
+const FEW_EDGES: f64 = 0.1;
+
+/** Unknowns are the grid's displacements, those near many edges in smaller units. */
+export class NonlinearObjective extends Objective {
+  readonly points: Points;
+  private readonly spline: SplineField;
+  private readonly identity: usize = identityMatrix();
+  private readonly units: usize;
+  /** The displacements as doubles and as floats, and sums of pulls. */
+  private readonly field: usize;
+  private readonly floats: usize;
+  private readonly sums: usize;
+
+  /** `target` lies on the reference's voxels. */
+  constructor(
+    private readonly grid: Grid,
+    reference: ImageBlock,
+    private readonly target: ImageBlock,
+    private readonly similarity: Similarity,
+    private readonly smoothness: f64,
+  ) {
+    super(3 * grid.points);
+    const spline = new SplineField(grid, reference);
+    this.spline = spline;
+    this.points = new Points(spline.nx * spline.ny * spline.nz);
+    this.units = allocate(8 * this.unknowns);
+    this.field = allocate(8 * this.unknowns);
+    this.floats = allocate(4 * this.unknowns);
+    this.sums = allocate(4 * this.unknowns);
+
+    memory.fill(this.floats, 0, 4 * this.unknowns);
+    this.spline.displace(this.floats, this.points);
+    readTarget(this.points, reference, this.identity);
+    memory.copy(this.points.reference, this.points.target, this.points.bytes);
+    readTarget(this.points, target, this.identity);
+    this.setUnits();
+  }
+
+  private setUnits(): void {
+    const points = this.points;
+    for (let at: usize = 0; at < points.bytes; at += 4) {
+      const x = load<f32>(points.slopeX + at);
+      const y = load<f32>(points.slopeY + at);
+      const z = load<f32>(points.slopeZ + at);
+      store<f32>(points.pull + at, x * x + y * y + z * z);
+      store<f32>(points.slopeX + at, 1);
+    }
+    this.spline.gather(points, this.sums);
+    const count = <i32>this.grid.points;
+    let mean: f64 = 0;
+    for (let n = 0; n < count; n++) mean += <f64>load<f32>(this.sums + 4 * n) / count;
+    for (let n = 0; n < count; n++) {
+      const edges = mean > 0 ? load<f32>(this.sums + 4 * n) / mean : 1;
+      const unit = 1 / Math.sqrt(edges + FEW_EDGES);
+      for (let axis = 0; axis < 3; axis++) store<f64>(this.units + 8 * (n + axis * count), unit);
+    }
+  }
+
+  /** The unknowns of the grid's own displacements. */
+  start(): usize {
+    const unknowns = allocate(8 * this.unknowns);
+    for (let n = 0; n < this.unknowns; n++) {
+      const displacement = load<f32>(this.grid.data + 4 * n);
+      store<f64>(unknowns + 8 * n, displacement / load<f64>(this.units + 8 * n));
+    }
+    return unknowns;
+  }
+
+  /** Reads the target where a point of unknowns displaces the points to. */
+  look(unknowns: usize): void {
+    for (let n = 0; n < this.unknowns; n++) {
+      const value = load<f64>(unknowns + 8 * n) * load<f64>(this.units + 8 * n);
+      store<f64>(this.field + 8 * n, value);
+      store<f32>(this.floats + 4 * n, <f32>value);
+    }
+    this.spline.displace(this.floats, this.points);
+    readTarget(this.points, this.target, this.identity);
+  }
+
+  /** Copies the displacements of the last look into the grid. */
+  storeField(): void {
+    memory.copy(this.grid.data, this.floats, 4 * this.unknowns);
+  }
+
+  evaluate(unknowns: usize, slopes: usize): f64 {
+    this.look(unknowns);
+    let cost = this.isFolded() ? WORST : this.similarity.compare(this.points);
+    if (slopes !== 0) {
+      this.similarity.pull(this.points);
+      this.spline.gather(this.points, this.sums);
+      for (let n = 0; n < this.unknowns; n++) {
+        store<f64>(slopes + 8 * n, load<f32>(this.sums + 4 * n));
+      }
+    }
+    // Per square spacing, so that the unit of length doesn't matter.
+    const weight = this.smoothness * this.grid.sx * this.grid.sx;
+    cost += weight * bendingEnergy(this.grid, this.field, slopes, weight);
+    for (let n = 0; n < this.unknowns && slopes !== 0; n++) {
+      const slope = slopes + 8 * n;
+      store<f64>(slope, load<f64>(slope) * load<f64>(this.units + 8 * n));
+    }
+    return cost;
+  }
+
+  /** Whether a cell between every other point has lost its volume. */
+  private isFolded(): bool {
+    const points = this.points;
+    const spline = this.spline;
+    const step = <f32>spline.step;
+    const least = LEAST_VOLUME * step * step * step;
+    const row: usize = spline.nx << 2;
+    const isFlat = spline.nz === 1;
+    const slice = isFlat ? 0 : row * spline.ny;
+    for (let k = 0; k < max(spline.nz - 1, 1); k += 2) {
+      for (let j = 0; j < spline.ny - 1; j += 2) {
+        const start = k * slice + j * row;
+        for (let at = start; at < start + row - 4; at += 8) {
+          const ax = difference(points.x + at, 4);
+          const ay = difference(points.y + at, 4);
+          const az = difference(points.z + at, 4);
+          const bx = difference(points.x + at, row);
+          const by = difference(points.y + at, row);
+          const bz = difference(points.z + at, row);
+          const cx = difference(points.x + at, slice);
+          const cy = difference(points.y + at, slice);
+          const cz = (isFlat ? step : 0) + difference(points.z + at, slice);
+          const volume =
+            ax * (by * cz - bz * cy) - ay * (bx * cz - bz * cx) + az * (bx * cy - by * cx);
+          if (volume < least) return true;
+        }
+      }
+    }
+    return false;
+  }
+}
+
+function difference(at: usize, bytes: usize): f32 {
+  return load<f32>(at + bytes) - load<f32>(at);
+}

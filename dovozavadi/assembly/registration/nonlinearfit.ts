@@ -1,0 +1,145 @@
+/** Non-linear registration, from coarse to fine. */
+import { invert } from "../base/algebra";
+import { COMBO, GRID } from "../base/block";
+import { Combo, readCombo } from "../base/combo";
+import { FLOAT32 } from "../base/elements";
+import { Grid } from "../base/grid";
+import { ImageBlock, createLike } from "../base/image";
+import { halfway } from "../base/linear";
+import { allocate, blockBytes } from "../base/memory";
+import { fillThrough, mapBetween } from "../base/reslice";
+import { Transformation } from "../base/transform";
+import { Displacements, fitGrid, layGrid } from "./fieldfit";
+import { NonlinearObjective } from "./nonlinear";
+import { minimise } from "./optimiser";
+import { FitOptions, NonlinearOptions } from "./options";
+import { Pyramid, workingSpacing } from "./pyramid";
+import { Shading } from "./shading";
+import { Similarity } from "./similarity";
+
+const CUBIC: i32 = 3;
+
+/** Moves of control points below this share of a voxel change nothing. */
+const TOLERANCE: f64 = 0.005;
+
+/** Points between two control points of a grid that takes over a mapping. */
+const DENSITY: f64 = 4;
+
+export class NonlinearFit {
+  readonly combo: Combo;
+  /** The corners of the reference. */
+  private readonly low: StaticArray<f64> = [0, 0, 0];
+  private readonly high: StaticArray<f64> = [0, 0, 0];
+
+  /** Starts with `initial`, the block of any transformation, or 0. */
+  constructor(
+    reference: ImageBlock,
+    target: ImageBlock,
+    initial: usize,
+    private readonly options: NonlinearOptions,
+    debug: bool,
+  ) {
+    this.combo = new Combo();
+    for (let axis = 0; axis < 3; axis++) this.high[axis] = 2 * halfway(reference, axis);
+    if (initial !== 0) this.combo = this.takeOver(initial);
+    const grids = this.combo.grids;
+    const initialGrids = grids.length;
+
+    const working = workingSpacing(reference, target, options.resolution);
+    const references = new Pyramid(reference, 0, working, options).levels;
+    const targets = new Pyramid(target, 0, working, options).levels;
+    const shading = new Shading(reference, options.metric);
+    const similarity = new Similarity(options.metric, options.bins);
+    for (let level = options.levels - 1; level >= 0; level--) {
+      const from = references[level];
+      const grid = layGrid(this.low, this.high, options.spacing * Math.pow(options.rate, level));
+      if (!options.append && grids.length > initialGrids) {
+        const coarser = new Transformation();
+        coarser.addGrid(grids.pop());
+        this.fitMapping(coarser, grid);
+      }
+      const seen = this.seenFrom(from, targets[level]);
+      const objective = new NonlinearObjective(grid, from, seen, similarity, options.smoothness);
+      const unknowns = objective.start();
+      const voxel = <f64>min(from.sx, from.sy);
+      let step = options.stepSize * voxel * Math.sqrt(objective.unknowns);
+      for (let n = 0; n < options.steps; n++) {
+        objective.look(unknowns);
+        shading.learn(objective.points);
+        shading.apply(objective.points);
+        const cost = minimise(
+          options.method,
+          objective,
+          unknowns,
+          step,
+          options.iterations,
+          TOLERANCE * voxel,
+        );
+        if (debug) console.log(`Level ${level}, ${grid.points} control points: cost ${cost}`);
+        step *= 0.5;
+      }
+      objective.look(unknowns);
+      objective.storeField();
+      grids.push(grid);
+    }
+  }
+
+  /** Any transformation as grids that act before a matrix. */
+  private takeOver(initial: usize): Combo {
+    const kind = load<u32>(initial);
+    if (kind === COMBO) return readCombo(initial);
+    const combo = new Combo();
+    if (kind === GRID) {
+      combo.grids.push(new Grid(initial, initial + blockBytes(initial)));
+      return combo;
+    }
+    const whole = new Transformation();
+    whole.addBlock(initial);
+    memory.copy(combo.matrix, whole.linearPart(), 128);
+    if (whole.steps.length === 1 && whole.steps[0].matrix !== 0) return combo;
+    const back = allocate(128);
+    if (!invert(combo.matrix, back, 4)) throw new Error("The initial matrix has no inverse.");
+    whole.addMatrix(back);
+    const grid = layGrid(this.low, this.high, this.options.spacing);
+    this.fitMapping(whole, grid);
+    combo.grids.push(grid);
+    return combo;
+  }
+
+  /** Makes a grid do what a transformation does within the reference. */
+  private fitMapping(transformation: Transformation, grid: Grid): void {
+    const step = grid.sx / DENSITY;
+    const nx = 2 + <i32>(this.high[0] / step);
+    const ny = 2 + <i32>(this.high[1] / step);
+    const nz = 2 + <i32>(this.high[2] / step);
+    const displacements = new Displacements(nx * ny * nz);
+    const point = allocate(24);
+    for (let k = 0; k < nz; k++) {
+      for (let j = 0; j < ny; j++) {
+        for (let i = 0; i < nx; i++) {
+          const x = min(i * step, this.high[0]);
+          const y = min(j * step, this.high[1]);
+          const z = min(k * step, this.high[2]);
+          store<f64>(point, x);
+          store<f64>(point, y, 8);
+          store<f64>(point, z, 16);
+          transformation.map(point, 8, 1);
+          const dx = load<f64>(point) - x;
+          const dy = load<f64>(point, 8) - y;
+          displacements.add(x, y, z, dx, dy, load<f64>(point, 16) - z);
+        }
+      }
+    }
+    fitGrid(grid, displacements, new FitOptions());
+  }
+
+  /** The target on the reference's voxels, through what is known so far; NaN where it ends. */
+  private seenFrom(reference: ImageBlock, target: ImageBlock): ImageBlock {
+    const chain = new Transformation();
+    for (let n = this.combo.grids.length - 1; n >= 0; n--) chain.addGrid(this.combo.grids[n]);
+    chain.addMatrix(this.combo.matrix);
+    const seen = createLike(reference, FLOAT32);
+    fillThrough(mapBetween(seen, target, chain), target, seen, CUBIC, NaN);
+    return seen;
+  }
+}
