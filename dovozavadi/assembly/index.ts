@@ -12,6 +12,8 @@ export * from "./entries/transformationtexts";
 export * from "./entries/registration";
 export * from "./entries/segmentation";
 export * from "./entries/geometry";
+export * from "./entries/diffusion";
+export * from "./entries/projection";
 export * from "./entries/reslice";
 export * from "./entries/timeseries";
 export * from "./entries/voxelseries";

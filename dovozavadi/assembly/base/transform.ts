@@ -97,6 +97,11 @@ export class Transformation {
     }
   }
 
+  /** Whether it holds no grid. */
+  get isLinear(): bool {
+    return this.steps.length === 0 || (this.steps.length === 1 && this.steps[0].matrix !== 0);
+  }
+
   /** Maps points in place. One point of three doubles has lines that are 8 bytes apart. */
   map(points: usize, bytes: usize, count: i32): void {
     for (let n = 0; n < this.steps.length; n++) this.steps[n].apply(points, bytes, count);

@@ -29,17 +29,7 @@ export function extractImageFrameWASM(image: usize, parameters: usize, _debug: i
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
   const index = input.volumeIndex(options.integer("frame", 0), options.integer("component", 0));
-  const output = createImage(
-    input.type,
-    input.nx,
-    input.ny,
-    input.nz,
-    1,
-    1,
-    input.sx,
-    input.sy,
-    input.sz,
-  );
+  const output = createLike(input, input.type, 1, 1);
   memory.copy(output.data, input.volumeData(index), output.dataBytes);
   return output.address;
 }

@@ -1,20 +1,11 @@
 /** What series images say about voxels and regions. */
-import { addMultiple, pseudoInverse } from "../base/algebra";
-import { FLOAT32, readDoubles, writeDoubles } from "../base/elements";
-import { ImageBlock, createImage } from "../base/image";
-import { maskOf } from "../base/mask";
+import { pseudoInverse } from "../base/algebra";
+import { readDoubles } from "../base/elements";
+import { combineFrames, imageOnGrid, maskOnGrid } from "../base/frames";
+import { ImageBlock } from "../base/image";
 import { MatrixBlock, matrixFrom } from "../base/matrix";
 import { allocate, allocateZeroed } from "../base/memory";
 import { Parameters } from "../base/parameters";
-
-/** Voxels that are worked on together, so that they stay in the cache. */
-const GROUP: i32 = 1024;
-
-function checkGrid(image: ImageBlock, other: ImageBlock): void {
-  if (image.nx !== other.nx || image.ny !== other.ny || image.nz !== other.nz) {
-    throw new Error("The images have different sizes.");
-  }
-}
 
 /**
  * How much each regressor takes part in each voxel's series, by least squares: one frame for each
@@ -39,48 +30,8 @@ export function computeGLMWASM(
   const inverse = allocate(8 * model.columns * frames);
   pseudoInverse(model.doubles(), inverse, frames, model.columns);
 
-  const values = allocate(8 * GROUP);
-  const sums = allocate(8 * GROUP * tasks);
-  let inside: usize = 0;
-  if (mask !== 0 && options.boolean("usemask", true)) {
-    const region = new ImageBlock(mask);
-    checkGrid(input, region);
-    inside = maskOf(region, 0);
-  }
-  const output = createImage(
-    FLOAT32,
-    input.nx,
-    input.ny,
-    input.nz,
-    tasks,
-    input.components,
-    input.sx,
-    input.sy,
-    input.sz,
-  );
-  for (let component = 0; component < input.components; component++) {
-    for (let start: u32 = 0; start < input.volume; start += GROUP) {
-      const count = <i32>min(GROUP, input.volume - start);
-      memory.fill(sums, 0, 8 * GROUP * tasks);
-      for (let t = 0; t < frames; t++) {
-        const from = input.at((component * frames + t) * input.volume + start);
-        readDoubles(input.type, from, values, count);
-        for (let task = 0; task < tasks; task++) {
-          const factor = load<f64>(inverse + 8 * (task * frames + t));
-          addMultiple(values, factor, sums + 8 * GROUP * task, count);
-        }
-      }
-      for (let task = 0; task < tasks; task++) {
-        const line = sums + 8 * GROUP * task;
-        for (let i = 0; i < count && inside !== 0; i++) {
-          if (load<u8>(inside + start + i) === 0) store<f64>(line + 8 * i, 0);
-        }
-        const to = output.at((component * tasks + task) * output.volume + start);
-        writeDoubles(FLOAT32, line, to, count);
-      }
-    }
-  }
-  return output.address;
+  const region = options.boolean("usemask", true) ? maskOnGrid(mask, input) : 0;
+  return combineFrames(input, inverse, tasks, region).address;
 }
 
 /** Region numbers above this are taken for an image that holds no regions. */
@@ -92,8 +43,7 @@ const MOST_REGIONS: f64 = 32767;
  */
 export function computeROIWASM(image: usize, regions: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
-  const map = new ImageBlock(regions);
-  checkGrid(input, map);
+  const map = imageOnGrid(regions, input);
   const volume = input.volume;
 
   // The column of each voxel that lies in a region, and which voxels these are.
@@ -101,7 +51,7 @@ export function computeROIWASM(image: usize, regions: usize, _debug: i32): usize
   const voxels = allocate(4 * volume);
   let count = 0;
   let most = 0;
-  const line = allocate(8 * max(volume, GROUP));
+  const line = allocate(8 * volume);
   readDoubles(map.type, map.data, line, volume);
   for (let n: u32 = 0; n < volume; n++) {
     const value = load<f64>(line + 8 * n);
