@@ -50,6 +50,9 @@ test("gives the slopes of a ramp, per millimetre", () => {
   [3, 2, -1].forEach((slope, axis) =>
     expect(slopes.data[middle + axis * 729]).toBeCloseTo(slope, 4),
   );
+  const slice = { data: Float32Array.of(1, 2, 4, 8), dimensions: [1, 4, 1] };
+  const { data } = call(library, "gradientImageWASM", slice, { radiusfactor: 1 }, 0);
+  expect([...data].map((slope) => Math.round(slope * 10) / 10)).toEqual([0, 0, 0, 0, 0.5, 1.5, 3, 2, 0, 0, 0, 0]); // prettier-ignore
 });
 
 test("normalises between two points of the cumulative histogram", () => {

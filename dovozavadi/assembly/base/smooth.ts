@@ -20,6 +20,11 @@ export class Kernel {
     return 2 * this.reach + 1;
   }
 
+  /** Whether every voxel stays as it is. The slope across a single slice is 0 instead. */
+  get changesNothing(): bool {
+    return this.reach === 0 && load<f32>(this.weights) !== 0;
+  }
+
   add(offset: i32, weight: f64): void {
     const place = this.weights + 4 * (offset + this.reach);
     store<f32>(place, load<f32>(place) + <f32>weight);
@@ -190,9 +195,9 @@ export function filterVolume(
   for (let k = 0; k < nz; k++) {
     const slice = <usize>k * area;
     filterAlong(type, from + slice * elementBytes(type), to + 4 * slice, ny, nx, alongX);
-    if (alongY.taps > 1) filterAcross(to + 4 * slice, ny, nx, 4 * nx, alongY);
+    if (!alongY.changesNothing) filterAcross(to + 4 * slice, ny, nx, 4 * nx, alongY);
   }
-  if (alongZ.taps === 1) return;
+  if (alongZ.changesNothing) return;
   for (let start = 0; start < area; start += WIDTH) {
     filterAcross(to + 4 * start, nz, min(WIDTH, area - start), 4 * area, alongZ);
   }

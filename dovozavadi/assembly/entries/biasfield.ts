@@ -4,7 +4,7 @@ import { ImageBlock, createLike } from "../base/image";
 import { allocate, allocateZeroed, release } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { IntensityRange } from "../base/range";
-import { Kernel, filterVolume, gaussianKernel } from "../base/smooth";
+import { filterVolume, gaussianKernel } from "../base/smooth";
 
 /** Width of a histogram bin: one percent of brightness. */
 const BIN: f64 = 0.01;
@@ -124,7 +124,7 @@ class SliceGains {
       }
       total += this.weights[slice];
     }
-    const none = new Kernel(0);
+    const none = gaussianKernel(0, 3);
     filterVolume(FLOAT32, sum, sum, length, 1, 1, gaussianKernel(blur, 3), none, none);
     const result = new StaticArray<f64>(length);
     for (let i = 0; i < length; i++) result[i] = Math.log(load<f32>(sum + 4 * i) / total + 1e-5);
