@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { describeCursor, indexAt, nearestVoxel, type Cursor } from "./cursorreadout.js";
+
+/** An image whose voxels tell where they stand. */
+function makeImage(dimensions: number[], factor = 1) {
+  return {
+    dimensions,
+    getVoxel: ([i, j, k, frame]: Cursor) => factor * (i + 10 * j + 100 * k + 1000 * frame),
+  };
+}
+
+test.each([
+  { of: "one frame", frames: 1, over: null, text: " Img (3,2,1) =123" },
+  { of: "four frames", frames: 4, over: null, text: " Img (3,2,1,3) =3123" },
+  { of: "an overlay on its grid", frames: 1, over: [9, 9, 9, 1], text: " =123, Ovr:15.38" },
+  {
+    of: "an overlay with more frames",
+    frames: 1,
+    over: [9, 9, 9, 8],
+    text: " =123, Ovr: (3,2,1,5)=640.38",
+  },
+  {
+    of: "an overlay on another grid",
+    frames: 1,
+    over: [9, 9, 9, 1],
+    at: [1, 1, 0, 5] as Cursor,
+    text: " =123, Ovr: (1,1,0)=1.38",
+  },
+  {
+    of: "an overlay that ends before the cursor",
+    frames: 1,
+    over: [9, 9, 9, 1],
+    at: [9, 1, 0, 5] as Cursor,
+    text: "(3,2,1) =123",
+  },
+])("the read-out of $of", ({ frames, over, at, text }) => {
+  const overlay = over && makeImage(over, 0.125);
+  const read = describeCursor(makeImage([9, 9, 9, frames]), [3, 2, 1, 5], overlay, at);
+  expect(read.endsWith(text)).toBe(true);
+});
+
+test("every slice of an image lies in the same slice of an overlay on its grid", () => {
+  const wrong = [];
+  for (let spacing = 300; spacing <= 5000; spacing++) {
+    for (let slice = 0; slice < 256; slice += 3) {
+      const found = indexAt(slice * (spacing / 1000), spacing / 1000);
+      if (found !== slice) wrong.push([spacing, slice, found]);
+    }
+  }
+  expect(wrong).toEqual([]);
+});
+
+test("a place belongs to its nearest voxel, and outside the image to the border", () => {
+  expect(nearestVoxel([10.5, 3, 4], [1, 1, 1], [20, 20, 20])).toEqual([11, 3, 4]);
+  expect(nearestVoxel([-3, 500, 2.9], [1, 1, 2], [20, 30, 20])).toEqual([0, 29, 1]);
+});
