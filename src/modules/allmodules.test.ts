@@ -1,0 +1,66 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { startLibrary } from "../../dovozavadi/test/library.js";
+import { createLinearTransformation } from "../dataobjects/qiv_transformationutil.js";
+import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import * as moduleindex from "./moduleindex.js";
+
+function blob(dimensions: number[], numframes = 1): QivWebImage {
+  const image = new QivWebImage();
+  image.createImage({ type: "short", dimensions, numframes, spacing: [2, 2.5, 3] });
+  const [x, y, z] = dimensions;
+  for (let n = 0, t = 0; t < numframes; t++)
+    for (let k = 0; k < z; k++)
+      for (let j = 0; j < y; j++)
+        for (let i = 0; i < x; i++) {
+          const distance = Math.hypot(i / x - 0.4, j / y - 0.5, z > 1 ? k / z - 0.6 : 0);
+          image.voxels[n++] = 1000 * Math.exp(-9 * distance * distance) + 10 * t + i;
+        }
+  return image;
+}
+
+const images = {
+  volume: blob([20, 18, 16]),
+  slice: blob([20, 18, 1]),
+  series: blob([20, 18, 16], 4),
+};
+
+function sample(type: string, image: QivWebImage): QivWebDataObject {
+  if (type === "image") return image;
+  if (type.startsWith("transform")) return createLinearTransformation();
+  const rows = Array.from({ length: 4 }, (_, i) => [i * i, 3 - i]);
+  return type === "vector"
+    ? new QivWebMatrix("vector", [1, 1, 1, 1])
+    : new QivWebMatrix("matrix", rows);
+}
+
+const log = vi.spyOn(console, "log").mockImplementation(() => {});
+beforeAll(async () => void (await startLibrary()), 120_000);
+afterAll(() => log.mockRestore());
+
+const cases = moduleindex
+  .getModuleNames()
+  .flatMap((name) => Object.entries(images).map(([kind, image]) => ({ name, kind, image })));
+
+it.each(cases)("$name works on a $kind with its defaults", async ({ name, image }) => {
+  const module = moduleindex.getModule(name)!;
+  const { inputs: items, outputs } = module.getDescription();
+  const required = items.filter((item) => item.required);
+  const inputs = Object.fromEntries(
+    required.map(({ varname, type }) => [varname, sample(type, image)]),
+  );
+  const before = image.computeHash();
+  // First as a script runs it, then as a panel does, which lets the module look at its inputs.
+  for (const adapt of [() => {}, () => module.updateOnChangedInput(inputs, {}, {})]) {
+    adapt();
+    module.cleanupMemory();
+    await module.execute(inputs);
+    expect(image.computeHash()).toBe(before);
+    for (const { varname, required } of outputs) {
+      const output = module.getOutputObject(varname);
+      if (required) expect(output).not.toBeNull();
+      if (output instanceof QivWebImage) expect(output.voxels.every(Number.isFinite)).toBe(true);
+    }
+  }
+});
