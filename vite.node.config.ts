@@ -4,7 +4,6 @@ import { defineConfig } from "vite";
 import { buildRecord } from "./tools/buildrecord.js";
 
 const here = import.meta.dirname;
-const output = join(here, "build/node");
 
 /** The library for scripts in Node: one file, with what it reads beside it. */
 export default defineConfig({
@@ -13,16 +12,16 @@ export default defineConfig({
     buildRecord(),
     {
       name: "files-beside-library",
-      writeBundle() {
-        cpSync(join(here, "src/images"), join(output, "images"), { recursive: true });
-        cpSync(join(here, "build/wasm/dovozavadi.wasm"), join(output, "dovozavadi.wasm"));
+      writeBundle({ dir }) {
+        cpSync(join(here, "src/images"), join(dir!, "images"), { recursive: true });
+        cpSync(join(here, "build/wasm/dovozavadi.wasm"), join(dir!, "dovozavadi.wasm"));
       },
     },
   ],
   ssr: { noExternal: true },
   build: {
     ssr: join(here, "src/export/qivweb_exportobject.ts"),
-    outDir: output,
+    outDir: join(here, "build/node"),
     emptyOutDir: true,
     target: "node20",
     rolldownOptions: { output: { entryFileNames: "qivaraweb.mjs", keepNames: true } },
