@@ -144,6 +144,7 @@ test("a volume shows its values from front to back and its overlay in colour", a
         ...rendering,
       };
       for (const { element } of stage.layers) {
+        element.interpolate(false);
         element.updateColormap({ ...stage.plainPayload, volumerendering }, colors);
       }
       // The volume is mirrored along the first axis.
@@ -169,4 +170,43 @@ test("a volume shows its values from front to back and its overlay in colour", a
     oneSide: ["200 200 200", none, none, "40 40 40", none, none],
   });
   expect(errors).toEqual([]);
+});
+
+test("an image too large for a volume is shown by its slices, and the user is told", async () => {
+  const seen = await page.evaluate(() => {
+    const image = new scenes.QivWebImage();
+    image.createImage({ type: "uchar", dimensions: [2100, 60, 60] });
+    image.voxels.fill(200).set([0]);
+    const stage = new scenes.Stage(image, true);
+    const [color] = stage.colorsAt([stage.placeOf(3, [500, 30, 10])]);
+    return { color, alert: document.querySelector(".alert")!.textContent };
+  });
+  expect(seen.alert).toMatch("too large to be shown as a volume");
+  expect(seen.color).toEqual([255, 255, 255, 255]);
+  expect(errors).toEqual([]);
+});
+
+test("slices can be had on a canvas", async () => {
+  const [ofSlice, ofSlicer] = await page.evaluate(() => {
+    const { QivWebImage, QivImageSlicer, create2dslice, util } = scenes;
+    const image = new QivWebImage();
+    image.createImage({ type: "uchar", dimensions: [3, 2, 5] });
+    image.voxels.forEach((_, i, voxels) => (voxels[i] = i));
+    const grey = util.mapstepcolormapfactory(0, 255);
+
+    const slice = create2dslice(image, 2);
+    slice.setsliceno(3, 0, grey);
+    const canvas = document.createElement("canvas");
+    const slicer = new QivImageSlicer(image, { plane: 2 });
+    slicer.setcanvas(canvas);
+    slicer.getslice(1, 0, grey);
+    slicer.getslice(3, 0, grey);
+    return [slice.getcanvas(), canvas].map((picture) => {
+      const { width, height } = picture;
+      const { data } = picture.getContext("2d")!.getImageData(0, 0, width, height);
+      return { width, height, red: [...data].filter((_, i) => i % 4 === 0) };
+    });
+  });
+  expect(ofSlice).toEqual({ width: 3, height: 2, red: [18, 19, 20, 21, 22, 23] });
+  expect(ofSlicer).toEqual(ofSlice);
 });

@@ -73,6 +73,7 @@ export class Qiv3DVolume implements Viewer3DElement {
     this.data = new Data3DTexture(makeVolumeBytes(volume, this.mapping), ...dimensions);
     this.data.format = RedFormat;
     this.data.unpackAlignment = 1;
+    this.data.magFilter = this.data.minFilter = isoverlay ? NearestFilter : LinearFilter;
     this.data.needsUpdate = true;
     this.colors = makeColorTable();
 
@@ -134,7 +135,7 @@ export class Qiv3DVolume implements Viewer3DElement {
     for (const mesh of this.frame) mesh.visible = show;
   }
 
-  /** Changing the filter sends the whole volume to the graphics processor again. */
+  /** A new filter sends the whole volume to the graphics processor again, and shows at once. */
   interpolate(flag = false): void {
     const filter = flag ? LinearFilter : NearestFilter;
     if (filter === this.data.magFilter) return;
@@ -143,8 +144,8 @@ export class Qiv3DVolume implements Viewer3DElement {
     this.view?.renderer.render(this.view.scene, this.view.camera);
   }
 
-  showimage(mode: unknown = true): void {
-    this.box.visible = mode === true;
+  showimage(mode = true): void {
+    this.box.visible = mode;
   }
 
   updateColormap(

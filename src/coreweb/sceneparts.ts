@@ -13,6 +13,7 @@ import {
 import type { Vec3 } from "../core/types.js";
 import type { QuadPoints } from "../legacy/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
+// It decides what the colours below mean.
 import "./scenerenderer.js";
 
 /**

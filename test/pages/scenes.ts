@@ -14,6 +14,7 @@ import { qiv_3dvolume } from "../../src/coreweb/qiv_3dvolume.js";
 import { createRenderer } from "../../src/coreweb/scenerenderer.js";
 import type { Viewer3DElement } from "../../src/coreweb/viewer3delement.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
+import { QivImageSlicer } from "../../src/legacy/qiv_imageslicer.js";
 
 async function loadImage(name: string): Promise<QivWebImage> {
   const image = new QivWebImage();
@@ -169,6 +170,6 @@ class Stage {
   }
 }
 
-const scenes = { Stage, QivWebImage, loadImage, util };
+const scenes = { Stage, QivWebImage, QivImageSlicer, create2dslice, loadImage, util };
 export type Scenes = typeof scenes;
 Object.assign(globalThis, { scenes });
