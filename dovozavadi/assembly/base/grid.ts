@@ -1,3 +1,4 @@
+import { addMultiple } from "./algebra";
 import { GRID, createBlock } from "./block";
 import { FLOAT32 } from "./elements";
 import { SampleLine, SourceVolume, combine, storeWeights } from "./interpolate";
@@ -175,18 +176,22 @@ export class Lattice {
 }
 
 /**
- * A lattice met at the voxels of a regular grid, row by row. The sums over the y and z neighbours
- * of a row's points are made once per row; each point then takes 4 products an axis, not 64.
+ * A lattice met at the voxels of a regular grid, row by row. The sums over the z neighbours of a
+ * slice are made once for the slice, those over y once for the row; each point then takes 4 products
+ * an axis, not 64.
  */
 export class LatticeRows {
   /** For each point of a row the control point below it, and the weights of its neighbours. */
   private readonly cells: usize;
   private readonly weights: usize;
-  private readonly weightsY: usize = allocate(32);
-  private readonly weightsZ: usize = allocate(32);
-  /** The sums, a line of doubles for each axis, margins included. */
-  private readonly sums: usize;
-  private readonly sumsBytes: usize;
+  private readonly weightsAcross: usize = allocate(32);
+  /** The sums for a slice and a row: doubles for x, y and z, margins included. */
+  private readonly slice: usize;
+  private readonly sliceBytes: usize;
+  private readonly row: usize;
+  private readonly rowBytes: usize;
+  /** Where the slice lies. */
+  private z: f64 = NaN;
 
   /** Point i of a row lies at x = start + i · step. */
   constructor(
@@ -198,8 +203,11 @@ export class LatticeRows {
     const grid = lattice.grid;
     this.cells = allocate(count * 4);
     this.weights = allocate(count * 32);
-    this.sumsBytes = (lattice.x.row + 1) * 8;
-    this.sums = allocate(3 * this.sumsBytes);
+    // One more where vectors of two reach past the end.
+    this.sliceBytes = (lattice.x.slice + 1) * 8;
+    this.slice = allocate(3 * this.sliceBytes);
+    this.rowBytes = (lattice.x.row + 1) * 8;
+    this.row = allocate(3 * this.rowBytes);
     for (let i = 0; i < count; i++) {
       const x = (start + i * step - grid.ox) / grid.sx;
       store<i32>(this.cells + 4 * i, lattice.cell(x, grid.nx));
@@ -209,49 +217,73 @@ export class LatticeRows {
 
   /** Stores where the row at (y, z) goes: lines of doubles for x, y and z, `bytes` apart. */
   displace(y: f64, z: f64, points: usize, bytes: usize): void {
-    const lattice = this.lattice;
-    const grid = lattice.grid;
-    const positionY = (y - grid.oy) / grid.sy;
-    const positionZ = (z - grid.oz) / grid.sz;
-    storeWeights(this.weightsY, positionY - Math.trunc(positionY), lattice.factors);
-    storeWeights(this.weightsZ, positionZ - Math.trunc(positionZ), lattice.factors);
-    const cellY = lattice.cell(positionY, grid.ny);
-    const cellZ = lattice.cell(positionZ, grid.nz);
-    const corner = 4 * ((cellZ - 1) * lattice.x.slice + (cellY - 1) * lattice.x.row - 2);
-    this.sumNeighbours(lattice.x.data + corner, this.sums);
-    this.sumNeighbours(lattice.y.data + corner, this.sums + this.sumsBytes);
-    this.sumNeighbours(lattice.z.data + corner, this.sums + 2 * this.sumsBytes);
-
-    for (let i = 0; i < this.count; i++) {
-      const weights = this.weights + 32 * i;
+    if (z !== this.z) this.combineSlices(z);
+    this.combineRows(y);
+    const row = this.row;
+    const rowBytes = this.rowBytes;
+    const start = this.start;
+    const step = this.step;
+    let cell = this.cells;
+    let weights = this.weights;
+    for (let i = 0, count = this.count; i < count; i++) {
       const low = v128.load(weights);
       const high = v128.load(weights, 16);
       // The first neighbour is one before the control point, and the margin has two.
-      const from = this.sums + 8 * (load<i32>(this.cells + 4 * i) + 1);
-      const dx = sumProducts(from, low, high);
-      const dy = sumProducts(from + this.sumsBytes, low, high);
-      const dz = sumProducts(from + 2 * this.sumsBytes, low, high);
-      const to = points + 8 * i;
-      store<f64>(to, this.start + i * this.step + dx);
-      store<f64>(to + bytes, y + dy);
-      store<f64>(to + 2 * bytes, z + dz);
+      const from = row + 8 * (load<i32>(cell) + 1);
+      store<f64>(points, start + i * step + sumProducts(from, low, high));
+      store<f64>(points + bytes, y + sumProducts(from + rowBytes, low, high));
+      store<f64>(points + 2 * bytes, z + sumProducts(from + 2 * rowBytes, low, high));
+      cell += 4;
+      weights += 32;
+      points += 8;
     }
   }
 
-  private sumNeighbours(from: usize, to: usize): void {
-    const volume = this.lattice.x;
-    memory.fill(to, 0, this.sumsBytes);
-    for (let k = 0; k < 4; k++) {
-      for (let j = 0; j < 4; j++) {
-        const weight = load<f64>(this.weightsZ + 8 * k) * load<f64>(this.weightsY + 8 * j);
-        const line = from + 4 * (k * volume.slice + j * volume.row);
-        for (let i = 0; i < volume.row; i += 2) {
-          const two = f64x2.promote_low_f32x4(v128.load64_zero(line + 4 * i));
-          const sum = to + 8 * i;
-          v128.store(sum, f64x2.add(v128.load(sum), f64x2.mul(two, f64x2.splat(weight))));
-        }
+  private combineSlices(z: f64): void {
+    const lattice = this.lattice;
+    const grid = lattice.grid;
+    const position = (z - grid.oz) / grid.sz;
+    storeWeights(this.weightsAcross, position - Math.trunc(position), lattice.factors);
+    // All slices with their margins, the first of four neighbours first.
+    const step = lattice.x.slice;
+    const corner = 4 * ((lattice.cell(position, grid.nz) - 1) * step - 2 * lattice.x.row - 2);
+    memory.fill(this.slice, 0, 3 * this.sliceBytes);
+    for (let n = 0; n < 4; n++) {
+      const weight = load<f64>(this.weightsAcross + 8 * n);
+      const from = corner + 4 * n * step;
+      addFloats(lattice.x.data + from, weight, this.slice, step);
+      addFloats(lattice.y.data + from, weight, this.slice + this.sliceBytes, step);
+      addFloats(lattice.z.data + from, weight, this.slice + 2 * this.sliceBytes, step);
+    }
+    this.z = z;
+  }
+
+  private combineRows(y: f64): void {
+    const lattice = this.lattice;
+    const grid = lattice.grid;
+    const position = (y - grid.oy) / grid.sy;
+    storeWeights(this.weightsAcross, position - Math.trunc(position), lattice.factors);
+    const length = lattice.x.row;
+    const corner = this.slice + 8 * (lattice.cell(position, grid.ny) + 1) * length;
+    memory.fill(this.row, 0, 3 * this.rowBytes);
+    for (let n = 0; n < 4; n++) {
+      const weight = load<f64>(this.weightsAcross + 8 * n);
+      for (let axis = 0; axis < 3; axis++) {
+        const from = corner + 8 * n * length + <usize>axis * this.sliceBytes;
+        addMultiple(from, weight, this.row + <usize>axis * this.rowBytes, length);
       }
     }
+  }
+}
+
+/** Adds `factor` times a line of floats to one of doubles, which may get one more. */
+function addFloats(line: usize, factor: f64, to: usize, count: i32): void {
+  const factors = f64x2.splat(factor);
+  for (let i = 0; i < count; i += 2) {
+    const two = f64x2.promote_low_f32x4(v128.load64_zero(line));
+    v128.store(to, f64x2.add(v128.load(to), f64x2.mul(two, factors)));
+    line += 8;
+    to += 16;
   }
 }
 

@@ -206,26 +206,45 @@ export class SampleLine {
     this.count = count;
     this.first = 0;
     this.end = count;
-    let holes = 0;
+    this.holeCount = 0;
+    const row = i32x4.splat(source.row);
+    const slice = i32x4.splat(source.slice);
     const lastX = source.nx - 1 + EDGE;
     const lastY = source.ny - 1 + EDGE;
     const lastZ = source.nz - 1 + EDGE;
-    for (let i = 0; i < count; i++) {
-      const point = points + ((<usize>i) << 3);
-      const x = load<f64>(point);
-      const y = load<f64>(point + bytes);
-      const z = load<f64>(point + 2 * bytes);
-      if (x >= -EDGE && x <= lastX && y >= -EDGE && y <= lastY && z >= -EDGE && z <= lastZ) {
-        const bx = Math.floor(x);
-        const by = Math.floor(y);
-        const bz = Math.floor(z);
-        this.place(source, i, <i32>bx, <i32>by, <i32>bz, x - bx, y - by, z - bz);
+    let place = this.places;
+    for (let i = 0; i < count; i += 4) {
+      const areInside =
+        i + 4 <= count &&
+        areWithin(points, lastX) &&
+        areWithin(points + bytes, lastY) &&
+        areWithin(points + 2 * bytes, lastZ);
+      if (areInside) {
+        const x = splitFour(points, place + 16);
+        const y = splitFour(points + bytes, place + 32);
+        const z = splitFour(points + 2 * bytes, place + 48);
+        const index = i32x4.add(x, i32x4.add(i32x4.mul(y, row), i32x4.mul(z, slice)));
+        v128.store(place, index);
       } else {
-        store<i32>(this.holes + 4 * holes++, i);
-        this.place(source, i, 0, 0, 0, 0, 0, 0);
+        for (let n = i; n < min(i + 4, count); n++) {
+          const at = points + 8 * (n - i);
+          const x = load<f64>(at);
+          const y = load<f64>(at + bytes);
+          const z = load<f64>(at + 2 * bytes);
+          if (x >= -EDGE && x <= lastX && y >= -EDGE && y <= lastY && z >= -EDGE && z <= lastZ) {
+            const bx = Math.floor(x);
+            const by = Math.floor(y);
+            const bz = Math.floor(z);
+            this.place(source, n, <i32>bx, <i32>by, <i32>bz, x - bx, y - by, z - bz);
+          } else {
+            store<i32>(this.holes + 4 * this.holeCount++, n);
+            this.place(source, n, 0, 0, 0, 0, 0, 0);
+          }
+        }
       }
+      place += 64;
+      points += 32;
     }
-    this.holeCount = holes;
     this.fillUp();
   }
 
@@ -256,6 +275,34 @@ export class SampleLine {
       store<T>(to + hole * sizeof<T>(), <T>value);
     }
   }
+}
+
+/** Whether four doubles lie inside an axis that ends at `last`. */
+function areWithin(values: usize, last: f64): bool {
+  const low = v128.load(values);
+  const high = v128.load(values, 16);
+  const first = f64x2.splat(-EDGE);
+  const end = f64x2.splat(last);
+  const above = v128.and(f64x2.ge(low, first), f64x2.ge(high, first));
+  const below = v128.and(f64x2.le(low, end), f64x2.le(high, end));
+  return i64x2.all_true(v128.and(above, below));
+}
+
+/** The whole numbers below four doubles; how far they lie beyond is stored as floats. */
+function splitFour(values: usize, fractions: usize): v128 {
+  const low = v128.load(values);
+  const high = v128.load(values, 16);
+  const lowFloor = f64x2.floor(low);
+  const highFloor = f64x2.floor(high);
+  const lowRest = f32x4.demote_f64x2_zero(f64x2.sub(low, lowFloor));
+  const highRest = f32x4.demote_f64x2_zero(f64x2.sub(high, highFloor));
+  v128.store(fractions, v128.shuffle<f64>(lowRest, highRest, 0, 2));
+  return v128.shuffle<f64>(
+    i32x4.trunc_sat_f64x2_s_zero(lowFloor),
+    i32x4.trunc_sat_f64x2_s_zero(highFloor),
+    0,
+    2,
+  );
 }
 
 /**

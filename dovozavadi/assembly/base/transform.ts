@@ -32,27 +32,35 @@ class Step {
 }
 
 function multiplyPoints(matrix: usize, points: usize, bytes: usize, count: i32): void {
-  const xx = load<f64>(matrix);
-  const xy = load<f64>(matrix, 8);
-  const xz = load<f64>(matrix, 16);
-  const x0 = load<f64>(matrix, 24);
-  const yx = load<f64>(matrix, 32);
-  const yy = load<f64>(matrix, 40);
-  const yz = load<f64>(matrix, 48);
-  const y0 = load<f64>(matrix, 56);
-  const zx = load<f64>(matrix, 64);
-  const zy = load<f64>(matrix, 72);
-  const zz = load<f64>(matrix, 80);
-  const z0 = load<f64>(matrix, 88);
-  for (let i = 0; i < count; i++) {
-    const at = points + 8 * i;
-    const x = load<f64>(at);
-    const y = load<f64>(at + bytes);
-    const z = load<f64>(at + 2 * bytes);
-    store<f64>(at, xx * x + xy * y + xz * z + x0);
-    store<f64>(at + bytes, yx * x + yy * y + yz * z + y0);
-    store<f64>(at + 2 * bytes, zx * x + zy * y + zz * z + z0);
+  for (let i = 0; i < count; i += 2) {
+    const isPair = i + 1 < count;
+    const x = loadPair(points, isPair);
+    const y = loadPair(points + bytes, isPair);
+    const z = loadPair(points + 2 * bytes, isPair);
+    storePair(points, multiplyRow(matrix, x, y, z), isPair);
+    storePair(points + bytes, multiplyRow(matrix + 32, x, y, z), isPair);
+    storePair(points + 2 * bytes, multiplyRow(matrix + 64, x, y, z), isPair);
+    points += 16;
   }
+}
+
+/** Two doubles, or twice the last one. */
+function loadPair(from: usize, isPair: bool): v128 {
+  return isPair ? v128.load(from) : v128.load64_splat(from);
+}
+
+function storePair(to: usize, pair: v128, isPair: bool): void {
+  if (isPair) v128.store(to, pair);
+  else v128.store64_lane(to, pair, 0);
+}
+
+function multiplyRow(row: usize, x: v128, y: v128, z: v128): v128 {
+  const xy = f64x2.add(
+    f64x2.mul(v128.load64_splat(row), x),
+    f64x2.mul(v128.load64_splat(row, 8), y),
+  );
+  const z0 = f64x2.add(f64x2.mul(v128.load64_splat(row, 16), z), v128.load64_splat(row, 24));
+  return f64x2.add(xy, z0);
 }
 
 /** A chain of matrices and grids, the first acting first. Matrices in a row become one. */
@@ -201,6 +209,8 @@ export class VoxelMap {
   readonly points: usize;
   readonly bytes: usize;
   private readonly steps: Step[];
+  /** Four points in lines of their own, for `fetch`. */
+  private readonly corners: usize = allocate(3 * 32);
   /** Does the work of the first two steps when the first grid stands along the image's axes. */
   private rows: LatticeRows | null = null;
 
@@ -292,31 +302,42 @@ export class VoxelMap {
    * order in which they lie, they come in one stream.
    */
   fetch(j: i32, k: i32, count: i32, source: SourceVolume): void {
-    if (!this.isLinear) return;
-    const first = this.lowest(1, j, k, count, source.ny);
-    const end = this.highest(1, j, k, count, source.ny);
-    const low = this.lowest(2, j, k, count, source.nz);
-    const high = this.highest(2, j, k, count, source.nz);
     // What the slice before needed is still there.
-    const lowBefore = k > 0 ? this.lowest(2, j, k - 1, count, source.nz) : high;
-    const highBefore = k > 0 ? this.highest(2, j, k - 1, count, source.nz) : high;
-    for (let slice = low; slice < high; slice++) {
+    this.mapCorners(j, k - 1, count);
+    const lowBefore = k > 0 ? this.lowest(2, source.nz) : 0;
+    const highBefore = k > 0 ? this.highest(2, source.nz) : 0;
+    this.mapCorners(j, k, count);
+    const first = this.lowest(1, source.ny);
+    const end = this.highest(1, source.ny);
+    const high = this.highest(2, source.nz);
+    for (let slice = this.lowest(2, source.nz); slice < high; slice++) {
       if (slice < lowBefore || slice >= highBefore) source.fetch(slice, first, end);
     }
   }
 
-  /** The first index on an axis of the target that some rows need, between 0 and `size`. */
-  private lowest(axis: i32, j: i32, k: i32, count: i32, size: i32): i32 {
-    const matrix = this.steps[0].matrix + 32 * axis;
-    const turn = min(0, load<f64>(matrix) * this.nx) + min(0, load<f64>(matrix, 8) * count);
-    return <i32>max(0, min(<f64>size, Math.floor(this.startOfRow(axis, j, k) + turn)));
+  /** Finds out between which places some rows lie, roughly when there are grids. */
+  private mapCorners(j: i32, k: i32, count: i32): void {
+    const corners = this.corners;
+    for (let n = 0; n < 4; n++) {
+      store<f64>(corners + 8 * n, n & 1 ? this.nx : 0);
+      store<f64>(corners + 8 * n, n & 2 ? j + count : j, 32);
+      store<f64>(corners + 8 * n, k, 64);
+    }
+    for (let n = 0; n < this.steps.length; n++) this.steps[n].apply(corners, 32, 4);
+  }
+
+  /** The first index on an axis of the target that these rows need, from 0 to `size`. */
+  private lowest(axis: i32, size: i32): i32 {
+    let value: f64 = size;
+    for (let n = 0; n < 4; n++) value = min(value, load<f64>(this.corners + 32 * axis + 8 * n));
+    return <i32>max(0, Math.floor(value));
   }
 
   /** The index behind the last one. */
-  private highest(axis: i32, j: i32, k: i32, count: i32, size: i32): i32 {
-    const matrix = this.steps[0].matrix + 32 * axis;
-    const turn = max(0, load<f64>(matrix) * this.nx) + max(0, load<f64>(matrix, 8) * count);
-    return <i32>max(0, min(<f64>size, Math.floor(this.startOfRow(axis, j, k) + turn) + 2));
+  private highest(axis: i32, size: i32): i32 {
+    let value: f64 = -2;
+    for (let n = 0; n < 4; n++) value = max(value, load<f64>(this.corners + 32 * axis + 8 * n));
+    return <i32>min(<f64>size, Math.floor(value) + 2);
   }
 
   private startOfRow(axis: i32, j: i32, k: i32): f64 {
