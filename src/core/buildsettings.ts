@@ -1,9 +1,14 @@
 /** What those who build the system for others may fill in; an empty text drops its sentence. */
-export const buildSettings: Record<"sources" | "pluginSources" | "funding", string> = {
+export const buildSettings: Record<
+  "sources" | "pluginSources" | "funding" | "contrastToNoise",
+  string
+> = {
   /** The public address of the system's source code. */
   sources: "",
   /** The public address of the processing library's GPL plug-in. */
   pluginSources: "",
   /** Whom the About text thanks for paying for the work. */
   funding: "",
+  /** An https address that explains the contrast-to-noise ratio of an image. */
+  contrastToNoise: "",
 };

@@ -14,9 +14,14 @@ const entities: Record<string, string> = {
   "'": "&#39;",
 };
 
+/** Markup that shows the text as it is written. */
+export function escapeMarkup(text: string): string {
+  return text.replace(/[&<>"']/g, (sign) => entities[sign]);
+}
+
 /** Line breaks come as such or, from JSON that was packed twice, as a backslash and an "n". */
 function escapeText(text: string): string {
-  return text.replace(/[&<>"']/g, (sign) => entities[sign]).replace(/\\n|\r?\n/g, "<BR>");
+  return escapeMarkup(text).replace(/\\n|\r?\n/g, "<BR>");
 }
 
 /** Module logs draw lines of 35 equals signs. */

@@ -166,6 +166,25 @@ export function changeDimensions(state: ImageState, dimensions: ArrayLike<number
   updateCounts(state);
 }
 
+/**
+ * Gives the first voxel the place that `voxel` has now, for an image that was cut out there. It may
+ * lie between voxels or outside the image.
+ */
+export function moveFirstVoxel(state: ImageState, voxel: ArrayLike<number>): void {
+  const { struct } = state.header;
+  const placeIn = (row: number[]) => {
+    return row[0] * voxel[0] + row[1] * voxel[1] + row[2] * voxel[2] + row[3];
+  };
+  if (struct.qform_code > 0) {
+    const [x, y, z] = quaternionRows(struct).map(placeIn);
+    Object.assign(struct, { qoffset_x: x, qoffset_y: y, qoffset_z: z });
+  }
+  if (struct.sform_code > 0) {
+    for (const row of [struct.srow_x, struct.srow_y, struct.srow_z]) row[3] = placeIn(row);
+  }
+  state.orient.IJKToRAS = toMatrix(affineRows(struct));
+}
+
 /** Puts the first three dimensions and spacings into the order of the world axes. */
 export function permuteHeaderDimensionsSpacing(state: ImageState): void {
   const { axis } = state.orient;

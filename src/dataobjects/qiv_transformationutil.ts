@@ -89,9 +89,15 @@ export function saveTransformation(
 
 /** From the image's own millimetres to those of the scanner. */
 function scannerMatrix(image: QivWebImage, usetranslation: boolean): Matrix {
-  const { srow_x, srow_y, srow_z } = image.getHeader().struct;
+  const { sform_code, srow_x, srow_y, srow_z } = image.getHeader().struct;
+  const { IJKToRAS } = image.getOrientation();
   const [x, y, z] = image.getSpacing();
-  const rows = [srow_x, srow_y, srow_z].map((row) => {
+  // Some headers have a quaternion only.
+  const affine =
+    sform_code > 0 || !IJKToRAS
+      ? [srow_x, srow_y, srow_z]
+      : [0, 1, 2].map((r) => [0, 4, 8, 12].map((column) => IJKToRAS[r + column]));
+  const rows = affine.map((row) => {
     return [row[0] / x, row[1] / y, row[2] / z, usetranslation ? row[3] : 0];
   });
   const matrix = new Matrix([...rows, [0, 0, 0, 1]]);

@@ -43,13 +43,21 @@ const cases = moduleindex
   .getModuleNames()
   .flatMap((name) => Object.entries(images).map(([kind, image]) => ({ name, kind, image })));
 
-it.each(cases)("$name works on a $kind with its defaults", async ({ name, image }) => {
+/** What can't be done, and why. */
+const refusals: Record<string, string> = {
+  "backprojectimage volume": "must be a single slice",
+  "backprojectimage series": "must be a single slice",
+};
+
+it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, image }) => {
   const module = moduleindex.getModule(name)!;
   const { inputs: items, outputs } = module.getDescription();
   const required = items.filter((item) => item.required);
   const inputs = Object.fromEntries(
     required.map(({ varname, type }) => [varname, sample(type, image)]),
   );
+  const refusal = refusals[`${name} ${kind}`];
+  if (refusal) return expect(module.execute(inputs)).rejects.toThrow(refusal);
   const before = image.computeHash();
   // First as a script runs it, then as a panel does, which lets the module look at its inputs.
   for (const adapt of [() => {}, () => module.updateOnChangedInput(inputs, {}, {})]) {

@@ -1,9 +1,26 @@
 /** Every module, under its key in `moduleindex`. */
+export { BackProjectImageModule as backprojectimage } from "./backprojectimage.js";
 export { BinaryThresholdImageModule as binarythresholdimage } from "./binarythresholdimage.js";
+export { BlankImageModule as blankimage } from "./blankimage.js";
+export { ChangeImageSpacingModule as changeimagespacing } from "./changeimagespacing.js";
 export { ClusterThresholdModule as clusterthreshold } from "./clusterthreshold.js";
+export { CombineImageModule as combineimages } from "./combineimages.js";
+export { CropImageModule as cropimage } from "./cropimage.js";
+export { ExtractFrameModule as extractframe } from "./extractframe.js";
+export { ExtractSliceModule as extractslice } from "./extractslice.js";
+export { FlipImageModule as flipimage } from "./flipimage.js";
 export { GradientImageModule as gradientimage } from "./gradientimage.js";
+export { LinearRegistrationModule as linearregistration } from "./linearregistration.js";
+export { maskModule as maskimage } from "./maskimage.js";
+export { MorphologyFilterModule as morphologyfilter } from "./morphologyfilter.js";
+export { NonLinearRegistrationModule as nonlinearregistration } from "./nonlinearregistration.js";
 export { NormalizeImageModule as normalizeimage } from "./normalizeimage.js";
+export { PreprocessOpticalModule as preprocessoptical } from "./preprocessoptical.js";
 export { process4DImageModule as process4dimage } from "./process4dimage.js";
+export { ProjectImageModule as projectimage } from "./projectimage.js";
+export { ReorientImageModule as reorientimage } from "./reorientimage.js";
+export { ResampleImageModule as resampleimage } from "./resampleimage.js";
+export { ResliceImageModule as resliceimage } from "./resliceimage.js";
 export { ShiftScaleImageModule as shiftscaleimage } from "./shiftscaleimage.js";
 export { SliceBiasCorrectModule as slicebiascorrect } from "./slicebiascorrect.js";
 export { SmoothImageModule as smoothimage } from "./smoothimage.js";

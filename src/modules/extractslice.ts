@@ -1,0 +1,106 @@
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type NamedObjects,
+  type ParameterValues,
+} from "./basemodule.js";
+import * as baseutils from "./baseutils.js";
+
+export class ExtractSliceModule extends BaseModule {
+  override name = "extractSlice";
+  lastInputDimensions = [0, 0, 0];
+
+  override createDescription(): ModuleDescription {
+    return {
+      name: "Extract Slice",
+      description: "This element will extract a slice from a single frame of a time-series.",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Extract",
+      shortname: "sl",
+      inputs: baseutils.getImageToImageInputs(),
+      outputs: baseutils.getImageToImageOutputs(),
+      params: [
+        {
+          name: "Plane",
+          description:
+            "Which plane to extract from the image (0 = Sagittal, 1 = Coronal, 2 = Axial)",
+          priority: 1,
+          advanced: false,
+          gui: "slider",
+          varname: "plane",
+          type: "int",
+          default: 2,
+          low: 0,
+          high: 2,
+          restrictAnswer: [0, 1, 2],
+        },
+        {
+          name: "Slice",
+          description: "Which slice in the given plane to extract",
+          priority: 2,
+          advanced: false,
+          gui: "slider",
+          varname: "slice",
+          type: "int",
+          default: -1,
+        },
+        {
+          name: "Frame",
+          description: "Which frame in the input image to extract (fourth dimension)",
+          priority: 3,
+          advanced: false,
+          gui: "slider",
+          varname: "frame",
+          type: "int",
+          default: 0,
+        },
+        {
+          name: "Component",
+          description: "Which component to extract a frame from (fifth dimension)",
+          priority: 4,
+          advanced: true,
+          gui: "slider",
+          varname: "component",
+          type: "int",
+          default: 0,
+        },
+        baseutils.getDebugParam(),
+      ],
+    };
+  }
+
+  /** The slices are those of the longest axis, so that every plane finds its own among them. */
+  override updateOnChangedInput(
+    inputs: NamedObjects | null = null,
+    guiVars: ParameterValues | null = null,
+  ): ModuleDescription {
+    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
+    if (!dimensions || this.compareArrays(dimensions, this.lastInputDimensions, 0, 2) < 1)
+      return this.getDescription();
+    this.lastInputDimensions = dimensions;
+    const [x, y, z, frames, components] = dimensions;
+    const last = Math.max(x, y, z) - 1;
+    return this.adaptParameters(
+      {
+        slice: { low: 0, high: last, default: Math.round(last / 2) },
+        frame: { low: 0, high: frames - 1 },
+        component: { low: 0, high: components - 1 },
+      },
+      guiVars,
+    );
+  }
+
+  override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const parameters = {
+      frame: this.parseInteger(vals.frame),
+      component: this.parseInteger(vals.component),
+      slice: this.parseInteger(vals.slice),
+      plane: this.parseInteger(vals.plane),
+    };
+    return this.callLibrary(vals, (library) =>
+      library.extractImageSliceWASM(this.getInput(QivWebImage), parameters, vals.debug),
+    );
+  }
+}
