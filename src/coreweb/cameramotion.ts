@@ -97,13 +97,11 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
 
   serializeCamera(): CameraRecord {
     const { position, up, bottom, top, left, right } = this.camera;
-    const [positionRecord, upRecord, targetRecord] = [position, up, this.target].map(
-      ({ x, y, z }) => ({ x, y, z }),
-    );
+    const pointOf = ({ x, y, z }: Vector3) => ({ x, y, z });
     return {
-      position: positionRecord,
-      up: upRecord,
-      target: targetRecord,
+      position: pointOf(position),
+      up: pointOf(up),
+      target: pointOf(this.target),
       zoomFactor: this.zoomFactor,
       bottom,
       top,

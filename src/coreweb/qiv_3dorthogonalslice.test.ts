@@ -1,6 +1,7 @@
 import type { Mesh } from "three";
 import { LinearFilter, NearestFilter, OrthographicCamera, Scene } from "three";
 import { expect, test } from "vitest";
+import * as util from "../core/qiv_util.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { create2dslice, create3cardslice } from "./qiv_3dorthogonalslice.js";
 
@@ -37,6 +38,36 @@ test("a slice starts in the middle and takes its outline and cross-hairs along",
   slice.setsliceno(40, 1);
   slice.showdecorations(true);
   expect(meshes.map((mesh) => mesh.visible)).toEqual([true, false, false, false]);
+});
+
+test("a picture is coloured when it is drawn, once for each change", () => {
+  const image = makeImage([2, 2, 2]);
+  image.voxels.fill(3);
+  const slice = create2dslice(image, 2);
+  const [picture] = contentOf(slice);
+  const texture = slice.gettexture();
+  const draw = () => {
+    const before = texture.version;
+    Reflect.apply(picture.onBeforeRender, picture, []);
+    const pixels = (texture.image as { data: Uint8ClampedArray }).data;
+    return { isnew: texture.version > before, color: [...pixels.subarray(0, 3)] };
+  };
+  const [red, green] = [1, 2].map((hue) => util.mapstepcolormapfactory(0, 3, 255, hue));
+  slice.setsliceno(0, 1, green);
+  slice.setsliceno(1, 1, red);
+  expect(draw()).toEqual({ isnew: true, color: [255, 0, 0] });
+  slice.setsliceno(1, 1, green);
+  slice.setnexttimeforce();
+  expect(draw()).toEqual({ isnew: false, color: [255, 0, 0] });
+  slice.setsliceno(1, 1, green);
+  expect(draw()).toEqual({ isnew: true, color: [0, 255, 0] });
+
+  // Painting tools write into the first frame and then show the same slice again.
+  slice.setsliceno(1, 0, red);
+  draw();
+  image.voxels.fill(0);
+  slice.setsliceno(1, 0, red);
+  expect(draw()).toEqual({ isnew: true, color: [0, 0, 0] });
 });
 
 test("an overlay shows the slice that the position lies in, in front of its master", () => {

@@ -50,7 +50,7 @@ export class Qiv2DImageSlice {
   private crosshairs: Mesh[] = [];
   private slicecoord = 0;
   private frame = 0;
-  private mapfunction: ColorMapperFunction | null | undefined = null;
+  private mapfunction: ColorMapperFunction | null = null;
   private isoutdated = true;
   private lastinterpolate: boolean | null = null;
   private readonly imagespa: Vec3;
@@ -103,13 +103,11 @@ export class Qiv2DImageSlice {
   private paint(): void {
     if (!this.isoutdated) return;
     this.isoutdated = false;
-    const { slicecoord, frame, mapfunction, texture } = this;
-    const picture = this.imageslicer.getslice(slicecoord, frame, mapfunction);
-    texture.image.data = picture as Uint8ClampedArray;
-    texture.needsUpdate = true;
+    this.texture.image.data = this.imageslicer.paint(this.mapfunction) as Uint8ClampedArray;
+    this.texture.needsUpdate = true;
   }
 
-  private show(slice: number, frame: number, mapfunction?: ColorMapperFunction | null): void {
+  private show(slice: number, frame: number, mapfunction: ColorMapperFunction | null): void {
     this.imageslicer.moveto(slice, frame);
     [this.slicecoord, this.frame] = this.imageslicer.getsliceframecoords();
     this.mapfunction = mapfunction;
@@ -151,7 +149,7 @@ export class Qiv2DImageSlice {
   setsliceno(
     slice: number,
     frame = 0,
-    mapfunction?: ColorMapperFunction | null,
+    mapfunction: ColorMapperFunction | null = null,
     force = false,
   ): number {
     if (force || this.imageslicer.doineedtoupdate(slice, frame)) {
@@ -175,7 +173,7 @@ export class Qiv2DImageSlice {
     master: Qiv2DImageSlice,
     position: number,
     frame = 0,
-    mapfunction?: ColorMapperFunction | null,
+    mapfunction: ColorMapperFunction | null = null,
     force = false,
   ): void {
     const { plane, imageslicer } = this;

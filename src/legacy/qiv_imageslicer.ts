@@ -14,6 +14,8 @@ export interface SlicerOptions {
 /** Three corners of a rectangle; the fourth is p2 − (p1 − p0). */
 export type QuadPoints = [p0: Vec3, p1: Vec3, p2: Vec3];
 
+export type SlicePicture = HTMLCanvasElement | Uint8ClampedArray<ArrayBuffer>;
+
 /** For each plane the image axes of the picture's columns and rows, and the plane's own. */
 const pictureAxes: Record<Plane, Vec3> = { 0: [1, 2, 0], 1: [0, 2, 1], 2: [0, 1, 2] };
 
@@ -128,7 +130,13 @@ export class QivImageSlicer {
     );
   }
 
-  /** Makes this the current slice, whose picture can wait until someone sees it. */
+  /** Gives the canvas, or without one the picture's bytes, which the next call overwrites. */
+  getslice(slice: number, frame = 0, mapfunction?: ColorMapperFunction | null): SlicePicture {
+    this.moveto(slice, frame);
+    return this.paint(mapfunction);
+  }
+
+  /** Makes this the current slice; `paint` can wait until someone sees it. */
   moveto(slice: number, frame = 0): void {
     this.nexttimeforce = false;
     this.currentslice = slice;
@@ -136,14 +144,9 @@ export class QivImageSlicer {
     this.outofrange = !(slice >= 0 && slice < this.imagedim[this.plane]);
   }
 
-  /** Gives the canvas, or without one the picture's bytes, which the next call overwrites. */
-  getslice(
-    slice: number,
-    frame = 0,
-    mapfunction?: ColorMapperFunction | null,
-  ): HTMLCanvasElement | Uint8ClampedArray<ArrayBuffer> {
+  /** Colours the current slice. */
+  paint(mapfunction?: ColorMapperFunction | null): SlicePicture {
     this.prepareCanvas();
-    this.moveto(slice, frame);
     const [width, height] = this.slicedim;
     this.outputslice ??= new Uint8ClampedArray(4 * width * height);
 
@@ -156,7 +159,7 @@ export class QivImageSlicer {
       const layout = {
         width,
         height,
-        first: this.currentframe * x * y * z + slice * steps[this.plane],
+        first: this.currentframe * x * y * z + this.currentslice * steps[this.plane],
         columnStep: steps[columns],
         rowStep: steps[rows],
       };
