@@ -116,6 +116,21 @@ describe("robust range", () => {
     expect(imagesmoothreslice.arrayRobustRange(values, low, high)).toEqual(range);
   });
 
+  test("is the same when an image's voxels are counted by their values, and is kept", () => {
+    for (const type of ["schar", "ushort", "sshort"] as const) {
+      const image = makeImage([(x) => x], { dimensions: [70_000, 1, 1], type });
+      const { voxels } = image;
+      voxels.forEach((_, i) => (voxels[i] = ((i * 7919) % 251) - 100 + (i % 97 === 0 ? 5 : 0)));
+      const { full, robust } = imagesmoothreslice.imageIntensityRanges(image);
+      expect(full).toEqual([Math.min(...voxels), Math.max(...voxels)]);
+      expect(robust).toEqual(imagesmoothreslice.arrayRobustRange([...voxels]));
+      voxels.fill(7);
+      expect(imagesmoothreslice.imageIntensityRanges(image)).toEqual({ full, robust });
+      image.computeIntensityRange();
+      expect(imagesmoothreslice.imageIntensityRanges(image).robust).toEqual([7, 7]);
+    }
+  });
+
   test("becomes the range of a normalised image", () => {
     const image = makeImage([(x) => x], { dimensions: [256, 1, 1], spacing: [1, 1, 1] });
     const outdata: { range?: [number, number] } = {};
