@@ -1,9 +1,12 @@
 import { Gunzip, gzipSync } from "fflate";
 import type { Bytes } from "./types.js";
 
-/** Gzip for callers that can't wait. Files go through the faster codec of the platform. */
+/**
+ * Gzip for callers that can't wait. Files go through the faster codec of the platform. Higher levels
+ * save no more than a hundredth of an image.
+ */
 export function gzip(bytes: Uint8Array): Bytes {
-  return gzipSync(bytes) as Bytes;
+  return gzipSync(bytes, { level: 1 }) as Bytes;
 }
 
 /** Larger pieces make the unpacker move its input about. */
