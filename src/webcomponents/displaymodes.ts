@@ -17,7 +17,11 @@ type Corners = [x0: number, y0: number, x1: number, y1: number];
 
 /** Too small to be drawn. */
 const nowhere: Corners = [0, 0, 0, 0];
-const hiddenAtLeft = [0, 0.3, 0.6].map((y): Corners => [0, y, 0.01, y + 0.01]);
+const hiddenAtLeft: [Corners, Corners, Corners] = [
+  [0, 0, 0.01, 0.01],
+  [0, 0.3, 0.01, 0.31],
+  [0, 0.6, 0.01, 0.61],
+];
 const hiddenAtRight: Corners = [0.99, 0, 0.995, 0.01];
 const single: Corners = [0.05, 0.09, 0.95, 0.99];
 
@@ -37,7 +41,7 @@ const modes: DisplayMode[] = [
     name: "Slices",
     views: [[0.52, 0.55, 0.97, 1], [0.03, 0.55, 0.48, 1], [0.03, 0.09, 0.48, 0.54], hiddenAtRight],
   },
-  { name: "Sagittal", views: [single, ...hiddenAtLeft] as DisplayMode["views"] },
+  { name: "Sagittal", views: [single, ...hiddenAtLeft] },
   { name: "Coronal", views: [hiddenAtLeft[0], single, hiddenAtLeft[1], hiddenAtLeft[2]] },
   { name: "Axial", views: [hiddenAtLeft[0], hiddenAtLeft[1], single, hiddenAtLeft[2]] },
   {
@@ -49,7 +53,7 @@ const modes: DisplayMode[] = [
       [0.21, 0, 1, 0.8],
     ],
   },
-  { name: "3D Only", views: [...hiddenAtLeft, [0.01, 0.01, 1, 1]] as DisplayMode["views"] },
+  { name: "3D Only", views: [...hiddenAtLeft, [0.01, 0.01, 1, 1]] },
   {
     name: "Simple + 3D",
     views: [

@@ -1,0 +1,401 @@
+import * as util from "../core/qiv_util.js";
+import type { Plane, Vec3 } from "../core/types.js";
+import type { OverlayMode } from "../coreweb/colormappayload.js";
+import { create2dslice } from "../coreweb/qiv_3dorthogonalslice.js";
+import * as webutil from "../coreweb/qivweb_webutil.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { nearestVoxel, type Cursor } from "./cursorreadout.js";
+import { displayModeNames, startModes } from "./displaymodes.js";
+import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
+import { noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
+import { OrthogonalViewsElement, type ViewScale } from "./orthogonalviewselement.js";
+import type { CursorInMm, CursorPlane, CursorState } from "./viewerobservers.js";
+import type { ViewerElementState } from "./viewerstate.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-orthogonalviewer": OrthogonalViewerElement;
+  }
+}
+
+type ObjectmapSetter = (
+  image: QivWebImage,
+  plainmode?: boolean | null,
+  colormapmode?: OverlayMode | "Auto",
+) => unknown;
+
+const planes = [0, 1, 2] as const;
+
+/** Time between a change and its appearance in the core controls, in milliseconds. */
+const controlsDelay = 100;
+
+/**
+ * Shows one image, and an overlay upon it, as three slices through one cursor and in a 3D view.
+ * Places are voxel indices, or millimetres from the centre of the first voxel along the image's axes.
+ * @attr qiv-volumerendering anything makes the 3D view show a volume, where the layout allows it
+ */
+export class OrthogonalViewerElement extends OrthogonalViewsElement {
+  /** Takes the place of `setobjectmap_internal` while a tool owns the page's overlay. */
+  setObjectMapFunction: ObjectmapSetter | null = null;
+  private controlstimer: ReturnType<typeof setTimeout> | undefined;
+
+  connectedCallback(): void {
+    this.connectedCallbackBase();
+    this.volumeRendering = Boolean(this.getAttribute("qiv-volumerendering"));
+    webutil.runAfterAllLoaded(() => {
+      this.volumeRendering &&= this.internal.layoutcontroller!.usesWEBGL2();
+    });
+  }
+
+  // Image and overlay
+
+  /** Shows an image. One of the same size leaves cursor, cameras, display mode and overlay. */
+  override setimage(image: QivWebImage): true {
+    const { internal } = this;
+    const dimensions = this.foldeddimensions(image);
+    const samesize =
+      internal.volume !== null &&
+      dimensions[3] < 2 &&
+      internal.volume.hasSameSizeAndOrientation(image);
+    const controller = this.findcolormapcontroller();
+    const overlay = samesize ? controller.getobjectmapstate() : null;
+
+    this.disable_renderloop();
+    this.deleteoldimage(samesize);
+    internal.volume = image;
+    internal.maxnumframes = dimensions[3];
+    if (samesize && internal.objectmap) {
+      internal.maxnumframes = Math.max(dimensions[3], internal.objectmapnumframes);
+    }
+    if (!samesize) this.startover(image, dimensions);
+    internal.imagetransferfunction = util.mapstepcolormapfactory(...image.getIntensityRange(), 255);
+    controller.setimage(
+      image,
+      (payload) => this.updatetransferfunctions(payload),
+      internal.simplemode ? 0.4 : 0.8,
+    );
+    this.showimage(image, samesize);
+    this.enable_renderloop();
+
+    this.createdatgui(samesize);
+    controller.restoreobjectmap(overlay);
+    this.initializeMouseObservers(samesize);
+    if (samesize) this.drawlabels();
+    else this.handleresize();
+    this.updateImageChangedObservers("image");
+    return true;
+  }
+
+  /** Voxels along x, y and z, and frames with the components among them. */
+  private foldeddimensions(image: QivWebImage): number[] {
+    const dimensions = image.getDimensions();
+    this.remapDimensionsTo4D(dimensions);
+    return dimensions;
+  }
+
+  private findcolormapcontroller() {
+    const { internal } = this;
+    internal.cmapcontroller ??= document.querySelector<
+      HTMLElementTagNameMap["qivweb-colormapcontrollerelement"]
+    >(this.getAttribute("qiv-colormapeditorid")!);
+    return internal.cmapcontroller!;
+  }
+
+  private startover(image: QivWebImage, dimensions: number[]): void {
+    const { internal } = this;
+    internal.imagedim = dimensions;
+    internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
+    internal.maxspa = Math.max(...internal.imagespa);
+    const [i, j, k] = dimensions.map((count) => Math.floor(count / 2));
+    internal.slicecoord = [i, j, k, 0];
+    internal.subviewers = noObjects();
+    internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
+    if (dimensions[2] < 2) internal.rendermode = startModes.singleSlice;
+  }
+
+  private showimage(image: QivWebImage, samesize: boolean): void {
+    const { internal } = this;
+    const { slicecoord, imagetransferfunction, simplemode } = internal;
+    const frame = this.getimageframe();
+    const slices = planes.map((plane) => {
+      const slice = create2dslice(image, plane, 2);
+      slice.setsliceno(slicecoord[plane], frame, imagetransferfunction, true);
+      return slice;
+    });
+    const element = this.create3DElement(image, slices, true, false, !simplemode);
+    internal.slices = [...slices, element] as ShownObjects;
+
+    if (samesize) {
+      internal.slices.forEach((object, view) => {
+        const { scene, camera } = internal.subviewers![view]!;
+        object!.addtoscene(scene, internal.layoutcontroller!.renderer, camera);
+      });
+      return;
+    }
+    const size = Math.max(1, ...image.getImageSize());
+    const scale: ViewScale = { width: Math.round(0.667 * size), depth: Math.round(2 * size) };
+    internal.subviewers = [
+      ...slices.map((slice) => this.createsliceview(slice, scale)),
+      this.create3dview(image, element, scale),
+    ];
+    for (const view of internal.subviewers) {
+      view!.controls.coordinateChangeCallback = ([x, y, z], plane, state) =>
+        this.updatescene([x, y, z], plane, state);
+    }
+  }
+
+  override setobjectmap(
+    image: QivWebImage,
+    plainmode: boolean | null = false,
+    colormapmode: OverlayMode | "Auto" = "Auto",
+  ): void {
+    const show = this.setObjectMapFunction ?? this.setobjectmap_internal.bind(this);
+    show(image, plainmode, colormapmode);
+  }
+
+  /**
+   * Shows an overlay, centred on the image, and gives whether it could. `plainmode` says that it
+   * holds labels; null goes by the colour mode.
+   */
+  setobjectmap_internal(
+    image: QivWebImage,
+    plainmode: boolean | null = false,
+    colormapmode: OverlayMode | "Auto" = "Auto",
+  ): boolean {
+    const { internal } = this;
+    if (!internal.volume) {
+      void webutil.alertDialog("can not load objectmap if no image is in memory");
+      return false;
+    }
+    this.disableClustering();
+    const names = [image, internal.volume].map((shownimage) => shownimage.getOrientationName());
+    if (names[0] !== names[1]) {
+      void webutil.alertDialog(
+        `Loaded objectmap from has a different orientation (${names.join(" vs ")})` +
+          " than currently loaded image",
+      );
+      return false;
+    }
+
+    this.deleteoldobjectmap();
+    const dimensions = this.foldeddimensions(image);
+    internal.objectmap = image;
+    internal.objectmapspa = image.getSpacing().slice(0, 3) as Vec3;
+    internal.objectmapnumframes = dimensions[3];
+    const { imagedim, imagespa, objectmapspa } = internal;
+    internal.objectmapshift = planes.map(
+      (axis) => 0.5 * (dimensions[axis] * objectmapspa[axis] - imagedim[axis] * imagespa[axis]),
+    ) as Vec3;
+    this.showobjectmap(image);
+
+    internal.maxnumframes = Math.max(internal.maxnumframes, dimensions[3]);
+    if (internal.maxnumframes > imagedim[3]) this.createdatgui(false);
+    const isplain = plainmode ?? colormapmode === "Objectmap";
+    internal.cmapcontroller!.addobjectmap(image, isplain, colormapmode);
+    this.drawlabels();
+    this.updateImageChangedObservers("overlay");
+    return true;
+  }
+
+  private showobjectmap(image: QivWebImage): void {
+    const { internal } = this;
+    const slices = planes.map((plane) => create2dslice(image, plane, 0, true));
+    const element = this.create3DElement(image, slices, false, true, !internal.simplemode, true);
+    internal.overlayslices = [...slices, element] as ShownObjects;
+    internal.overlayslices.forEach((object, view) => {
+      const { scene, camera } = internal.subviewers![view]!;
+      object!.addtoscene(scene, internal.layoutcontroller!.renderer, camera);
+    });
+    this.updateobjectmapdisplay();
+  }
+
+  override clearobjectmap(): void {
+    const { internal } = this;
+    if (!internal.objectmap) return;
+    this.deleteoldobjectmap();
+    internal.cmapcontroller!.removeobjectmap();
+    internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
+    this.drawtext();
+    this.updateImageChangedObservers("overlay");
+    this.requestDraw();
+  }
+
+  /** To be called after painting in the overlay. */
+  updateobjectmapdisplay(): void {
+    const { internal } = this;
+    const overlay = shown(internal.overlayslices);
+    const image = shown(internal.slices);
+    if (!overlay || !image) return;
+    const position = this.getobjectmapcoordinates();
+    const frame = Math.min(internal.slicecoord[3], internal.objectmapnumframes - 1);
+    const mapper = internal.objectmaptransferfunction;
+    for (const plane of planes) {
+      overlay[plane].setsliceinmm(image[plane], position[plane], frame, mapper);
+      overlay[3].updatecoordinatesinmm(image[plane], plane);
+    }
+    const { colormapControllerPayload } = internal;
+    if (colormapControllerPayload) overlay[3].updateColormap(colormapControllerPayload, mapper);
+    overlay[3].showimage(internal.show3dslices);
+    this.requestDraw();
+  }
+
+  // Cursor and frame
+
+  override getViewerCrossHairs(): Cursor {
+    return this.internal.slicecoord;
+  }
+
+  /** The cursor in millimetres, and the frame. */
+  getmmcoordinates(): CursorInMm {
+    const { slicecoord, imagespa } = this.internal;
+    const [x, y, z] = imagespa.map((spacing, axis) => slicecoord[axis] * spacing);
+    return [x, y, z, slicecoord[3]];
+  }
+
+  private getimageframe(): number {
+    const { slicecoord, imagedim } = this.internal;
+    return Math.min(slicecoord[3], imagedim[3] - 1);
+  }
+
+  /**
+   * Brings the cursor to a place in millimetres, or keeps it when the mouse was only released. A
+   * place picked in a view leaves the slice that the view shows.
+   */
+  updatescene(
+    coords: readonly number[],
+    plane: CursorPlane = -1,
+    mousestate: CursorState = -1,
+    force = false,
+  ): void {
+    const { internal } = this;
+    if ((internal.lockcursor && !force) || !shown(internal.slices)) return;
+    if (mousestate !== 2) {
+      const { slicecoord, imagespa, imagedim, maxnumframes } = internal;
+      const frame = Math.floor(coords[3] ?? slicecoord[3]);
+      const voxel = nearestVoxel(coords, imagespa, imagedim);
+      if (plane !== -1 && plane !== 3) voxel[plane] = slicecoord[plane];
+      this.showcursor([...voxel, util.range(frame, 0, maxnumframes - 1)]);
+    }
+    if (internal.mouseobservers.length === 0) return;
+    this.updateMouseObservers(this.getmmcoordinates(), plane, mousestate);
+    this.updateFrameChangedObservers();
+  }
+
+  private showcursor(cursor: Cursor): void {
+    const { internal } = this;
+    const { showdecorations, imagetransferfunction, colormapControllerPayload } = internal;
+    const objects = shown(internal.slices)!;
+    const element = objects[3];
+    internal.slicecoord = cursor;
+    const frame = this.getimageframe();
+    for (const plane of planes) {
+      const slice = objects[plane];
+      slice.setsliceno(cursor[plane], frame, imagetransferfunction);
+      slice.showdecorations(showdecorations);
+      slice.updatecameraclip(internal.subviewers![plane]!.camera, 0.5 * internal.maxspa);
+      element.updatecoordinates(plane);
+    }
+    if (colormapControllerPayload) {
+      element.updateColormap(colormapControllerPayload, imagetransferfunction);
+    }
+    element.showdecorations(showdecorations);
+    element.showimage(internal.show3dslices);
+    if (internal.origin) internal.origin.visible = showdecorations;
+    this.updateobjectmapdisplay();
+    this.drawcrosshairs();
+    this.requestDraw();
+  }
+
+  /** Moves the cursor to voxel indices and a frame, also when the mouse may not. */
+  override setcoordinates(coords?: readonly number[] | null, plane?: number): void {
+    const { imagespa, slicecoord } = this.internal;
+    const [i, j, k, frame] = coords ?? slicecoord;
+    const place = [i, j, k].map((index, axis) => index * imagespa[axis]);
+    if (frame !== undefined) place.push(frame);
+    const isplane = plane === 0 || plane === 1 || plane === 2;
+    this.updatescene(place, isplane ? (plane as Plane) : -1, -1, true);
+    this.updateFrameChangedObservers();
+  }
+
+  /** Follows another viewer's cursor. */
+  override updatemousecoordinates(
+    mm: CursorInMm,
+    plane: CursorPlane,
+    mousestate: CursorState,
+  ): void {
+    if (!this.internal.ignoremouseobservers) this.updatescene(mm, plane, mousestate);
+  }
+
+  /** Goes round at both ends. Without a slider for frames it does nothing. */
+  override setframe(frame: number): void {
+    const { internal } = this;
+    if (!internal.framecontroller) return;
+    const last = internal.maxnumframes - 1;
+    const next = frame < 0 ? last : frame;
+    internal.slicecoord[3] = next > last ? 0 : Math.floor(next);
+    this.setcoordinates();
+    this.updateFrameChangedObservers();
+  }
+
+  override getframe(): number {
+    return this.internal.slicecoord[3];
+  }
+
+  // Controls and state
+
+  override getElementState(storeImages = false): ViewerElementState {
+    const state = super.getElementState(storeImages);
+    return { ...state, data: { ...this.internal.datgui.data } };
+  }
+
+  override setElementState(state: unknown = null): boolean {
+    if (!super.setElementState(state)) return false;
+    try {
+      this.restorecontrols((state as ViewerElementState).data);
+    } catch (error) {
+      console.log("---- Failed to restore the viewer's controls", error);
+    }
+    this.setElementStateCameras(state);
+    this.updateDatGUIControllers();
+    return true;
+  }
+
+  private restorecontrols(stored: unknown): void {
+    const { internal } = this;
+    const { data } = internal.datgui;
+    const { playing } = data;
+    const controls = mergeControls(data, stored);
+    Object.assign(data, controls, { playing });
+    const { decorations, lockcursor, show3dslices, displaymode = "" } = controls;
+    internal.showdecorations = decorations ?? internal.showdecorations;
+    internal.lockcursor = lockcursor ?? internal.lockcursor;
+    internal.show3dslices = show3dslices;
+    this.setrendermodeinternal(displayModeNames.indexOf(displaymode), true);
+    const { xcoord = 0, ycoord = 0, zcoord = 0, tcoord = 0 } = controls;
+    this.setcoordinates([xcoord, ycoord, zcoord, tcoord].map(Math.trunc));
+  }
+
+  /** Builds the viewer's controls, or with `samesize` only adapts their colours. */
+  createdatgui(samesize = false): void {
+    buildCoreControls(this, samesize);
+  }
+
+  override updateDatGUIControllers(): void {
+    this.controlstimer ??= setTimeout(() => {
+      this.controlstimer = undefined;
+      const { coords } = this.internal.datgui;
+      for (const controller of coords?.controllers ?? []) controller.updateDisplay();
+    }, controlsDelay);
+  }
+
+  /** Whether the 3D view shows the image itself. */
+  setShow3DImage(mode = true): void {
+    this.internal.show3dslices = this.internal.datgui.data.show3dslices = mode;
+    this.setcoordinates();
+    this.updateDatGUIControllers();
+  }
+}
+
+webutil.defineElement("qivweb-orthogonalviewer", OrthogonalViewerElement, [
+  "qivweb-viewerlayoutelement",
+]);

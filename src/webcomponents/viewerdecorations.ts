@@ -1,0 +1,134 @@
+import type { Plane } from "../core/types.js";
+import * as webutil from "../coreweb/qivweb_webutil.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { firstMovieButton } from "./arrowbuttons.js";
+import { describeCursor, indexAt, type Cursor, type ReadableImage } from "./cursorreadout.js";
+import type { PlacedViewport } from "./displaymodes.js";
+import type { OrthogonalViewsElement } from "./orthogonalviewselement.js";
+import { drawViewLabels, hasLabels, placeLabels } from "./viewlabels.js";
+
+/** Smaller letters can't be read, in pixels. */
+const smallestFont = 10;
+/** Narrower viewers have no colour scale at the right of the read-out. */
+const narrowestWithScale = 500;
+
+/** The viewer's part of the canvas, in pixels. */
+function shareOf(viewer: OrthogonalViewsElement) {
+  const { width, height } = viewer.internal.layoutcontroller!.canvas;
+  const [start, part] = viewer.cleararea;
+  return { left: start * width, width: part * width, height };
+}
+
+function readable(image: QivWebImage, frames: number): ReadableImage {
+  return {
+    getVoxel: (voxel) => image.getVoxel(voxel),
+    dimensions: [...image.getDimensions().slice(0, 3), frames],
+  };
+}
+
+function readoutOf(viewer: OrthogonalViewsElement, volume: QivWebImage): string {
+  const { slicecoord, imagedim, objectmap, objectmapspa, objectmapnumframes } = viewer.internal;
+  const masterPrefix = viewer.slave_viewer ? "V1:" : "";
+  const prefix = viewer.is_slave_viewer ? "V2:" : masterPrefix;
+  const image = readable(volume, imagedim[3]);
+  if (!objectmap) return prefix + describeCursor(image, slicecoord, null);
+  const [i, j, k] = viewer
+    .getobjectmapcoordinates()
+    .map((position, axis) => indexAt(position, objectmapspa[axis]));
+  const overlaycursor: Cursor = [i, j, k, slicecoord[3]];
+  const overlay = readable(objectmap, objectmapnumframes);
+  return prefix + describeCursor(image, slicecoord, overlay, overlaycursor);
+}
+
+/** Writes the cursor and the values beneath it at the bottom of the viewer. */
+export function drawReadout(viewer: OrthogonalViewsElement): void {
+  const { volume, showdecorations, simplemode, layoutcontroller } = viewer.internal;
+  if (!volume || !showdecorations || simplemode) return;
+  const { left, width, height } = shareOf(viewer);
+  if (width < 200) return;
+  const { context, canvas } = layoutcontroller!;
+  const text = readoutOf(viewer, volume);
+  const crowding = Math.min(width / text.length / 20, 1);
+  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * crowding), smallestFont);
+  const room = (width < narrowestWithScale ? width : 0.5 * width) - 4;
+  context.clearRect(left + 2, 0.95 * height, room, 0.05 * height);
+  context.font = `${fontsize}px Arial`;
+  context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dddddd" : "#222222";
+  context.textAlign = "left";
+  context.textBaseline = "alphabetic";
+  const margin = 0.01 * canvas.width;
+  context.fillText(text, left + margin, 0.99 * height, room - margin);
+}
+
+/** Names and frames the views, and puts the arrow buttons beside them. */
+export function drawLabels(viewer: OrthogonalViewsElement): void {
+  const { volume, simplemode, showdecorations, layoutcontroller } = viewer.internal;
+  if (!volume) return;
+  const layout = layoutcontroller!;
+  const { context, canvas } = layout;
+  const { left, width, height } = shareOf(viewer);
+  context.clearRect(Math.floor(left), 0, Math.floor(width), height);
+
+  const scale = simplemode ? 2 / 3 : viewer.cleararea[1];
+  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * scale), smallestFont);
+  const iconsize = viewer.createarrowbuttons(layout, fontsize);
+  viewer.createmidline();
+  viewer.hidearrowbuttons();
+  if (showdecorations) {
+    context.font = `${fontsize}px Arial`;
+    context.fillStyle = simplemode ? "#884400" : "#cc6600";
+    context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
+    context.lineWidth = 1;
+    const views = viewer.getplacedviewports();
+    views.forEach((view, index) => {
+      if (!hasLabels(view, canvas)) return;
+      if (index === 3) strokeFrame(context, view.old);
+      else labelSlice(viewer, view, index as Plane, fontsize, iconsize);
+    });
+    placeMovieButtons(viewer, iconsize);
+    viewer.drawtext();
+  }
+  // It stands in the part that was cleared.
+  viewer.drawcolorscale();
+}
+
+function strokeFrame(
+  context: CanvasRenderingContext2D,
+  { x0, y0, x1, y1 }: PlacedViewport["old"],
+): void {
+  const { width, height } = context.canvas;
+  context.strokeRect(x0 * width, (1 - y1) * height, (x1 - x0) * width, (y1 - y0) * height);
+}
+
+function labelSlice(
+  viewer: OrthogonalViewsElement,
+  view: PlacedViewport,
+  plane: Plane,
+  fontsize: number,
+  iconsize: number,
+): void {
+  const { volume, layoutcontroller, arrowbuttons } = viewer.internal;
+  const layout = layoutcontroller!;
+  const { context, canvas } = layout;
+  const places = placeLabels(view, canvas, fontsize);
+  drawViewLabels(context, plane, volume!.getOrientation().invaxis, places);
+  strokeFrame(context, view);
+
+  const upperQuarter = 1 - (0.75 * view.y1 + 0.25 * view.y0);
+  const top = Math.round(upperQuarter * canvas.height) + layout.getviewertop();
+  const left = Math.max(0, Math.round(view.x0 * canvas.width - (2 + places.outside)));
+  const right = Math.round(view.x1 * canvas.width + places.outside - (iconsize + 1));
+  arrowbuttons?.show(2 * plane, left + layout.getviewerleft(), top);
+  arrowbuttons?.show(2 * plane + 1, right + layout.getviewerleft(), top);
+}
+
+function placeMovieButtons(viewer: OrthogonalViewsElement, _iconsize: number): void {
+  const { layoutcontroller, arrowbuttons, maxnumframes } = viewer.internal;
+  const layout = layoutcontroller!;
+  if (maxnumframes < 2 || layout.canvas.width < 500) return;
+  const { left, height } = shareOf(viewer);
+  for (let k = 0; k < 6; k++) {
+    const x = 50 + 40 * k + (k > 3 ? 20 : 0) + left + layout.getviewerleft();
+    arrowbuttons?.show(firstMovieButton + k, x, 0.92 * height + layout.getviewertop());
+  }
+}
