@@ -1,5 +1,10 @@
 /** Small dense matrices of doubles, row by row at an address. Results never overlap inputs. */
-import { allocate, release } from "./memory";
+import { allocate, allocateNumbers, release } from "./memory";
+
+/** Memory for a matrix, with anything in it. */
+export function allocateMatrix(rows: i32, columns: i32): usize {
+  return allocateNumbers(<u64>rows * columns, 8);
+}
 
 /** `result` (rows × columns) = `a` (rows × inner) times `b` (inner × columns). */
 export function multiply(
@@ -45,7 +50,7 @@ export function dot(a: usize, b: usize, count: i32): f64 {
 
 /** Inverse of an n × n matrix, which stays; false when it has none. */
 export function invert(matrix: usize, inverse: usize, n: i32): bool {
-  const copy = allocate(8 * n * n);
+  const copy = allocateMatrix(n, n);
   memory.copy(copy, matrix, 8 * n * n);
   setIdentity(inverse, n);
   const found = solve(copy, inverse, n, n);
@@ -166,8 +171,8 @@ export function pseudoInverse(matrix: usize, inverse: usize, rows: i32, columns:
   const line = 8 * rows;
   const row = 8 * columns;
   // Columns of length 1, turned in pairs until each is at right angles to all others.
-  const turned = allocate(columns * line);
-  const turns = allocate(columns * row);
+  const turned = allocateMatrix(columns, rows);
+  const turns = allocateMatrix(columns, columns);
   const lengths = allocate(row);
   setIdentity(turns, columns);
   for (let p = 0; p < columns; p++) {

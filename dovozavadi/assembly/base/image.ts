@@ -3,6 +3,9 @@ import { elementBytes } from "./elements";
 
 const HEADER_BYTES: usize = 40;
 
+/** Then the memory for a row of any numbers can be counted in 32 bits. */
+const LONGEST_AXIS: i32 = 1 << 24;
+
 /** Five dimensions with x fastest, five spacings, and the voxels. */
 export class ImageBlock extends Block {
   readonly nx: i32;
@@ -28,6 +31,7 @@ export class ImageBlock extends Block {
     for (let axis = 0; axis < 5; axis++) {
       const size = this.dimension(axis);
       if (size < 1) throw new Error("An image has an empty axis.");
+      if (size > LONGEST_AXIS) throw new Error("An image has too long an axis.");
       voxels *= <f64>size;
     }
     if (voxels * <f64>elementBytes(this.type) !== <f64>this.dataBytes) {

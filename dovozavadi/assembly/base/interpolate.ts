@@ -12,6 +12,9 @@ const MARGIN: usize = 2;
 /** Points up to this far outside, in voxels, still count as inside: matrices come as floats. */
 const EDGE: f64 = 0.0005;
 
+/** Along longer axes floats couldn't place the points of a line well enough. */
+const LONGEST_AXIS: i32 = 1 << 20;
+
 /** Points of a line that are placed with floats before doubles give the place anew. */
 const STRIDE: i32 = 32;
 
@@ -40,14 +43,16 @@ export class SourceVolume {
     readonly nz: i32,
   ) {
     this.isDouble = !fitsFloats(type);
+    const bytes: usize = this.isDouble ? 8 : 4;
     const row = <f64>nx + 2 * <f64>MARGIN;
     const slice = row * (<f64>ny + 2 * <f64>MARGIN);
-    const voxels = slice * (<f64>nz + 2 * <f64>MARGIN);
-    if (voxels > 1000000000) throw new Error("The image is too large to be read between voxels.");
+    const size = slice * (<f64>nz + 2 * <f64>MARGIN) * <f64>bytes;
+    if (size > 4e9 || max(nx, max(ny, nz)) > LONGEST_AXIS) {
+      throw new Error("The image is too large to be read between voxels.");
+    }
     this.row = <i32>row;
     this.slice = <i32>slice;
-    const bytes: usize = this.isDouble ? 8 : 4;
-    this.data = allocate(<usize>voxels * bytes) + bytes * MARGIN * (1 + this.row + this.slice);
+    this.data = allocate(<usize>size) + bytes * MARGIN * (1 + this.row + this.slice);
   }
 
   /** Copies the voxels that lie at an address. */

@@ -1,6 +1,6 @@
+import { allocateMatrix } from "./algebra";
 import { MATRIX, VECTOR, Block, createBlock } from "./block";
 import { FLOAT32, elementBytes, readDoubles, readElement, writeDoubles } from "./elements";
-import { allocate } from "./memory";
 
 /** Numbers in rows. A vector counts as one column, since callers may pass either. */
 export class MatrixBlock extends Block {
@@ -30,7 +30,7 @@ export class MatrixBlock extends Block {
 
   /** Address of a copy of all elements as doubles, row by row. */
   doubles(): usize {
-    const copy = allocate(<usize>this.length * 8);
+    const copy = allocateMatrix(this.rows, this.columns);
     readDoubles(this.type, this.data, copy, this.length);
     return copy;
   }

@@ -148,6 +148,11 @@ export function allocate(bytes: usize): usize {
   return changetype<usize>(chunk) + HEAD;
 }
 
+/** The same for many numbers of a few bytes each, whose product may not fit into 32 bits. */
+export function allocateNumbers(count: u64, bytesEach: u64): usize {
+  return allocate(<usize>min(count * bytesEach, <u64>u32.MAX_VALUE));
+}
+
 export function allocateZeroed(bytes: usize): usize {
   const address = allocate(bytes);
   memory.fill(address, 0, bytes);

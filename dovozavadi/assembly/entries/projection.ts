@@ -6,7 +6,7 @@ import { FLOAT32, writeFloats } from "../base/elements";
 import { maskOnGrid } from "../base/frames";
 import { ImageBlock, createImage, createLike } from "../base/image";
 import { SampleLine, SourceVolume, linear } from "../base/interpolate";
-import { allocate, allocateZeroed, release } from "../base/memory";
+import { allocate, allocateNumbers, release } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { filterVolume, gaussianKernel } from "../base/smooth";
 
@@ -106,7 +106,7 @@ function thinnestAxis(image: ImageBlock): i32 {
 
 /** A volume as floats, smoothed with a standard deviation in voxels. */
 function floatsOf(image: ImageBlock, volume: i32, sigma: f64 = 0): usize {
-  const result = allocate(4 * image.volume);
+  const result = allocateNumbers(image.volume, 4);
   const kernel = gaussianKernel(max(0, sigma), RADIUS_FACTOR);
   const from = image.volumeData(volume);
   filterVolume(image.type, from, result, image.nx, image.ny, image.nz, kernel, kernel, kernel);
@@ -226,7 +226,8 @@ export function backProjectImageWASM(
   const places = new SampleLine(rays.nx);
   const line = allocate(4 * (rays.nx + 4));
   const voxels = floatsOf(input, 0);
-  const filled = allocateZeroed(4 * input.volume);
+  const filled = allocateNumbers(input.volume, 4);
+  memory.fill(filled, 0, 4 * input.volume);
   for (let y = 0; y < rays.ny; y++) {
     const height = (<f64>y * input.spacing(rays.down)) / flat.sy;
     const row = isUpsideDown ? flat.ny - 1 - height : height;

@@ -2,7 +2,7 @@
  * Series over time. In a matrix each row is a frame and each column a series; in an image each
  * voxel is a series.
  */
-import { addMultiple, dot, multiply, pseudoInverse } from "../base/algebra";
+import { addMultiple, allocateMatrix, dot, multiply, pseudoInverse } from "../base/algebra";
 import { FLOAT32, elementBytes, readDoubles, writeDoubles } from "../base/elements";
 import { ImageBlock, createLike } from "../base/image";
 import { MatrixBlock, createMatrix, matrixFrom } from "../base/matrix";
@@ -150,9 +150,9 @@ export function weightedRegressOutWASM(
   scaleRows(values, weight, frames, count);
   scaleRows(factors, weight, frames, model.columns);
 
-  const inverse = allocate(8 * model.columns * frames);
-  const coefficients = allocate(8 * model.columns * count);
-  const fit = allocate(8 * frames * count);
+  const inverse = allocateMatrix(model.columns, frames);
+  const coefficients = allocateMatrix(model.columns, count);
+  const fit = allocateMatrix(frames, count);
   pseudoInverse(factors, inverse, frames, model.columns);
   multiply(inverse, values, coefficients, model.columns, frames, count);
   multiply(factors, coefficients, fit, frames, model.columns, count);
@@ -230,7 +230,7 @@ export function computeCorrelationMatrixWASM(
   if (!(total >= 0.00001)) throw new Error("The weights need a positive sum.");
 
   // One line for each series, with mean 0 and length 1; each value carries the root of its weight.
-  const lines = allocateZeroed(8 * count * frames);
+  const lines = allocateMatrix(count, frames);
   for (let n = 0; n < count; n++) {
     const line = lines + 8 * n * frames;
     let mean: f64 = 0;
@@ -248,7 +248,7 @@ export function computeCorrelationMatrixWASM(
     for (let t = 0; t < frames; t++) store<f64>(line + 8 * t, load<f64>(line + 8 * t) * factor);
   }
 
-  const result = allocate(8 * count * count);
+  const result = allocateMatrix(count, count);
   for (let a = 0; a < count; a++) {
     for (let b = a; b < count; b++) {
       const r = dot(lines + 8 * a * frames, lines + 8 * b * frames, frames);

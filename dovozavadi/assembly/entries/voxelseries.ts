@@ -1,10 +1,10 @@
 /** What series images say about voxels and regions. */
-import { pseudoInverse } from "../base/algebra";
+import { allocateMatrix, pseudoInverse } from "../base/algebra";
 import { readDoubles } from "../base/elements";
 import { combineFrames, imageOnGrid, maskOnGrid } from "../base/frames";
 import { ImageBlock } from "../base/image";
 import { MatrixBlock, matrixFrom } from "../base/matrix";
-import { allocate, allocateZeroed } from "../base/memory";
+import { allocateNumbers, allocateZeroed } from "../base/memory";
 import { Parameters } from "../base/parameters";
 
 /**
@@ -27,7 +27,7 @@ export function computeGLMWASM(
   if (model.rows !== frames) throw new Error("There must be one row of regressors for each frame.");
   const wanted = options.integer("numtasks", -1);
   const tasks = wanted < 1 || wanted > model.columns ? model.columns : wanted;
-  const inverse = allocate(8 * model.columns * frames);
+  const inverse = allocateMatrix(model.columns, frames);
   pseudoInverse(model.doubles(), inverse, frames, model.columns);
 
   const region = options.boolean("usemask", true) ? maskOnGrid(mask, input) : 0;
@@ -47,11 +47,11 @@ export function computeROIWASM(image: usize, regions: usize, _debug: i32): usize
   const volume = input.volume;
 
   // The column of each voxel that lies in a region, and which voxels these are.
-  const columns = allocate(4 * volume);
-  const voxels = allocate(4 * volume);
+  const columns = allocateNumbers(volume, 4);
+  const voxels = allocateNumbers(volume, 4);
   let count = 0;
   let most = 0;
-  const line = allocate(8 * volume);
+  const line = allocateNumbers(volume, 8);
   readDoubles(map.type, map.data, line, volume);
   for (let n: u32 = 0; n < volume; n++) {
     const value = load<f64>(line + 8 * n);
@@ -70,7 +70,8 @@ export function computeROIWASM(image: usize, regions: usize, _debug: i32): usize
     const size = sizes + 8 * load<u32>(columns + 4 * n);
     store<f64>(size, load<f64>(size) + 1);
   }
-  const means = allocateZeroed(8 * most * input.frames);
+  const means = allocateMatrix(input.frames, most);
+  memory.fill(means, 0, 8 * most * input.frames);
   for (let t = 0; t < input.frames; t++) {
     const row = means + 8 * t * most;
     readDoubles(input.type, input.volumeData(t), line, volume);
