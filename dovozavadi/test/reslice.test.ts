@@ -69,12 +69,16 @@ test.each([
   }
 });
 
-/** Linear interpolation keeps the first function, cubic interpolation both. */
+/** Linear interpolation keeps products of x, y and z, cubic interpolation also those of squares. */
 const surfaces = [
-  { interpolation: 1, value: (x: number, y: number, z: number) => 50 + 3 * x - 2 * y + z },
+  {
+    interpolation: 1,
+    value: (x: number, y: number, z: number) => (1 + x / 9) * (2 - y / 8) * (1 + z / 7),
+  },
   {
     interpolation: 3,
-    value: (x: number, y: number, z: number) => 50 + x * y - 0.5 * z * z + 0.25 * x * z + y * y,
+    value: (x: number, y: number, z: number) =>
+      (1 + x / 9 - x * x * 0.01) * (2 - y / 8 + y * y * 0.003) * (1 + z / 7 - z * z * 0.002),
   },
 ];
 
@@ -117,7 +121,7 @@ test.each(surfaces)("values between voxels, code $interpolation", ({ interpolati
     expect(Math.min(inside, outside)).toBeGreaterThan(1000);
     const errors = Array.from(expected.data, (v, n) => Math.abs(v - Number(result.data[n])));
     const largest = Math.max(...errors.filter((error) => !Number.isNaN(error)));
-    expect(largest).toBeLessThan(type === Float64Array ? 1e-3 : 2e-3);
+    expect(largest).toBeLessThan(1e-4);
   }
 });
 
