@@ -29,6 +29,6 @@ test.each([
   const [xy, xz, yz] = Object.values(figures).map((figure) => figure.milliseconds);
   expect(xy).toBeLessThanOrEqual(promised);
   expect(xz).toBeLessThanOrEqual(promised);
-  // Every pixel of these lies in memory of its own.
-  expect(yz).toBeLessThanOrEqual(2 * promised);
+  // Each of its voxels lies far from the next in memory. A cursor move may take 16 ms for two.
+  expect(yz).toBeLessThanOrEqual(6);
 });

@@ -102,7 +102,8 @@ test("wheel and keys reach every view, but not from a text field", async () => {
   const inSlice = await placeOf(2, [10, 20, 35]);
   await page.mouse.move(...inSlice);
   await page.mouse.wheel(0, -120);
-  expect(await zoomFactors()).toEqual([0.97, 0.97, 0.97, 0.97]);
+  // The wheel's event comes later than the call returns.
+  await expect.poll(zoomFactors).toEqual([0.97, 0.97, 0.97, 0.97]);
 
   await page.keyboard.down("s");
   for (const way of [40, -40]) {
@@ -175,6 +176,6 @@ test("a camera comes back from its record, and controls that were removed hear n
   await page.evaluate(() => stage.views[2].controls.remove());
   await drag(inSlice, inSlice);
   await page.mouse.wheel(0, -120);
-  expect((await zoomFactors())[2]).toBe(1);
+  await expect.poll(zoomFactors).toEqual([0.485, 0.97, 1, 0.97]);
   expect(await getPicks()).toEqual([]);
 });
