@@ -18,6 +18,7 @@ const steps = {
   smoothImage: { sigma: 3 },
   thresholdImage: { low: 60, high: 255 },
   clusterThreshold: { threshold: 60, size: 50 },
+  resampleImage: { xsp: 4, ysp: 4, zsp: 4 },
 };
 for (const [name, parameters] of Object.entries(steps)) {
   const module = createModule(name);
@@ -36,13 +37,17 @@ it("gives scripts in Node all that they need in one folder", async () => {
   vi.spyOn(console, "log").mockImplementation(() => {});
   const [template, result] = [new QivWebImage(), new QivWebImage()];
   await template.load(join(folder, "library/images/MNI_T1_2mm_stripped_ras.nii.gz"));
-  await result.load(join(folder, "brain__sm__thr.nii.gz"));
-  expect(result.hasSameSizeAndOrientation(template)).toBe(true);
-  const { srow_x, srow_y, srow_z } = template.getHeader().struct;
-  expect(result.getHeader().struct).toMatchObject({ srow_x, srow_y, srow_z });
+  await result.load(join(folder, "brain__sm__thr__rsp.nii.gz"));
+  expect(result.getDimensions()).toEqual([46, 55, 46, 1, 1]);
+  // Voxels twice as wide, the first of them in its old place.
+  const rows = (image: QivWebImage, width: number) => {
+    const { srow_x, srow_y, srow_z } = image.getHeader().struct;
+    return [srow_x, srow_y, srow_z].map(([x, y, z, at]) => [width * x, width * y, width * z, at]);
+  };
+  expect(rows(result, 1)).toEqual(rows(template, 2));
   const steps = result.getCommentList().flatMap((comment) => {
     const { ModuleOutput } = comment as Record<string, { parameters?: object }>;
     return ModuleOutput ? [Object.keys(ModuleOutput.parameters!)[0]] : [];
   });
-  expect(steps).toEqual(["sigma", "low", "threshold"]);
+  expect(steps).toEqual(["sigma", "low", "threshold", "xsp"]);
 });
