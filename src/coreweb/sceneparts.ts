@@ -52,7 +52,7 @@ export function createDecoration(points: QuadPoints, color: number): Mesh {
         gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
         // Between two rows of pixels a line would be faint.
         vec2 pixels = 0.5 * viewport.zw;
-        gl_Position.xy = (floor(gl_Position.xy * pixels) + 0.5) / pixels;
+        gl_Position.xy = (floor((gl_Position.xy + 1.0) * pixels) + 0.5) / pixels - 1.0;
         gl_Position.z = -0.85 + 0.001 * gl_Position.z;
       }`,
     fragmentShader: `
