@@ -84,7 +84,7 @@ const surfaces = [
 
 test.each(surfaces)("values between voxels, code $interpolation", ({ interpolation, value }) => {
   const input = { dimensions: [40, 36, 30], spacing: [1, 1.25, 1.5] };
-  const output = { dimensions: [23, 21, 19], spacing: [2, 1.5, 2.5] };
+  const output = { dimensions: [23, 41, 19], spacing: [2, 1, 2.5] };
   const linear = new QivWebLinearTransformation(3);
   linear.setShifts(output.dimensions, output.spacing, input.dimensions, input.spacing);
   linear.setParameterVector([3, -2, 1, 10, -20, 30, 1.1, 0.9, 1.2, 5, 5, 5]);

@@ -1,7 +1,7 @@
 import { addMultiple } from "./algebra";
 import { GRID, createBlock } from "./block";
 import { FLOAT32 } from "./elements";
-import { SampleLine, SourceVolume, combine, storeWeights } from "./interpolate";
+import { LINEAR, SampleLine, SourceVolume, combine, storeWeights } from "./interpolate";
 import { allocate } from "./memory";
 
 const HEADER_BYTES: u32 = 40;
@@ -11,7 +11,6 @@ export const SPLINE = memory.data<f64>([
   0.16666666666666666, 0.6666666666666666, 0.16666666666666666, 0, -0.5, 0, 0.5, 0, 0.5, -1, 0.5, 0,
   -0.16666666666666666, 0.5, -0.5, 0.16666666666666666,
 ]);
-const LINEAR = memory.data<f64>([0, 1, 0, 0, 0, -1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0]);
 
 /**
  * A displacement field on a lattice of control points, in millimetres: all x displacements, then

@@ -314,7 +314,7 @@ function splitFour(values: usize, fractions: usize): v128 {
  * The weights of the four neighbours on an axis as polynomials of the distance f from the second
  * one: the factors of 1, then those of f, f² and f³.
  */
-const LINEAR = memory.data<f64>([0, 1, 0, 0, 0, -1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0]);
+export const LINEAR = memory.data<f64>([0, 1, 0, 0, 0, -1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0]);
 const CUBIC = memory.data<f64>([
   0, 1, 0, 0, -0.5, 0, 0.5, 0, 1, -2.5, 2, -0.5, -0.5, 1.5, -1.5, 0.5,
 ]);
