@@ -59,7 +59,7 @@ export function runNonLinearRegistrationWASM(
 }
 
 /** Samples of a field between two control points, at least where the field has as many voxels. */
-const DENSITY: f64 = 8;
+const DENSITY: f64 = 5;
 
 /** Positions of every `step`-th voxel of an axis, the last one included. */
 function samples(size: i32, step: f64): StaticArray<i32> {

@@ -122,8 +122,14 @@ export class LinearObjective extends Objective {
     }
   }
 
-  /** Reads the target where a point of moves leads. */
-  look(point: usize): void {
+  /** Reads the target where a point of moves leads, and lets the points count that it reaches. */
+  settle(point: usize): void {
+    this.points.isSettled = false;
+    this.look(point);
+    this.points.isSettled = true;
+  }
+
+  private look(point: usize): void {
     for (let n: usize = 0, end: usize = this.unknowns << 3; n < end; n += 8) {
       const move = load<f64>(point + n) * load<f64>(this.scales + n);
       store<f64>(this.values + n, load<f64>(this.start + n) + move);

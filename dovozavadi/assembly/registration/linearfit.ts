@@ -14,8 +14,9 @@ import { findStart } from "./start";
 
 const POINTS: i32 = 100000;
 
-/** Moves below this share of a voxel change nothing that the images could tell. */
-const TOLERANCE: f64 = 0.001;
+/** Moves below these shares of a voxel end a search, on the finest level and before. */
+const TOLERANCE: f64 = 0.002;
+const COARSE_TOLERANCE: f64 = 0.02;
 
 export class LinearFit {
   readonly mode: i32;
@@ -52,6 +53,7 @@ export class LinearFit {
       const points = spread(from, POINTS);
       const similarity = new Similarity(options.metric, options.bins);
       const voxel = <f64>min(from.sx, from.sy);
+      const tolerance = voxel * (level === 0 ? TOLERANCE : COARSE_TOLERANCE);
       let step = options.stepSize * voxel;
       for (let pass = 0; pass <= options.steps; pass++) {
         const objective = new LinearObjective(
@@ -64,20 +66,21 @@ export class LinearFit {
         );
         shading.apply(points);
         memory.fill(moves, 0, bytes);
+        objective.settle(moves);
         const cost = minimise(
           options.method,
           objective,
           moves,
           step,
           options.iterations,
-          TOLERANCE * voxel,
+          tolerance,
         );
-        objective.look(moves);
+        objective.settle(moves);
         shading.learn(points);
         memory.copy(this.unknowns, objective.values, bytes);
         memory.copy(this.matrix, objective.matrix, MATRIX_BYTES);
         if (debug) console.log(`Level ${level}, pass ${pass}: cost ${cost}`);
-        if (longest(moves, objective.unknowns) < TOLERANCE * voxel) break;
+        if (longest(moves, objective.unknowns) < tolerance) break;
         step *= 0.5;
       }
       release(points.x);

@@ -80,8 +80,17 @@ export class NonlinearObjective extends Objective {
     return unknowns;
   }
 
-  /** Reads the target where a point of unknowns displaces the points to. */
-  look(unknowns: usize): void {
+  /**
+   * Reads the target where a point of unknowns displaces the points to, and lets those count that
+   * lie inside.
+   */
+  settle(unknowns: usize): void {
+    this.points.isSettled = false;
+    this.look(unknowns);
+    this.points.isSettled = true;
+  }
+
+  private look(unknowns: usize): void {
     for (let n = 0; n < this.unknowns; n++) {
       const value = load<f64>(unknowns + 8 * n) * load<f64>(this.units + 8 * n);
       store<f64>(this.field + 8 * n, value);

@@ -64,7 +64,7 @@ export class NonlinearFit {
       const voxel = <f64>min(from.sx, from.sy);
       let step = options.stepSize * voxel * Math.sqrt(objective.unknowns);
       for (let n = 0; n < options.steps; n++) {
-        objective.look(unknowns);
+        objective.settle(unknowns);
         shading.learn(objective.points);
         shading.apply(objective.points);
         const cost = minimise(
@@ -78,7 +78,7 @@ export class NonlinearFit {
         if (debug) console.log(`Level ${level}, ${grid.points} control points: cost ${cost}`);
         step *= 0.5;
       }
-      objective.look(unknowns);
+      objective.settle(unknowns);
       objective.storeField();
       grids.push(grid);
     }

@@ -2,6 +2,8 @@
 import { ImageBlock } from "../base/image";
 import { allocate } from "../base/memory";
 
+const FAR_OUTSIDE: f32 = -1e9;
+
 /** Lines of floats, one element a point. */
 export class Points {
   /** Positions in millimetres of the reference. */
@@ -10,12 +12,19 @@ export class Points {
   readonly z: usize;
   /** The reference's intensity. */
   readonly reference: usize;
-  /** The target's intensity, its slopes a millimetre, and 1 inside the target, 0 outside. */
+  /** The target's intensity, its slopes a millimetre, and 1 where they count, else 0. */
   readonly target: usize;
   readonly slopeX: usize;
   readonly slopeY: usize;
   readonly slopeZ: usize;
   readonly inside: usize;
+  /** 1 for the points that lay inside the target when `isSettled` became true. */
+  readonly chosen: usize;
+  /**
+   * While true, points that move out of the target keep counting, with what its edge holds, and
+   * others don't begin to: the cost would jump.
+   */
+  isSettled: bool = false;
   /** How much the cost grows with the target's intensity there. */
   readonly pull: usize;
   /** Factor that evens out the target's intensities. */
@@ -26,7 +35,7 @@ export class Points {
   constructor(readonly count: i32) {
     const bytes = ((<usize>count + 3) & ~3) << 2;
     this.bytes = bytes;
-    this.x = allocate(11 * bytes);
+    this.x = allocate(12 * bytes);
     this.y = this.x + bytes;
     this.z = this.y + bytes;
     this.reference = this.z + bytes;
@@ -37,8 +46,12 @@ export class Points {
     this.inside = this.slopeZ + bytes;
     this.pull = this.inside + bytes;
     this.gain = this.pull + bytes;
+    this.chosen = this.gain + bytes;
     for (let at: usize = 0; at < bytes; at += 4) store<f32>(this.gain + at, 1);
-    if (bytes > 0) v128.store(this.x + bytes - 16, f32x4.splat(NaN));
+    const last = this.x + bytes - 16;
+    for (let n: usize = 0; n < 3 && bytes > 0; n++) {
+      v128.store(last + n * bytes, f32x4.splat(FAR_OUTSIDE));
+    }
   }
 }
 
@@ -90,7 +103,13 @@ export function readTarget(points: Points, target: ImageBlock, matrix: usize): v
     const qx = f32x4.pmin(lastX, f32x4.pmax(zero, px));
     const qy = f32x4.pmin(lastY, f32x4.pmax(zero, py));
     const qz = f32x4.pmin(lastZ, f32x4.pmax(zero, pz));
-    const isInside = v128.and(v128.and(f32x4.eq(px, qx), f32x4.eq(py, qy)), f32x4.eq(pz, qz));
+    const isInsideX = f32x4.eq(px, qx);
+    const isInsideY = f32x4.eq(py, qy);
+    const isInsideZ = f32x4.eq(pz, qz);
+    if (!points.isSettled) {
+      const isInside = v128.and(isInsideX, v128.and(isInsideY, isInsideZ));
+      v128.store(points.chosen + at, v128.and(one, isInside));
+    }
 
     const ix = f32x4.pmin(cellX, f32x4.floor(qx));
     const iy = f32x4.pmin(cellY, f32x4.floor(qy));
@@ -139,18 +158,28 @@ export function readTarget(points: Points, target: ImageBlock, matrix: usize): v
     const gain = v128.load(points.gain + at);
     const value = f32x4.mul(gain, f32x4.add(left, f32x4.mul(fx, slopeX)));
     v128.store(points.target + at, f32x4.pmin(one, value));
-    v128.store(points.inside + at, v128.and(one, v128.and(isInside, f32x4.eq(value, value))));
+    const chosen = v128.load(points.chosen + at);
+    v128.store(points.inside + at, v128.and(chosen, f32x4.eq(value, value)));
     const isBelow = f32x4.lt(value, one);
     const slopeY4 = blend(slopeYAB, slopeY, fx);
     const slopeZ4 = blend(slopeZAB, slopeZCD, fx);
-    v128.store(points.slopeX + at, slopeOf(slopeX, f32x4.mul(gain, scaleX), isBelow));
-    v128.store(points.slopeY + at, slopeOf(slopeY4, f32x4.mul(gain, scaleY), isBelow));
-    v128.store(points.slopeZ + at, slopeOf(slopeZ4, f32x4.mul(gain, scaleZ), isBelow));
+    v128.store(
+      points.slopeX + at,
+      slopeOf(slopeX, f32x4.mul(gain, scaleX), v128.and(isBelow, isInsideX)),
+    );
+    v128.store(
+      points.slopeY + at,
+      slopeOf(slopeY4, f32x4.mul(gain, scaleY), v128.and(isBelow, isInsideY)),
+    );
+    v128.store(
+      points.slopeZ + at,
+      slopeOf(slopeZ4, f32x4.mul(gain, scaleZ), v128.and(isBelow, isInsideZ)),
+    );
   }
 }
 
-function slopeOf(difference: v128, scale: v128, isBelow: v128): v128 {
-  return v128.and(isBelow, f32x4.mul(difference, scale));
+function slopeOf(difference: v128, scale: v128, isThere: v128): v128 {
+  return v128.and(isThere, f32x4.mul(difference, scale));
 }
 
 function place(x: v128, y: v128, z: v128, a: v128, b: v128, c: v128, d: v128): v128 {

@@ -135,11 +135,13 @@ export function findStart(
   for (let n = 0; n <= FOLLOWED; n++) {
     memory.copy(start, trials.at(n === 0 ? 0 : trials.takeBest()), trials.bytes);
     memory.fill(moves, 0, trials.bytes);
+    objective.settle(moves);
     const voxel = reference.sx;
-    const cost = minimise(CONJUGATE_GRADIENT, objective, moves, voxel, 15, 0.1 * voxel);
+    minimise(CONJUGATE_GRADIENT, objective, moves, voxel, 15, 0.1 * voxel);
+    objective.settle(moves);
+    const cost = similarity.compare(points);
     if (cost >= lowest - GAIN) continue;
     lowest = cost;
-    objective.look(moves);
     memory.copy(unknowns, objective.values, trials.bytes);
   }
   release(trials.all);
