@@ -45,3 +45,13 @@ test("keeps copies, and lists and texts only", () => {
   );
   expect(stack.getUndo()).toEqual([1, 2]);
 });
+
+test("shows its records, drops the oldest and ends a walk when asked", () => {
+  const stack = filled("ABC", 10, 2);
+  expect(stack.getElementsAsString()).toBe("A,B,C,,,,,,,");
+  stack.shuffle();
+  expect([stack.getCopyOfElement(0), stack.getCopyOfElement(1)]).toEqual(["C", []]);
+  expect(walk(stack, "u")).toBe("C");
+  stack.resetundoredoflags();
+  expect(walk(stack, "r")).toBe("-");
+});

@@ -15,6 +15,8 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
   private records: Entry[] = [];
   /** How many of the records are done; the others were undone last. */
   private done = 0;
+  /** Something was undone or redone last, so that there may be more to redo. */
+  private walking = false;
   private readonly offset: 0 | 1;
 
   /**
@@ -37,6 +39,12 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     this.shift = util.range(shift || this.shift, 1, Math.round(this.size / 3));
     this.records = [];
     this.done = 0;
+    this.resetundoredoflags();
+  }
+
+  /** Ends undoing and redoing: nothing can be redone until something is undone again. */
+  resetundoredoflags(): void {
+    this.walking = false;
   }
 
   /** Keeps a copy of the record; lists inside it are shared. */
@@ -44,17 +52,36 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     if (typeof record !== "string" && !Array.isArray(record) && !ArrayBuffer.isView(record))
       throw new Error(`bad item to stack :${record}${record ? " not a string or an array" : ""}`);
     this.records.length = this.done;
-    if (this.done === this.size) this.records.splice(0, this.shift);
+    if (this.done === this.size) this.shuffle();
+    this.resetundoredoflags();
     this.done = this.records.push(record.slice() as Entry);
+  }
+
+  /** Drops the oldest records, to make room. */
+  shuffle(): void {
+    this.records.splice(0, this.shift);
+    this.done = Math.max(0, this.done - this.shift);
+    this.resetundoredoflags();
   }
 
   getUndo(): Entry | null {
     if (this.done <= this.offset) return null;
+    this.walking = true;
     this.done--;
     return this.records[this.done - this.offset];
   }
 
   getRedo(): Entry | null {
-    return this.done < this.records.length ? this.records[this.done++] : null;
+    return this.walking && this.done < this.records.length ? this.records[this.done++] : null;
+  }
+
+  /** A copy of the record in a slot, counted from the oldest; an empty list for an empty slot. */
+  getCopyOfElement(slot: number): Entry {
+    return (this.records[slot] ?? []).slice() as Entry;
+  }
+
+  /** All slots, the empty ones too, for the log. */
+  getElementsAsString(): string {
+    return Array.from({ length: this.size }, (_, slot) => String(this.records[slot] ?? "")).join();
   }
 }
