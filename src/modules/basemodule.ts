@@ -35,7 +35,7 @@ export interface ParameterController {
 export type ParameterControllers = Record<string, ParameterController>;
 
 /** Changes to a parameter of a description: as a rule its range and default. */
-type ParameterChange = Partial<Pick<ParameterItem, "low" | "high" | "step" | "default">>;
+export type ParameterChange = Partial<Pick<ParameterItem, "low" | "high" | "step" | "default">>;
 
 const serialisedCopy = (value: unknown) => JSON.parse(JSON.stringify(value)) as JsonValue;
 

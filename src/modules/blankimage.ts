@@ -1,20 +1,16 @@
+import type { Dimensions } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
 import { getBoxParam, voxelAxes } from "./boxparameters.js";
+import { SizeBoundModule } from "./sizeboundmodule.js";
 
 /** These stand for the first and the last voxel of whatever image comes. */
 const defaultMin = -1;
 const defaultMax = 10001;
 
-export class BlankImageModule extends BaseModule {
+export class BlankImageModule extends SizeBoundModule {
   override name = "blankImage";
-  lastInputDimensions = [0, 0, 0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -37,14 +33,7 @@ export class BlankImageModule extends BaseModule {
   }
 
   /** The box may be as large as the input. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
-    if (!dimensions || this.compareArrays(dimensions, this.lastInputDimensions, 0, 2) < 1)
-      return this.getDescription();
-    this.lastInputDimensions = dimensions;
+  protected override getChanges(dimensions: Dimensions): Record<string, ParameterChange> {
     const changes = voxelAxes.flatMap(([place, axis]) => {
       const range = { low: 0, high: dimensions[place] - 1 };
       return [
@@ -52,7 +41,7 @@ export class BlankImageModule extends BaseModule {
         [`${axis}1`, { ...range, default: range.high }],
       ];
     });
-    return this.adaptParameters(Object.fromEntries(changes), guiVars);
+    return Object.fromEntries(changes);
   }
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

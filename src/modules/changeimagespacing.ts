@@ -1,35 +1,15 @@
 import * as util from "../core/qiv_util.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterItem,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
+import { getSpacingParam, SpacingModule } from "./spacingmodule.js";
 
-function getSpacingParam(axis: "X" | "Y" | "Z", priority: number, place: string): ParameterItem {
-  return {
-    name: `${axis} Spacing`,
-    description: `Desired voxel spacing in ${place}`,
-    priority,
-    advanced: false,
-    gui: "slider",
-    varname: `${axis.toLowerCase()}sp`,
-    type: "float",
-    default: 1.0,
-    low: 0.1,
-    high: 10.0,
-    step: 0.1,
-  };
-}
+const range = { default: 1.0, low: 0.1, high: 10.0, step: 0.1 };
 
 /** Corrects a header: the voxels stay as they are. */
-export class ChangeImageSpacingModule extends BaseModule {
+export class ChangeImageSpacingModule extends SpacingModule {
   override name = "changeImageSpacing";
-  lastInputSpacing = [1.0, 1.0, 1.0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -42,29 +22,19 @@ export class ChangeImageSpacingModule extends BaseModule {
       inputs: baseutils.getImageToImageInputs(),
       outputs: baseutils.getImageToImageOutputs(),
       params: [
-        getSpacingParam("X", 1, "X direction"),
-        getSpacingParam("Y", 2, "Y direction"),
-        getSpacingParam("Z", 3, "the z-direction"),
+        getSpacingParam("X", "X Spacing", "Desired voxel spacing in X direction", range),
+        getSpacingParam("Y", "Y Spacing", "Desired voxel spacing in Y direction", range),
+        getSpacingParam("Z", "Z Spacing", "Desired voxel spacing in the z-direction", range),
       ],
     };
   }
 
-  /** The sliders stand around the spacing of the input. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const spacing = this.findInput(QivWebImage, "input", inputs)?.getSpacing();
-    if (!spacing || this.compareArrays(spacing, this.lastInputSpacing, 0, 2) < 0.01)
-      return this.getDescription();
-    this.lastInputSpacing = spacing;
-    const [xsp, ysp, zsp] = spacing.map((size) => ({
-      low: util.scaledround(0.2 * size, 1000),
-      high: 5.0 * size,
-      step: util.scaledround(0.1 * size, 1000),
-      default: size,
-    }));
-    return this.adaptParameters({ xsp, ysp, zsp }, guiVars);
+  protected override getRange(spacing: number): ParameterChange {
+    return {
+      low: util.scaledround(0.2 * spacing, 1000),
+      high: 5.0 * spacing,
+      step: util.scaledround(0.1 * spacing, 1000),
+    };
   }
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

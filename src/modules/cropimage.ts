@@ -1,17 +1,14 @@
+import type { Dimensions } from "../core/types.js";
 import { moveFirstVoxel } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
 import { getBoxParam, voxelAxes } from "./boxparameters.js";
+import { SizeBoundModule } from "./sizeboundmodule.js";
 
-export class CropImageModule extends BaseModule {
+export class CropImageModule extends SizeBoundModule {
   override name = "cropImage";
-  lastInputDimensions = [0, 0, 0, 0, 0];
+  protected override watched: [number, number] = [0, 4];
 
   override createDescription(): ModuleDescription {
     const range = { low: -10, high: 200 };
@@ -36,14 +33,7 @@ export class CropImageModule extends BaseModule {
   }
 
   /** The box may reach beyond the input by a fifth of its size, but takes only frames that exist. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
-    if (!dimensions || this.compareArrays(dimensions, this.lastInputDimensions) < 1)
-      return this.getDescription();
-    this.lastInputDimensions = dimensions;
+  protected override getChanges(dimensions: Dimensions): Record<string, ParameterChange> {
     const frames = dimensions[3];
     const changes = voxelAxes.flatMap(([place, axis]) => {
       const last = dimensions[place] - 1;
@@ -54,16 +44,13 @@ export class CropImageModule extends BaseModule {
         [`d${axis}`, { low: 1, high: margin, default: 1 }],
       ];
     });
-    return this.adaptParameters(
-      {
-        ...Object.fromEntries(changes),
-        t0: { low: 0, high: frames - 1, default: 0, step: 1 },
-        t1: { low: 0, high: frames - 1, default: frames - 1, step: 1 },
-        dt: { low: 1, high: frames, default: 1 },
-        debug: {},
-      },
-      guiVars,
-    );
+    return {
+      ...Object.fromEntries(changes),
+      t0: { low: 0, high: frames - 1, default: 0, step: 1 },
+      t1: { low: 0, high: frames - 1, default: frames - 1, step: 1 },
+      dt: { low: 1, high: frames, default: 1 },
+      debug: {},
+    };
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

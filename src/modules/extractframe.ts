@@ -1,13 +1,10 @@
+import type { Dimensions } from "../core/types.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../legacy/qiv_imagesmoothreslice.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
+import { SizeBoundModule } from "./sizeboundmodule.js";
 
 /** One volume by its number, without the room that the script leaves for further components. */
 function extractVolume(series: QivWebImage, volume: number): QivWebImage {
@@ -18,9 +15,9 @@ function extractVolume(series: QivWebImage, volume: number): QivWebImage {
   return result;
 }
 
-export class ExtractFrameModule extends BaseModule {
+export class ExtractFrameModule extends SizeBoundModule {
   override name = "extractFrame";
-  lastInputDimensions = [0, 0, 0, 0, 0];
+  protected override watched: [number, number] = [3, 4];
 
   override createDescription(): ModuleDescription {
     return {
@@ -69,24 +66,14 @@ export class ExtractFrameModule extends BaseModule {
   }
 
   /** The choices follow the number of frames and components. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
-    if (!dimensions || this.compareArrays(dimensions, this.lastInputDimensions, 3, 4) < 1)
-      return this.getDescription();
-    this.lastInputDimensions = dimensions;
+  protected override getChanges(dimensions: Dimensions): Record<string, ParameterChange> {
     const [, , , frames, components] = dimensions;
-    return this.adaptParameters(
-      {
-        frame: { low: 0, high: Math.max(frames - 1, 1) },
-        component: { low: 0, high: Math.max(components - 1, 1) },
-        usewasm: {},
-        debug: {},
-      },
-      guiVars,
-    );
+    return {
+      frame: { low: 0, high: Math.max(frames - 1, 1) },
+      component: { low: 0, high: Math.max(components - 1, 1) },
+      usewasm: {},
+      debug: {},
+    };
   }
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

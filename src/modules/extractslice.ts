@@ -1,15 +1,11 @@
+import type { Dimensions } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
+import { SizeBoundModule } from "./sizeboundmodule.js";
 
-export class ExtractSliceModule extends BaseModule {
+export class ExtractSliceModule extends SizeBoundModule {
   override name = "extractSlice";
-  lastInputDimensions = [0, 0, 0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -72,24 +68,14 @@ export class ExtractSliceModule extends BaseModule {
   }
 
   /** The slices are those of the longest axis, so that every plane finds its own among them. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
-    if (!dimensions || this.compareArrays(dimensions, this.lastInputDimensions, 0, 2) < 1)
-      return this.getDescription();
-    this.lastInputDimensions = dimensions;
+  protected override getChanges(dimensions: Dimensions): Record<string, ParameterChange> {
     const [x, y, z, frames, components] = dimensions;
     const last = Math.max(x, y, z) - 1;
-    return this.adaptParameters(
-      {
-        slice: { low: 0, high: last, default: Math.round(last / 2) },
-        frame: { low: 0, high: frames - 1 },
-        component: { low: 0, high: components - 1 },
-      },
-      guiVars,
-    );
+    return {
+      slice: { low: 0, high: last, default: Math.round(last / 2) },
+      frame: { low: 0, high: frames - 1 },
+      component: { low: 0, high: components - 1 },
+    };
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

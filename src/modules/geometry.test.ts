@@ -188,7 +188,7 @@ describe("parameters", () => {
 
   it("of a slice taken out of a flat image name one that is there", async () => {
     const module = moduleindex.getModule("extractSlice")!;
-    const input = sampleImage((i, j, k) => k, { dimensions: [40, 40, 5] });
+    const input = sampleImage((_i, _j, k) => k, { dimensions: [40, 40, 5] });
     module.updateOnChangedInput({ input });
     await module.execute({ input });
     expect((module.getOutputObject() as QivWebImage).voxels[0]).toBe(4);

@@ -1,15 +1,16 @@
+import type { Dimensions } from "../core/types.js";
 import { forEachBlock } from "../core/voxelblocks.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterControllers,
-  type ParameterItem,
-  type ParameterValues,
+import type {
+  ModuleDescription,
+  ParameterChange,
+  ParameterControllers,
+  ParameterItem,
+  ParameterValues,
 } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
+import { SizeBoundModule } from "./sizeboundmodule.js";
 
 const modes = ["dilate", "erode", "median", "connect", "dilateerode", "erodedilate"];
 
@@ -49,10 +50,9 @@ function asMask(image: QivWebImage): QivWebImage {
   return mask;
 }
 
-export class MorphologyFilterModule extends BaseModule {
+export class MorphologyFilterModule extends SizeBoundModule {
   override name = "morphologyFilter";
   override mouseobserver = true;
-  lastInputDimensions = [0, 0, 0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -113,19 +113,12 @@ export class MorphologyFilterModule extends BaseModule {
   }
 
   /** The seed may lie anywhere in the input, and lies in its middle at first. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
-    if (!dimensions || this.compareArrays(dimensions, this.lastInputDimensions, 0, 2) < 1)
-      return this.getDescription();
-    this.lastInputDimensions = dimensions;
+  protected override getChanges(dimensions: Dimensions): Record<string, ParameterChange> {
     const [seedi, seedj, seedk] = dimensions.map((count) => {
       return { low: 0, high: count - 1, default: Math.round((count - 1) / 2) };
     });
     const others = { mode: {}, radius: {}, do3d: {}, debug: {} };
-    return this.adaptParameters({ seedi, seedj, seedk, ...others }, guiVars);
+    return { seedi, seedj, seedk, ...others };
   }
 
   override setViewerCoordinates(

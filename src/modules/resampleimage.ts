@@ -1,27 +1,11 @@
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterItem,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
 import { getInterpolationParam } from "./interpolationparam.js";
+import { getSpacingParam, SpacingModule } from "./spacingmodule.js";
 
-/** Without a spacing of its own an axis keeps that of the input. */
-function getSpacingParam(axis: "X" | "Y" | "Z", name: string, priority: number): ParameterItem {
-  return {
-    name,
-    description: `Desired voxel spacing in ${axis} direction`,
-    priority,
-    advanced: false,
-    gui: "slider",
-    varname: `${axis.toLowerCase()}sp`,
-    type: "float",
-    default: -1.0,
-  };
-}
+/** Lets an axis keep the spacing of the input. */
+const ofInput = { default: -1.0 };
 
 /** The largest of 0.1, 0.01 and so on that is no more than a tenth of the spacing. */
 function stepFor(spacing: number): number {
@@ -30,9 +14,8 @@ function stepFor(spacing: number): number {
   return step;
 }
 
-export class ResampleImageModule extends BaseModule {
+export class ResampleImageModule extends SpacingModule {
   override name = "resampleImage";
-  lastInputSpacing = [1.0, 1.0, 1.0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -45,9 +28,9 @@ export class ResampleImageModule extends BaseModule {
       inputs: baseutils.getImageToImageInputs(),
       outputs: baseutils.getImageToImageOutputs(),
       params: [
-        getSpacingParam("X", "XSpacing", 1),
-        getSpacingParam("Y", "Y Spacing", 2),
-        getSpacingParam("Z", "Z Spacing", 3),
+        getSpacingParam("X", "XSpacing", "Desired voxel spacing in X direction", ofInput),
+        getSpacingParam("Y", "Y Spacing", "Desired voxel spacing in Y direction", ofInput),
+        getSpacingParam("Z", "Z Spacing", "Desired voxel spacing in Z direction", ofInput),
         getInterpolationParam(
           "Type of interpolation to use (0 = nearest-neighbor, 1 = linear, 3 = cubic)",
           4,
@@ -67,19 +50,8 @@ export class ResampleImageModule extends BaseModule {
     };
   }
 
-  /** The sliders stand around the spacing of the input. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const spacing = this.findInput(QivWebImage, "input", inputs)?.getSpacing();
-    if (!spacing || this.compareArrays(spacing, this.lastInputSpacing, 0, 2) < 0.01)
-      return this.getDescription();
-    this.lastInputSpacing = spacing;
-    const [xsp, ysp, zsp] = spacing.map((size) => {
-      return { low: 0.33 * size, high: 3.0 * size, step: stepFor(size), default: size };
-    });
-    return this.adaptParameters({ xsp, ysp, zsp }, guiVars);
+  protected override getRange(spacing: number): ParameterChange {
+    return { low: 0.33 * spacing, high: 3.0 * spacing, step: stepFor(spacing) };
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
