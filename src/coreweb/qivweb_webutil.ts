@@ -8,10 +8,12 @@ export { aboutDialog, aboutText } from "./toolkit/about.js";
 export { createAlert, dismissAlerts, setAlertTop, type AlertKind } from "./toolkit/alerts.js";
 export {
   activateCollapseElement,
+  closeCollapseElement,
   createCollapseElement,
   createpanelgroup,
   getCollapseHeading,
   isCollapseElementOpen,
+  unfoldGroup,
 } from "./toolkit/collapse.js";
 export { contentNode, icon, type Content, type Styles } from "./toolkit/content.js";
 export {

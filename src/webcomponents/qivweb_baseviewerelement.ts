@@ -9,12 +9,18 @@ import {
   type Qiv_Viewport,
 } from "../coreweb/qiv_3dorthographiccameracontrols.js";
 import * as webutil from "../coreweb/qivweb_webutil.js";
-import { clearColorScale, drawColorScale } from "./colorscale.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
 import { ObservedViewerElement } from "./observedviewerelement.js";
 import type { ViewerLayoutElement } from "./qivweb_viewerlayoutelement.js";
 import type { SceneObject } from "./viewerfields.js";
 import type { SnapShotController } from "./viewerobservers.js";
-import { readViewerState, type ViewerElementState } from "./viewerstate.js";
+import {
+  camerasOf,
+  readViewerState,
+  type RestoredState,
+  type ViewerElementState,
+} from "./viewerstate.js";
 
 /** What a view shows and is aimed at. */
 export interface ViewSubject {
@@ -32,6 +38,9 @@ export interface ViewOptions {
   rotateSpeed: number;
   zoomSpeed: number;
 }
+
+/** Frames a second. */
+const usualRate = 20;
 
 export type ViewerMode = "full" | "left" | "right";
 
@@ -117,14 +126,15 @@ export abstract class BaseViewerElement extends ObservedViewerElement {
     master.setSlaveViewer(this);
   }
 
-  /** Opens the layout's group of tools, once they are built. */
-  finalizeTools(): HTMLElement | undefined {
-    throw new Error("not built yet");
+  /** Shows the layout's group of tools, once they are built. */
+  finalizeTools(): HTMLElement {
+    return webutil.unfoldGroup(this.internal.layoutcontroller!.getdockbar());
   }
 
   /** Closes the section with the viewer's controls. */
   collapseCore(): void {
-    throw new Error("not built yet");
+    const layout = this.internal.layoutcontroller!;
+    webutil.closeCollapseElement(layout.getcorecontrols(this.is_slave_viewer));
   }
 
   // Drawing
@@ -374,31 +384,94 @@ export abstract class BaseViewerElement extends ObservedViewerElement {
 
   /** Starts or stops the movie; without an argument shows its next frame. */
   playStopMovie(val?: boolean): void {
-    throw new Error("not built yet" + val + this.movietimer);
+    const { datgui, play_movie_controller } = this.internal;
+    if (val === undefined) play_movie_controller?.updateDisplay();
+    else datgui.data.playing = val;
+    clearTimeout(this.movietimer);
+    if (!datgui.data.playing) return;
+    const delay = 1000 / (datgui.data.rate || usualRate);
+    this.setframe(this.getframe() + 1);
+    this.movietimer = setTimeout(() => this.playStopMovie(), delay);
   }
 
-  createmoviecontrols(_folder: GUI): void {
-    throw new Error("not built yet");
+  createmoviecontrols(folder: GUI): void {
+    const { internal } = this;
+    const data = Object.assign(internal.datgui.data, { rate: usualRate, playing: false });
+    folder.add(data, "rate", 1, 40).name("Frames/s");
+    internal.play_movie_controller = folder
+      .add(data, "playing")
+      .name("Play Movie")
+      .onChange((isplaying: boolean) => this.playStopMovie(isplaying));
   }
 
   /** Shows a dialog about the image and the overlay. */
   viewerInformation(): void {
-    throw new Error("not built yet" + html + webutil);
+    const { volume, objectmap } = this.internal;
+    const describe = (image: QivWebImage | null, name: string) =>
+      image
+        ? webutil.markup(image.getDetailedDescription(name))
+        : html`No ${name.toLowerCase()} loaded`;
+    webutil.showDialog({
+      title: "Viewer Information",
+      message: html`<div class="qivviewerinfo">
+        ${describe(volume, "Image")}<br /><br />${describe(objectmap, "Overlay")}
+      </div>`,
+      buttons: [],
+    });
   }
 
   // State
 
   /** What the viewer shows; images only when asked for. */
-  getElementState(_storeImages = false): ViewerElementState {
-    throw new Error("not built yet");
+  getElementState(storeImages = false): ViewerElementState {
+    const { internal } = this;
+    const { cmapcontroller, viewerleft, snapshotcontroller, subviewers } = internal;
+    const volume = storeImages ? internal.volume : null;
+    const objectmap = volume ? internal.objectmap : null;
+    const state: ViewerElementState = {
+      image: volume?.serializeToJSON() ?? "",
+      overlay: objectmap?.serializeToJSON() ?? "",
+      colortype: objectmap ? this.getcolortype() : "",
+    };
+    if (cmapcontroller) state.colormap = cmapcontroller.getElementState();
+    if (viewerleft) state.viewerleft = viewerleft;
+    if (snapshotcontroller) state.snapshotcontroller = snapshotcontroller.getElementState();
+    if (subviewers?.length) {
+      state.subviewers = subviewers.flatMap((view) => view?.controls.serializeCamera() ?? []);
+    }
+    return state;
   }
 
   /**
    * Restores what `getElementState` gave. False says that there was nothing to restore, or that its
    * images can't be read: the viewer is then as it was.
    */
-  setElementState(_state: unknown): boolean {
-    throw new Error("not built yet" + readViewerState);
+  setElementState(state: unknown = null): boolean {
+    if (typeof state !== "object" || state === null) return false;
+    let stored: RestoredState;
+    try {
+      stored = readViewerState(state);
+    } catch (error) {
+      webutil.createAlert(`The saved images can't be shown again (${String(error)})`, true);
+      return false;
+    }
+    const { internal } = this;
+    internal.viewerleft = stored.viewerleft ?? internal.viewerleft;
+    // Other viewers only hear of the colours in which the restored images show in the end.
+    internal.ignorecolormapobservers = true;
+    try {
+      if (stored.image) this.setimage(stored.image);
+      if (stored.overlay) {
+        this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
+      }
+      this.restoreview(stored.data);
+    } finally {
+      internal.ignorecolormapobservers = false;
+    }
+    internal.cmapcontroller?.copyElementState(stored.colormap);
+    internal.cmapcontroller?.updateTransferFunctions(true);
+    internal.snapshotcontroller?.setElementState(stored.snapshotcontroller);
+    return true;
   }
 
   /**
@@ -408,10 +481,14 @@ export abstract class BaseViewerElement extends ObservedViewerElement {
   protected restoreview(_data: Record<string, unknown>): void {}
 
   /** Restores the cameras of a state; the last step, since other changes reset them. */
-  setElementStateCameras(_state: unknown): void {
-    throw new Error("not built yet");
+  setElementStateCameras(state: unknown): void {
+    this.resetViewers();
+    camerasOf(state).forEach((camera, i) => {
+      this.internal.subviewers?.[i]?.controls.parseCamera(camera);
+    });
   }
 
+  /** Keeps the present state until `restoreState`. */
   storeState(): void {
     this.internal.saveState = this.getElementState();
   }

@@ -1,3 +1,4 @@
+import { Collapse } from "bootstrap";
 import { contentNode, type Content } from "./content.js";
 import { getTemplates, getuniqueid, instantiate } from "./templates.js";
 
@@ -63,6 +64,16 @@ export function createCollapseElement(
 
 export function isCollapseElementOpen(body: HTMLElement | null | undefined): boolean {
   return body?.parentElement?.classList.contains("show") ?? false;
+}
+
+export function closeCollapseElement(body: HTMLElement): void {
+  setOpen(sectionOf(body), false);
+}
+
+/** Lets a group unfold once it is filled; later calls change nothing. */
+export function unfoldGroup(group: HTMLElement): HTMLElement {
+  Collapse.getOrCreateInstance(group);
+  return group;
 }
 
 /** Opens a section when it is closed and brings it into view. */
