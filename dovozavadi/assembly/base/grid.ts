@@ -1,8 +1,9 @@
 import { addMultiple } from "./algebra";
 import { GRID, createBlock } from "./block";
 import { FLOAT32 } from "./elements";
-import { LINEAR, SampleLine, SourceVolume, combine, storeWeights } from "./interpolate";
+import { LINEAR, combine, storeWeights } from "./interpolate";
 import { allocate } from "./memory";
+import { SampleLine, SourceVolume } from "./sampling";
 
 const HEADER_BYTES: u32 = 40;
 

@@ -1,8 +1,9 @@
 /** Images as they are seen through a transformation. */
 import { FLOAT32, elementBytes, writeDoubles, writeFloats } from "./elements";
 import { ImageBlock } from "./image";
-import { SampleLine, SourceVolume, cubic, linear, nearest } from "./interpolate";
+import { cubic, linear, nearest } from "./interpolate";
 import { allocate } from "./memory";
+import { SampleLine, SourceVolume } from "./sampling";
 import { Transformation, VoxelMap } from "./transform";
 
 /** Bytes for the places of a series' voxels, which are found once for all its volumes. */

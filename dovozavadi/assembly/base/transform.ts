@@ -8,8 +8,8 @@
 import { COLLECTION, COMBO, GRID, MATRIX } from "./block";
 import { elementBytes, readDoubles } from "./elements";
 import { Grid, Lattice, LatticeRows } from "./grid";
-import { SampleLine, SourceVolume } from "./interpolate";
 import { allocate, blockBytes } from "./memory";
+import { SampleLine, SourceVolume } from "./sampling";
 
 /** Bytes of a 4 × 4 matrix of doubles, row by row. */
 const MATRIX_BYTES: usize = 128;

@@ -5,9 +5,10 @@
 import { FLOAT32, writeFloats } from "../base/elements";
 import { maskOnGrid } from "../base/frames";
 import { ImageBlock, createImage, createLike } from "../base/image";
-import { SampleLine, SourceVolume, linear } from "../base/interpolate";
+import { linear } from "../base/interpolate";
 import { allocate, allocateNumbers, release } from "../base/memory";
 import { Parameters } from "../base/parameters";
+import { SampleLine, SourceVolume } from "../base/sampling";
 import { filterVolume, gaussianKernel } from "../base/smooth";
 
 /** Smoothing reaches this many standard deviations. */

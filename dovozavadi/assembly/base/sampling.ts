@@ -1,0 +1,310 @@
+/**
+ * Places between the voxels of an image. A volume is copied once into a `SourceVolume`; a
+ * `SampleLine` says where the points of a line lie in it, for as many volumes as wanted.
+ */
+import { elementBytes, fitsFloats, readDoubles, readFloats } from "./elements";
+import { allocate } from "./memory";
+
+/** Copies of the border voxels on every side. */
+const MARGIN: usize = 2;
+
+/** Points up to this far outside, in voxels, still count as inside: matrices come as floats. */
+const EDGE: f64 = 0.0005;
+
+/** Along longer axes floats couldn't place the points of a line well enough. */
+const LONGEST_AXIS: i32 = 1 << 20;
+
+/** Points of a line that are placed with floats before doubles give the place anew. */
+const STRIDE: i32 = 32;
+
+/** A small whole number plus this float has the number, plus these bits, in its bits. */
+const ANCHOR: f32 = 12582912;
+const ANCHOR_BITS: i32 = 0x4b400000;
+
+/**
+ * A volume with its border voxels repeated around it, so that no neighbour needs a bounds test. It
+ * holds floats, or doubles where floats would round the voxels.
+ */
+export class SourceVolume {
+  readonly isDouble: bool;
+  /** Voxels from one row, and from one slice, to the next. */
+  readonly row: i32;
+  readonly slice: i32;
+  /** Address of voxel (0, 0, 0). */
+  readonly data: usize;
+  /** Of no use but to keep the compiler from leaving out what `fetch` does. */
+  private fetched: i32 = 0;
+
+  constructor(
+    readonly type: u32,
+    readonly nx: i32,
+    readonly ny: i32,
+    readonly nz: i32,
+  ) {
+    this.isDouble = !fitsFloats(type);
+    const bytes: usize = this.isDouble ? 8 : 4;
+    const row = <f64>nx + 2 * <f64>MARGIN;
+    const slice = row * (<f64>ny + 2 * <f64>MARGIN);
+    const size = slice * (<f64>nz + 2 * <f64>MARGIN) * <f64>bytes;
+    if (size > 4e9 || max(nx, max(ny, nz)) > LONGEST_AXIS) {
+      throw new Error("The image is too large to be read between voxels.");
+    }
+    this.row = <i32>row;
+    this.slice = <i32>slice;
+    this.data = allocate(<usize>size) + bytes * MARGIN * (1 + this.row + this.slice);
+  }
+
+  /** Copies the voxels that lie at an address. */
+  fill(voxels: usize): void {
+    if (this.isDouble) this.copy<f64>(voxels);
+    else this.copy<f32>(voxels);
+  }
+
+  /** Reads through rows of a slice from `first` to before `end`, so that they are in the cache. */
+  fetch(slice: i32, first: i32, end: i32): void {
+    const bytes: usize = this.isDouble ? 8 : 4;
+    const start = this.data + bytes * (slice * this.slice + first * this.row);
+    const after = this.data + bytes * (slice * this.slice + end * this.row);
+    let sum = 0;
+    for (let at = start; at < after; at += 64) sum += load<i32>(at);
+    this.fetched = sum;
+  }
+
+  private copy<T>(voxels: usize): void {
+    const row = sizeof<T>() * this.row;
+    const slice = sizeof<T>() * this.slice;
+    const bytes = elementBytes(this.type) * this.nx;
+    for (let k = 0; k < this.nz; k++) {
+      const to = this.data + <usize>k * slice;
+      for (let j = 0; j < this.ny; j++) {
+        const first = to + <usize>j * row;
+        if (sizeof<T>() === 8) readDoubles(this.type, voxels, first, this.nx);
+        else readFloats(this.type, voxels, first, this.nx);
+        const last = first + (this.nx - 1) * sizeof<T>();
+        for (let n: usize = 1; n <= MARGIN; n++) {
+          store<T>(first - n * sizeof<T>(), load<T>(first));
+          store<T>(last + n * sizeof<T>(), load<T>(last));
+        }
+        voxels += bytes;
+      }
+      repeatEnds(to - MARGIN * sizeof<T>(), row, this.ny);
+    }
+    repeatEnds(this.data - MARGIN * (sizeof<T>() + row), slice, this.nz);
+  }
+}
+
+/** Copies the first and the last of `count` stretches of memory into the margins beside them. */
+function repeatEnds(first: usize, bytes: usize, count: usize): void {
+  const last = first + (count - 1) * bytes;
+  for (let n: usize = 1; n <= MARGIN; n++) {
+    memory.copy(first - n * bytes, first, bytes);
+    memory.copy(last + n * bytes, last, bytes);
+  }
+}
+
+/**
+ * The places of a line of points in volumes of one size. Four points share 64 bytes: the indices of
+ * their lower neighbours, then as floats how far beyond these they lie along x, y and z.
+ */
+export class SampleLine {
+  count: i32 = 0;
+  /** Points before `first` and from `end` on lie outside the volume, and have no place. */
+  first: i32 = 0;
+  end: i32 = 0;
+  readonly places: usize;
+  /** Indices of the points between them that lie outside too. */
+  holeCount: i32 = 0;
+  readonly holes: usize;
+
+  constructor(readonly capacity: i32) {
+    this.places = allocate(16 * ((<usize>capacity + 3) & ~3));
+    this.holes = allocate(4 * <usize>capacity);
+  }
+
+  /** Points at the voxel coordinates (x, y, z) + i · (dx, dy, dz). */
+  alongLine(
+    source: SourceVolume,
+    count: i32,
+    x: f64,
+    y: f64,
+    z: f64,
+    dx: f64,
+    dy: f64,
+    dz: f64,
+  ): void {
+    this.count = count;
+    this.holeCount = 0;
+    this.first = 0;
+    this.end = count;
+    this.clip(x, dx, source.nx);
+    this.clip(y, dy, source.ny);
+    this.clip(z, dz, source.nz);
+
+    const row = i32x4.splat(source.row);
+    const slice = i32x4.splat(source.slice);
+    const anchor = f32x4.splat(ANCHOR);
+    const anchorBits = ANCHOR_BITS * (1 + source.row + source.slice);
+    const stepX = f32x4.splat(<f32>(4 * dx));
+    const stepY = f32x4.splat(<f32>(4 * dy));
+    const stepZ = f32x4.splat(<f32>(4 * dz));
+    const lanes = f32x4(0, 1, 2, 3);
+    const lanesX = f32x4.mul(lanes, f32x4.splat(<f32>dx));
+    const lanesY = f32x4.mul(lanes, f32x4.splat(<f32>dy));
+    const lanesZ = f32x4.mul(lanes, f32x4.splat(<f32>dz));
+
+    let place = this.places;
+    for (let start = this.first; start < this.end; start += STRIDE) {
+      const startX = x + start * dx;
+      const startY = y + start * dy;
+      const startZ = z + start * dz;
+      const baseX = Math.floor(startX);
+      const baseY = Math.floor(startY);
+      const baseZ = Math.floor(startZ);
+      const base = i32x4.splat(
+        <i32>baseX + <i32>baseY * source.row + <i32>baseZ * source.slice - anchorBits,
+      );
+      let px = f32x4.add(f32x4.splat(<f32>(startX - baseX)), lanesX);
+      let py = f32x4.add(f32x4.splat(<f32>(startY - baseY)), lanesY);
+      let pz = f32x4.add(f32x4.splat(<f32>(startZ - baseZ)), lanesZ);
+      const end = min(start + STRIDE, this.end);
+      for (let i = start; i < end; i += 4) {
+        const ix = f32x4.floor(px);
+        const iy = f32x4.floor(py);
+        const iz = f32x4.floor(pz);
+        const rows = i32x4.mul(f32x4.add(iy, anchor), row);
+        const slices = i32x4.mul(f32x4.add(iz, anchor), slice);
+        const index = i32x4.add(i32x4.add(f32x4.add(ix, anchor), base), i32x4.add(rows, slices));
+        v128.store(place, index);
+        v128.store(place, f32x4.sub(px, ix), 16);
+        v128.store(place, f32x4.sub(py, iy), 32);
+        v128.store(place, f32x4.sub(pz, iz), 48);
+        place += 64;
+        px = f32x4.add(px, stepX);
+        py = f32x4.add(py, stepY);
+        pz = f32x4.add(pz, stepZ);
+      }
+    }
+    this.fillUp();
+  }
+
+  /** Narrows the line to the points whose coordinate on one axis lies inside. */
+  private clip(start: f64, step: f64, size: i32): void {
+    const low = -EDGE - start;
+    const high = size - 1 + EDGE - start;
+    let first: f64 = this.first;
+    let end: f64 = this.end;
+    if (step === 0) {
+      if (!(low <= 0 && high >= 0)) end = first;
+    } else {
+      first = max(first, Math.ceil(min(low / step, high / step)));
+      end = min(end, Math.floor(max(low / step, high / step)) + 1);
+    }
+    // Also when a coordinate is no number.
+    if (!(first < end)) end = first = 0;
+    this.first = <i32>first;
+    this.end = <i32>end;
+  }
+
+  /** Points whose voxel coordinates are three lines of doubles, `bytes` apart. */
+  atPoints(source: SourceVolume, count: i32, points: usize, bytes: usize): void {
+    this.count = count;
+    this.first = 0;
+    this.end = count;
+    this.holeCount = 0;
+    const row = i32x4.splat(source.row);
+    const slice = i32x4.splat(source.slice);
+    const lastX = source.nx - 1 + EDGE;
+    const lastY = source.ny - 1 + EDGE;
+    const lastZ = source.nz - 1 + EDGE;
+    let place = this.places;
+    for (let i = 0; i < count; i += 4) {
+      const areInside =
+        i + 4 <= count &&
+        areWithin(points, lastX) &&
+        areWithin(points + bytes, lastY) &&
+        areWithin(points + 2 * bytes, lastZ);
+      if (areInside) {
+        const x = splitFour(points, place + 16);
+        const y = splitFour(points + bytes, place + 32);
+        const z = splitFour(points + 2 * bytes, place + 48);
+        const index = i32x4.add(x, i32x4.add(i32x4.mul(y, row), i32x4.mul(z, slice)));
+        v128.store(place, index);
+      } else {
+        for (let n = i; n < min(i + 4, count); n++) {
+          const at = points + 8 * (n - i);
+          const x = load<f64>(at);
+          const y = load<f64>(at + bytes);
+          const z = load<f64>(at + 2 * bytes);
+          if (x >= -EDGE && x <= lastX && y >= -EDGE && y <= lastY && z >= -EDGE && z <= lastZ) {
+            const bx = Math.floor(x);
+            const by = Math.floor(y);
+            const bz = Math.floor(z);
+            this.place(source, n, <i32>bx, <i32>by, <i32>bz, x - bx, y - by, z - bz);
+          } else {
+            store<i32>(this.holes + 4 * this.holeCount++, n);
+            this.place(source, n, 0, 0, 0, 0, 0, 0);
+          }
+        }
+      }
+      place += 64;
+      points += 32;
+    }
+    this.fillUp();
+  }
+
+  /** Point `i` lies (x, y, z) beyond voxel (bx, by, bz). */
+  place(source: SourceVolume, i: i32, bx: i32, by: i32, bz: i32, x: f64, y: f64, z: f64): void {
+    const place = this.placeOf(i);
+    store<i32>(place, bx + by * source.row + bz * source.slice);
+    store<f32>(place, <f32>x, 16);
+    store<f32>(place, <f32>y, 32);
+    store<f32>(place, <f32>z, 48);
+  }
+
+  placeOf(i: i32): usize {
+    return this.places + 16 * (i & ~3) + 4 * (i & 3);
+  }
+
+  /** The places that are left over among the last four are somewhere in the volume. */
+  fillUp(): void {
+    for (let i = this.end - this.first; (i & 3) !== 0; i++) store<i32>(this.placeOf(i), 0);
+  }
+
+  /** Stores a value at the points outside. */
+  fillOutside<T>(to: usize, value: f64): void {
+    for (let i = 0; i < this.first; i++) store<T>(to + i * sizeof<T>(), <T>value);
+    for (let i = this.end; i < this.count; i++) store<T>(to + i * sizeof<T>(), <T>value);
+    for (let n = 0; n < this.holeCount; n++) {
+      const hole = load<u32>(this.holes + 4 * n);
+      store<T>(to + hole * sizeof<T>(), <T>value);
+    }
+  }
+}
+
+/** Whether four doubles lie inside an axis that ends at `last`. */
+function areWithin(values: usize, last: f64): bool {
+  const low = v128.load(values);
+  const high = v128.load(values, 16);
+  const first = f64x2.splat(-EDGE);
+  const end = f64x2.splat(last);
+  const above = v128.and(f64x2.ge(low, first), f64x2.ge(high, first));
+  const below = v128.and(f64x2.le(low, end), f64x2.le(high, end));
+  return i64x2.all_true(v128.and(above, below));
+}
+
+/** The whole numbers below four doubles; how far they lie beyond is stored as floats. */
+function splitFour(values: usize, fractions: usize): v128 {
+  const low = v128.load(values);
+  const high = v128.load(values, 16);
+  const lowFloor = f64x2.floor(low);
+  const highFloor = f64x2.floor(high);
+  const lowRest = f32x4.demote_f64x2_zero(f64x2.sub(low, lowFloor));
+  const highRest = f32x4.demote_f64x2_zero(f64x2.sub(high, highFloor));
+  v128.store(fractions, v128.shuffle<f64>(lowRest, highRest, 0, 2));
+  return v128.shuffle<f64>(
+    i32x4.trunc_sat_f64x2_s_zero(lowFloor),
+    i32x4.trunc_sat_f64x2_s_zero(highFloor),
+    0,
+    2,
+  );
+}
