@@ -9,8 +9,8 @@ import { addtooltip, creatediv, tooltip } from "./toolkit/widgets.js";
 
 /** What a panel asks of the element that lays out the page. */
 export interface PanelLayout {
-  /** Adds a closed section, made by `createCollapseElement`, to the dock and gives its body. */
-  createDockWidget(name: Content): HTMLElement;
+  /** Adds a section, made by `createCollapseElement`, to the dock and gives its body. */
+  createDockWidget(name: Content, open?: boolean): HTMLElement;
   /** Pixels; 0 hides the sidebar. */
   setsidebarwidth(width: number): void;
   getSidebarElements(): { header: HTMLElement; widget: HTMLElement };
@@ -183,17 +183,19 @@ export class QivWebPanel {
       return false;
     }
     this.remove();
-    if (this.options.permanent) {
+    const { name, permanent } = this.options;
+    if (permanent) {
       if (!QivWebPanel.permanent.includes(this)) QivWebPanel.permanent.push(this);
     } else {
       while (QivWebPanel.docked.length >= QivWebPanel.maxDocked) QivWebPanel.docked[0].remove();
       QivWebPanel.docked.push(this);
     }
-    this.dockWidget = this.layoutController.createDockWidget(this.options.name);
+    this.dockWidget = this.layoutController.createDockWidget(name, permanent);
     getCollapseHeading(this.dockWidget).append(...this.dockButtons);
     this.dockWidget.replaceChildren(...this.contents());
     this.state = "docked";
-    activateCollapseElement(this.dockWidget);
+    // A permanent panel comes with the page, which doesn't scroll for it.
+    if (!permanent) activateCollapseElement(this.dockWidget);
     return true;
   }
 

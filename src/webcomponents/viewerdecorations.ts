@@ -8,7 +8,7 @@ import type { OrthogonalViewsElement } from "./orthogonalviewselement.js";
 import { drawViewLabels, hasLabels, placeLabels } from "./viewlabels.js";
 
 /** Smaller letters can't be read, in pixels. */
-const smallestFont = 10;
+const smallestFont = { labels: 12, readout: 10 };
 /** Narrower viewers have no colour scale at the right of the read-out. */
 const narrowestWithScale = 500;
 
@@ -49,7 +49,10 @@ export function drawReadout(viewer: OrthogonalViewsElement): void {
   const { context, canvas } = layoutcontroller!;
   const text = readoutOf(viewer, volume);
   const crowding = Math.min(width / text.length / 20, 1);
-  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * crowding), smallestFont);
+  const fontsize = Math.max(
+    Math.round(webutil.getfontsize(canvas) * crowding),
+    smallestFont.readout,
+  );
   const room = (width < narrowestWithScale ? width : 0.5 * width) - 4;
   context.clearRect(left + 2, 0.95 * height, room, 0.05 * height);
   context.font = `${fontsize}px Arial`;
@@ -70,7 +73,7 @@ export function drawLabels(viewer: OrthogonalViewsElement): void {
   context.clearRect(Math.floor(left), 0, Math.floor(width), height);
 
   const scale = simplemode ? 2 / 3 : viewer.cleararea[1];
-  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * scale), smallestFont);
+  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * scale), smallestFont.labels);
   const iconsize = viewer.createarrowbuttons(layout, fontsize);
   viewer.createmidline();
   viewer.hidearrowbuttons();
@@ -111,8 +114,8 @@ function labelSlice(
   const layout = layoutcontroller!;
   const { context, canvas } = layout;
   const places = placeLabels(view, canvas, fontsize);
-  drawViewLabels(context, plane, volume!.getOrientation().invaxis, places);
   strokeFrame(context, view);
+  drawViewLabels(context, plane, volume!.getOrientation().invaxis, places);
 
   const upperQuarter = 1 - (0.75 * view.y1 + 0.25 * view.y0);
   const top = Math.round(upperQuarter * canvas.height) + layout.getviewertop();

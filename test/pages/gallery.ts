@@ -21,7 +21,7 @@ const dockgroup = webutil.createpanelgroup(byId("dock"));
 const toolgroup = webutil.createpanelgroup(byId("dock"), 2);
 
 const layout: PanelLayout = {
-  createDockWidget: (name) => webutil.createCollapseElement(toolgroup, name),
+  createDockWidget: (name, open) => webutil.createCollapseElement(toolgroup, name, open),
   setsidebarwidth: (width) => (byId("sidebar").style.width = `${width}px`),
   getSidebarElements: () => ({ header: byId("sidebarheader"), widget: byId("sidebarbody") }),
 };

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { layOutPage, limitDockLine, limitSidebarLine } from "./pagelayout.js";
+
+test.each([
+  { width: 1400, sidebar: 1, viewer: [1, 1099], dock: [1100, 300], side: 1 },
+  { width: 1400, sidebar: 315, viewer: [315, 785], dock: [1100, 300], side: 314 },
+  { width: 2000, sidebar: 1000, viewer: [800, 900], dock: [1700, 300], side: 799 },
+  { width: 768, sidebar: 0, viewer: [1, 467], dock: [468, 300], side: 1 },
+])(
+  "$width pixels with a sidebar of $sidebar are shared side by side",
+  ({ width, sidebar, viewer, dock, side }) => {
+    const layout = layOutPage({ width, height: 800, dock: 300, sidebar });
+    expect(layout.issidebyside).toBe(true);
+    expect([layout.viewer.left, layout.viewer.width]).toEqual(viewer);
+    expect([layout.dock.left, layout.dock.width]).toEqual(dock);
+    expect(layout.sidebar.width).toBe(side);
+  },
+);
+
+test("without room for it beside the others, the viewer stands above them in full width", () => {
+  const narrow = layOutPage({ width: 767, height: 800, dock: 300, sidebar: 0 });
+  const crowded = layOutPage({ width: 900, height: 800, dock: 300, sidebar: 315 });
+  for (const { issidebyside, viewer, dock, sidebar } of [narrow, crowded]) {
+    expect(issidebyside).toBe(false);
+    expect(viewer).toEqual({ left: 0, top: 0, width: dock.width, height: 700 });
+    expect(dock.top).toBe(710);
+    expect(sidebar.top).toBe(dock.top + dock.height + 10);
+  }
+  expect(narrow.sidebar.width).toBe(1);
+  expect(crowded.sidebar.width).toBe(899);
+  // A telephone held sideways leaves no height at all.
+  expect(layOutPage({ width: 600, height: 60, dock: 300, sidebar: 0 }).viewer.height).toBe(1);
+});
+
+test("lines stop before they take a side's last room, or too much of the viewer's", () => {
+  expect([0, 300, 900].map((x) => limitSidebarLine(x, 1000))).toEqual([151, 300, 400]);
+  expect([0, 800, 990].map((x) => limitDockLine(x, 1000, 200))).toEqual([600, 800, 849]);
+});
