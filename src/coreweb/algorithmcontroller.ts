@@ -1,0 +1,29 @@
+import type { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
+import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { OverlayMode } from "./colormappayload.js";
+
+/** Where an image belongs, and what is known of an object that a module has made. */
+export interface UpdateOptions {
+  /** "viewer1" when absent. */
+  viewername?: string;
+  /** "overlay", or the viewer's image when it is anything else. */
+  viewersource?: string;
+  /** How the image is coloured as an overlay; "Objectmap" says that it holds labels. */
+  colortype?: OverlayMode | "Auto";
+  savename?: string;
+  saveinput?: boolean;
+  inputinfo?: { description: string };
+}
+
+/** Stands between the panels of the modules and the viewers of a page. */
+export interface AlgorithmController {
+  getImage(viewername: string, kind?: string): QivWebImage | null;
+  /** The identity when nothing else is known under the key. */
+  getTransform(key?: string): QivWebBaseTransformation;
+  /** Voxel indices and frame. */
+  getViewerCrossHairs(viewername: string): number[] | null;
+  handleUpdate(object: QivWebDataObject | null, options?: UpdateOptions): Promise<string>;
+  /** Steps back through the images that were replaced, or forward again. */
+  undoImage(undo?: boolean): boolean;
+}

@@ -1,0 +1,26 @@
+import * as webutil from "../coreweb/qivweb_webutil.js";
+import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import type { NamedObjects, ParameterValues } from "../modules/basemodule.js";
+import { ModuleWorker } from "../modules/moduleworker.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-webworkercontroller": WebWorkerController;
+  }
+}
+
+/** Runs modules in a background worker of its own, so that the page goes on meanwhile. */
+export class WebWorkerController extends HTMLElement {
+  private readonly moduleworker = new ModuleWorker();
+
+  /** Gives the outputs by their names. */
+  executeModule(
+    modulename: string,
+    inputs: Record<string, QivWebDataObject | null | undefined>,
+    params: ParameterValues = {},
+  ): Promise<NamedObjects> {
+    return this.moduleworker.executeModule(modulename, inputs, params);
+  }
+}
+
+webutil.defineElement("qivweb-webworkercontroller", WebWorkerController);
