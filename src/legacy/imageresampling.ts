@@ -66,6 +66,7 @@ export function resliceImage(
 ): void {
   const sample = interpolators.get(interpolation) ?? linearInterpolationFunction;
   const cache = createInterpolationCache(input);
+  const { TX, minusdim } = cache;
   const [x, y, z, frames] = input.getDimensions();
   const [outX, outY, outZ, outFrames] = output.getDimensions();
   const spacing = input.getSpacing();
@@ -73,8 +74,8 @@ export function resliceImage(
   const limits = integerLimits(output.voxels);
   const [first, last] = bounds;
   const length = last - first + 1;
-  const places = Array.from({ length }, () => new Float64Array(3));
-  const inside = new Uint8Array(length);
+  /** For each voxel of a row its place in the input; NaN where that is outside. */
+  const places = new Float64Array(3 * length);
   const values = new Float64Array(length);
   const position = new Float64Array(3);
 
@@ -84,14 +85,18 @@ export function resliceImage(
     position[2] = k * outSpacing[2];
     for (let i = 0; i < length; i++) {
       position[0] = (first + i) * outSpacing[0];
-      transformation.transformPointToVoxel(position, places[i], spacing);
-      inside[i] = bringInside(places[i], cache.minusdim) ? 1 : 0;
+      transformation.transformPointToVoxel(position, TX, spacing);
+      places[3 * i] = bringInside(TX, minusdim) ? TX[0] : NaN;
+      places[3 * i + 1] = TX[1];
+      places[3 * i + 2] = TX[2];
     }
     for (let frame = 0; frame < Math.min(frames, outFrames); frame++) {
       cache.offset = frame * x * y * z;
       for (let i = 0; i < length; i++) {
-        cache.TX = places[i];
-        values[i] = inside[i] ? sample(cache) : 0;
+        TX[0] = places[3 * i];
+        TX[1] = places[3 * i + 1];
+        TX[2] = places[3 * i + 2];
+        values[i] = Number.isNaN(TX[0]) ? 0 : sample(cache);
       }
       if (limits) prepareForIntegers(values, limits);
       output.voxels.set(values, start + frame * outX * outY * outZ);

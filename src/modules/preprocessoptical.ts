@@ -31,8 +31,9 @@ async function runStep(
   step: BaseModule,
   input: QivWebImage,
   params: ParameterValues,
+  title = "",
 ): Promise<QivWebImage> {
-  console.log(separator);
+  console.log(separator, title);
   step.makeInternal();
   await step.execute({ input }, params);
   return step.getOutputObject() as QivWebImage;
@@ -129,8 +130,8 @@ export class PreprocessOpticalModule extends BaseModule {
     const { debug } = vals;
     let image = reduce(this.getInput(QivWebImage));
     if (this.parseBoolean(vals.ras)) {
-      console.log("Image reorient first ");
-      image = await runStep(new ReorientImageModule(), image, { orient: "RAS", debug });
+      const orient = { orient: "RAS", debug };
+      image = await runStep(new ReorientImageModule(), image, orient, "Image reorient first ");
     }
     if (this.parseBoolean(vals.biascorrect))
       image = await runStep(new SliceBiasCorrectModule(), image, { axis: "z", debug });
@@ -148,7 +149,7 @@ export class PreprocessOpticalModule extends BaseModule {
       image = await runStep(new NormalizeImageModule(), image, { perhigh: 0.995, debug });
     const cast = { shift: 0, scale: 1.0, outtype: "UChar" };
     image = await runStep(new ShiftScaleImageModule(), image, cast);
-    console.log("Output = ", image.getDescription());
+    console.log(separator, "Output = ", image.getDescription());
     this.outputs.output = image;
   }
 }
