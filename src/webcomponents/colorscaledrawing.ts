@@ -6,8 +6,8 @@ import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
 /** A viewer narrower than this has no room for a colour scale, in pixels. */
 const narrowestViewer = 500;
-
-const grey = "#888888";
+/** Smaller figures can't be read, in pixels. */
+const smallestFont = 10;
 
 function spaceOf(viewer: BaseViewerElement): ScaleSpace {
   const [start, share] = viewer.cleararea;
@@ -42,9 +42,11 @@ export function drawColorScale(viewer: BaseViewerElement): void {
 
   const { bars, top, cellwidth, height } = layOutColorScale(objectmaptransferinfo, space);
   const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;
-  const { overlaycontext: context } = viewer.internal.layoutcontroller!;
-  const fontsize = webutil.getfontsize(context.canvas);
-  context.font = `${Math.round(Math.min(space.width / 1700, 1) * fontsize)}px Arial`;
+  const layout = viewer.internal.layoutcontroller!;
+  const context = layout.overlaycontext;
+  const grey = layout.isCanvasDark() ? "#888888" : "#555555";
+  const fontsize = Math.min(space.width / 1700, 1) * webutil.getfontsize(context.canvas);
+  context.font = `${Math.max(Math.round(fontsize), smallestFont)}px Arial`;
   context.textBaseline = "alphabetic";
   context.strokeStyle = grey;
 

@@ -3,6 +3,7 @@ import * as webutil from "../coreweb/qivweb_webutil.js";
 import { displayModeNames, offeredModes } from "./displaymodes.js";
 import type { OrthogonalControls } from "./orthogonalfields.js";
 import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
+import { addViewButtons } from "./viewbuttons.js";
 
 /** The values of `current`, in place of which come those of a record that makes sense for them. */
 export function mergeControls(current: OrthogonalControls, stored: unknown): OrthogonalControls {
@@ -75,36 +76,6 @@ function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
   folder.open();
 }
 
-function addButtons(viewer: OrthogonalViewerElement, parent: HTMLElement): void {
-  const row = webutil.creatediv({ parent, css: { margin: "10px" } });
-  const { simplemode } = viewer.internal;
-  webutil.createbutton({
-    name: simplemode ? "Reset 2D/3D Views" : "Reset Slices",
-    tooltip: "This resets the viewer to default camera positions and zoom level",
-    position: "bottom",
-    parent: row,
-    callback: () => viewer.resetViewers(),
-  });
-  const others = [
-    { name: "Z-", tooltip: "Zoom out", callback: () => viewer.zoomViewers(1.1) },
-    { name: "Z+", tooltip: "Zoom in", callback: () => viewer.zoomViewers(0.9) },
-    {
-      name: "?",
-      tooltip: "Info about displayed image(s)",
-      callback: () => viewer.viewerInformation(),
-    },
-  ];
-  for (const options of others) {
-    webutil.createbutton({
-      ...options,
-      position: "left",
-      parent: row,
-      css: { marginLeft: "8px" },
-    });
-  }
-  webutil.tooltip(row);
-}
-
 /**
  * Builds the viewer's controls in its layout, and those of its colormap controller with them. For an
  * image of the same size only the colours' controls change.
@@ -123,5 +94,5 @@ export function buildCoreControls(viewer: OrthogonalViewerElement, samesize: boo
   if (simplemode) colors.open();
   if (!isfirst) return;
   webutil.removedatclose(datgui.gui);
-  addButtons(viewer, parent);
+  addViewButtons(viewer, parent);
 }

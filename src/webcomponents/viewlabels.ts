@@ -18,14 +18,14 @@ export interface LabelPlaces {
 const narrowestLabelled = 200;
 
 /** For each anatomical plane its name and the letters at the left, right, top and bottom. */
-const anatomy = [
+export const anatomy = [
   { name: "Sagittal", letters: "APSI" },
   { name: "Coronal", letters: "RLSI" },
   { name: "Axial", letters: "RLAP" },
 ];
 
 /** The voxel axes that lie in each plane of an image. */
-const axesInPlane = ["-jk", "-ik", "-ij"];
+export const axesInPlane = ["-jk", "-ik", "-ij"];
 
 export function hasLabels({ x0, x1 }: PlacedViewport, canvas: SurfaceSize): boolean {
   return (x1 - x0) * canvas.width > narrowestLabelled;

@@ -1,0 +1,33 @@
+import * as webutil from "../coreweb/qivweb_webutil.js";
+import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+
+/** Adds the buttons that zoom the views and tell what they show. */
+export function addViewButtons(viewer: BaseViewerElement, parent: HTMLElement): void {
+  const row = webutil.creatediv({ parent, css: { margin: "10px" } });
+  const { simplemode } = viewer.internal;
+  webutil.createbutton({
+    name: simplemode ? "Reset 2D/3D Views" : "Reset Slices",
+    tooltip: "This resets the viewer to default camera positions and zoom level",
+    position: "bottom",
+    parent: row,
+    callback: () => viewer.resetViewers(),
+  });
+  const others = [
+    { name: "Z-", tooltip: "Zoom out", callback: () => viewer.zoomViewers(1.1) },
+    { name: "Z+", tooltip: "Zoom in", callback: () => viewer.zoomViewers(0.9) },
+    {
+      name: "?",
+      tooltip: "Info about displayed image(s)",
+      callback: () => viewer.viewerInformation(),
+    },
+  ];
+  for (const options of others) {
+    webutil.createbutton({
+      ...options,
+      position: "left",
+      parent: row,
+      css: { marginLeft: "8px" },
+    });
+  }
+  webutil.tooltip(row);
+}
