@@ -1,6 +1,6 @@
 /** What those who build the system for others may fill in; an empty text drops its sentence. */
 export const buildSettings: Record<
-  "sources" | "pluginSources" | "funding" | "contrastToNoise",
+  "sources" | "pluginSources" | "funding" | "contrastToNoise" | "manual",
   string
 > = {
   /** The public address of the system's source code. */
@@ -11,4 +11,6 @@ export const buildSettings: Record<
   funding: "",
   /** An https address that explains the contrast-to-noise ratio of an image. */
   contrastToNoise: "",
+  /** The address of the manual's start page. */
+  manual: "",
 };

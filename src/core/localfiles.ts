@@ -118,14 +118,14 @@ async function* gzipped({ zlib }: LocalMachine, bytes: Uint8Array): AsyncGenerat
   yield* packer as AsyncIterable<Uint8Array>;
 }
 
-/** Writes a text or bytes, packed with gzip if asked for. */
+/** Writes a text, whole or in pieces, or bytes, packed with gzip if asked for. */
 export async function writeLocalFile(
   local: LocalMachine,
   path: string,
-  data: string | Uint8Array,
+  data: string | string[] | Uint8Array,
   packed = false,
 ): Promise<void> {
-  const content = packed && typeof data !== "string" ? gzipped(local, data) : data;
+  const content = packed && data instanceof Uint8Array ? gzipped(local, data) : data;
   await replaceFile(local, path, (beside, { flush }) =>
     local.fs.promises.writeFile(beside, content, { flush }),
   );

@@ -81,7 +81,12 @@ export async function readbinarydata(target: RawTarget): Promise<ReadResult<Byte
 }
 
 export async function readtextdata(target: RawTarget): Promise<ReadResult<string>> {
-  return asText(await readWhole(await openTarget(target, false)));
+  return asText(await readtextbytes(target));
+}
+
+/** For texts that may be too long for one string. */
+export async function readtextbytes(target: RawTarget): Promise<ReadResult<Bytes>> {
+  return readWhole(await openTarget(target, false));
 }
 
 /** The token goes to `https` addresses only. `realname` names a file whose address does not. */
@@ -164,11 +169,11 @@ function reasonText(reason: unknown): string {
   return reason instanceof Error ? reason.message : String(reason);
 }
 
-/** Answers with the path. Texts are never packed, whatever the name. */
-export async function writetextdata(target: RawTarget, text: string): Promise<string> {
+/** Answers with the path. Texts are never packed, whatever the name; a long one comes in pieces. */
+export async function writetextdata(target: RawTarget, text: string | string[]): Promise<string> {
   const { local } = platform;
   const path = await nameToWrite(target);
-  if (!local) return offerDownload(new Blob([text], plainType), path);
+  if (!local) return offerDownload(new Blob([text].flat(), plainType), path);
   try {
     await writeLocalFile(local, path, text);
     return path;

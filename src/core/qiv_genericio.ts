@@ -118,6 +118,12 @@ export async function read(handle: FileHandle, binary = false): Promise<ReadResu
   return binary ? coregenericio.readbinarydata(handle) : coregenericio.readtextdata(handle);
 }
 
+/** The bytes of a text that may be too long for one string; see `parsePieces`. */
+export async function readTextBytes(handle: FileHandle): Promise<ReadResult<Bytes>> {
+  const found = await readRemotely(handle, true);
+  return (found as ReadResult<Bytes> | null) ?? coregenericio.readtextbytes(handle);
+}
+
 /**
  * Opens a file of bytes to be read in pieces, for what would not fit into memory twice: the header
  * first, then the rest straight into its place. Close it in `finally`.
@@ -148,26 +154,30 @@ export async function readJSON(
   return { data: document, filename: handle };
 }
 
-/** Packs bytes under ".gz" names. Answers with a message for the user, empty for a download. */
-export function write(handle: FileHandle, text: string, binary?: false): Promise<string>;
+/**
+ * Packs bytes under ".gz" names; a long text may come in pieces. Answers with a message for the
+ * user, empty for a download.
+ */
+export function write(handle: FileHandle, text: string | string[], binary?: false): Promise<string>;
 export function write(handle: FileHandle, bytes: Uint8Array, binary: true): Promise<string>;
 export async function write(
   handle: FileHandle,
-  data: string | Uint8Array,
+  data: string | string[] | Uint8Array,
   binary = false,
 ): Promise<string> {
   const remote = serverFor(handle);
-  if (remote) return remote.server.uploadFile(remote.name, spanningItsBuffer(data), binary);
+  if (remote) return remote.server.uploadFile(remote.name, inOnePiece(data), binary);
   if (isCloudPick(handle)) {
-    return handle.responseFunction(handle, spanningItsBuffer(data), binary) as Promise<string>;
+    return handle.responseFunction(handle, inOnePiece(data), binary) as Promise<string>;
   }
-  return typeof data === "string"
-    ? coregenericio.writetextdata(handle, data)
-    : coregenericio.writebinarydata(handle, data);
+  return data instanceof Uint8Array
+    ? coregenericio.writebinarydata(handle, data)
+    : coregenericio.writetextdata(handle, data);
 }
 
-/** Remote sources send all of the buffer under an array. */
-function spanningItsBuffer(data: string | Uint8Array): string | Uint8Array {
+/** Remote sources take one text, or all of the buffer under an array. */
+function inOnePiece(data: string | string[] | Uint8Array): string | Uint8Array {
+  if (Array.isArray(data)) return data.join("");
   if (typeof data === "string" || data.length === data.buffer.byteLength) return data;
   return new Uint8Array(data);
 }

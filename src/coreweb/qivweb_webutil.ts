@@ -60,6 +60,7 @@ export {
   createRenameInputModal,
   promptDialog,
 } from "./toolkit/questions.js";
+export { onTabShown, showTab } from "./toolkit/tabs.js";
 export {
   createWithTemplate,
   getTemplates,

@@ -29,6 +29,7 @@ export const platform: Platform = {
   environment: "node",
   local: localMachine({ fs, path, os, zlib, child_process }),
   dialogs: null,
+  shell: null,
   codec: streamingCodec,
   filedownload: null,
   preferences: null,

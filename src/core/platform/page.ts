@@ -61,6 +61,7 @@ const browserPage: Platform = {
   environment: "browser",
   local: null,
   dialogs: null,
+  shell: null,
   codec: besideThePage,
   filedownload: download,
   preferences: dbase,
@@ -101,6 +102,13 @@ function desktopPage(bridge: DesktopBridge): Platform {
     environment: "desktop",
     local: localMachine(bridge, locate),
     dialogs: bridge.dialog,
+    shell: {
+      send: (message, text) => bridge.ipc.send(message, text),
+      listen: (message, callback) =>
+        bridge.ipc.on(message, (_event, payload) => callback(payload)),
+      setZoomFactor: (factor) => bridge.desktopshell.setZoomFactor(factor),
+      toggleDevTools: () => bridge.remote.toggleDevTools(),
+    },
     codec: streamingCodec,
     filedownload: null,
     preferences: null,

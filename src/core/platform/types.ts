@@ -36,11 +36,28 @@ export interface FileDialogs {
   save(request: FileDialogRequest): Promise<string | null | undefined>;
 }
 
+/** The desktop program around a page. */
+export interface DesktopShell {
+  send(message: string, text: string): void;
+  listen(message: string, callback: (payload: unknown) => void): void;
+  /** 1 is the usual size. */
+  setZoomFactor(factor: number): void;
+  /** Shows or hides the developer tools of the page's window. */
+  toggleDevTools(): void;
+}
+
 /** What this layer needs of the object that the desktop's bridge script puts on its pages. */
 export interface DesktopBridge extends RuntimeModules {
   /** The folder of the application and its pages. */
   qivpath: string;
   dialog: FileDialogs;
+  ipc: {
+    send(message: string, payload: unknown): void;
+    on(message: string, callback: (event: unknown, payload: unknown) => void): void;
+  };
+  desktopshell: Pick<DesktopShell, "setZoomFactor">;
+  /** The page's own window. */
+  remote: Pick<DesktopShell, "toggleDevTools">;
 }
 
 declare global {
@@ -66,6 +83,8 @@ export interface Platform {
   environment: Environment;
   local: LocalMachine | null;
   dialogs: FileDialogs | null;
+  /** Only pages of the desktop have one. */
+  shell: DesktopShell | null;
   codec: GzipCodec;
   /** Offers data to the user as a download. */
   filedownload: ((data: Blob, filename: string) => void) | null;

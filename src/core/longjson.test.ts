@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { parsePieces, stringifyInPieces } from "./longjson.js";
+
+const long = '"quoted" \\ and \\" \u0000 Zürich 脳 '.repeat(8);
+const document = {
+  app: "viewer",
+  'a key with "quotes"': [1, null, { image: long, overlay: `${long}\\` }],
+  short: 'ends with \\"',
+  empty: "",
+};
+
+test("a document in pieces is the same document", () => {
+  const pieces = stringifyInPieces(document, 4, 100);
+  expect(pieces.length).toBeGreaterThan(3);
+  expect(pieces.join("")).toBe(JSON.stringify(document, null, 4));
+  const bytes = new TextEncoder().encode(pieces.join(""));
+  expect(parsePieces(bytes, 100)).toEqual(document);
+  expect(parsePieces(bytes)).toEqual(document);
+});
+
+test.each(["", "{", '{"a": "', `{"a": "${long.replaceAll(/["\\]/g, "")}`, "<html>"])(
+  "%j is no document",
+  (text) => {
+    expect(() => parsePieces(new TextEncoder().encode(text), 100)).toThrow(SyntaxError);
+  },
+);

@@ -1,0 +1,26 @@
+/**
+ * The library as pages load it: brings all elements to life and publishes `qivaraweb`, through
+ * which scripts of a page reach everything else.
+ */
+import * as formcontrols from "lil-gui";
+import * as webfileutil from "../coreweb/qiv_webfileutil.js";
+import { setAutoColorMode, setDarkMode } from "../coreweb/qivweb_css.js";
+import { QivWebPanel } from "../coreweb/qivweb_panel.js";
+import * as webutil from "../coreweb/qivweb_webutil.js";
+import "../webcomponents/qivweb_components.js";
+import * as Elements from "./elements.js";
+import * as exportobject from "./qivweb_exportobject.js";
+
+export const qivaraweb = {
+  ...exportobject,
+  webutil,
+  webfileutil,
+  qivwebpanel: QivWebPanel,
+  formcontrols,
+  Elements,
+  setDarkMode: (dark?: boolean) => setDarkMode(dark),
+  setAutoColorMode,
+};
+
+Object.assign(globalThis, { qivaraweb });
+webutil.registerElements();

@@ -1,0 +1,2 @@
+/** What every application page runs. */
+import "../export/qivlib.js";

@@ -1,0 +1,30 @@
+import type { ViewerElementState } from "./viewerstate.js";
+
+/** What an application page shows. Each part is checked by the element that takes it back. */
+export interface ApplicationState {
+  viewer1: ViewerElementState;
+  viewer2?: ViewerElementState;
+  /** The tools whose panels are open. */
+  sidetools: { atlascontrol?: true; clustertool?: true };
+  landmarkcontrol?: object;
+  /** The visible tab, 1 or 2. */
+  activeViewer?: number;
+}
+
+/** A state file, and what pages hand to each other. */
+export interface ApplicationDocument {
+  /** The application that wrote it. */
+  app: string;
+  params: Partial<ApplicationState>;
+}
+
+/** Checks a document that came from outside. */
+export function readApplicationDocument(document: unknown): ApplicationDocument {
+  const { app, params } = (document ?? {}) as Record<string, unknown>;
+  const name = typeof app === "string" ? app.replace(/2$/, "") : "";
+  // The name becomes part of an address.
+  if (!/^[\w-]+$/.test(name) || typeof params !== "object" || !params) {
+    throw new Error("This is no application state.");
+  }
+  return { app: name, params };
+}
