@@ -3,6 +3,7 @@ import { startLibrary } from "../../dovozavadi/test/library.js";
 import { sampleImage } from "../../test/sampleimage.js";
 import { createLinearTransformation } from "../dataobjects/qiv_transformationutil.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
 import type { QivWebTextObject } from "../dataobjects/qivweb_textobject.js";
 import type { ParameterValues } from "./basemodule.js";
 import * as moduleindex from "./moduleindex.js";
@@ -146,6 +147,45 @@ describe("voxels", () => {
       "Reoriented\n---\n\t input:&lt;img src=x onerror=alert(1)&gt;.nii dim=6,5,4,1,1, sp=1,1,1,1,1" +
         " orient=LAS type=float\n---\n\t output: dim=6,5,4,1,1, sp=1,1,1,1,1 orient=RAS type=float",
     );
+  });
+});
+
+describe("projections", () => {
+  /** A ball whose voxels all differ. */
+  const ball = sampleImage(
+    (i, j, k) => (Math.hypot(i - 5, j - 6, k - 4) < 4 ? 100 + i + 12 * j + 130 * k : 0),
+    { dimensions: [12, 13, 9] },
+  );
+
+  it.each(["x", "y", "z"])("along %s show the same side of patients in any order", async (axis) => {
+    const lps = await run("reorientImage", ball, { orient: "LPS" });
+    for (const flip of [false, true]) {
+      const parameters = { axis, flip, mode: "average", window: 1 };
+      const expected = await run("projectImage", ball, parameters);
+      const shown = await run("projectImage", lps, parameters);
+      const values = (image: QivWebImage) => [...image.voxels].sort((a, b) => a - b);
+      expect(values(shown)).toEqual(values(expected));
+      const other = await run("projectImage", ball, { ...parameters, flip: !flip });
+      expect(values(other)).not.toEqual(values(expected));
+    }
+  });
+
+  it("go back to where they came from, at another resolution and through a transformation", async () => {
+    const parameters = { axis: "y", mode: "average", window: 1 };
+    const shown = await run("projectImage", ball, parameters);
+    const module = moduleindex.getModule("backProjectImage")!;
+    const back = async (xform: QivWebLinearTransformation | null, reduce: string) => {
+      await module.execute({ input: shown, target: ball, xform }, { axis: "y", window: 1, reduce });
+      return module.getOutputObject() as QivWebImage;
+    };
+    const surface = await back(null, "1");
+    const found = [...surface.voxels].flatMap((value, n) => (value > 0 ? [[value, ball.voxels[n]]] : [])); // prettier-ignore
+    expect(found).toHaveLength(shown.voxels.filter((value) => value > 0).length);
+    for (const [value, original] of found) expect(value).toBe(original);
+    expect((await back(createLinearTransformation(), "1")).voxels).toEqual(
+      Float32Array.from(surface.voxels),
+    );
+    expect((await back(null, "2")).getDimensions()).toEqual([6, 7, 5, 1, 1]);
   });
 });
 
