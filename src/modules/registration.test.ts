@@ -1,7 +1,7 @@
+import { platform } from "#platform";
 import { beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import { sampleImage } from "../../test/sampleimage.js";
-import * as genericio from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
 import type { Dimensions } from "../core/types.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
@@ -24,7 +24,7 @@ async function run(name: string, inputs: NamedObjects, parameters: ParameterValu
 beforeAll(async () => {
   await startLibrary();
   await dovozavadi_wrapper.initialize();
-  await brain.load(`${genericio.getimagepath()}/MNI_T1_2mm_stripped_ras.nii.gz`);
+  await brain.load(`${platform.imagepath()}/MNI_T1_2mm_stripped_ras.nii.gz`);
 }, 120_000);
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
@@ -76,6 +76,18 @@ it("finds where another scan shows each place of a brain, and lays it onto the f
   const image = resliced.getOutputObject() as QivWebImage;
   expect(image.hasSameSizeAndOrientation(brain)).toBe(true);
   expect(util.computeCC(image.voxels, brain.voxels)).toBeGreaterThan(0.995);
+});
+
+it("always reslices in pages, where people want to see the result", async () => {
+  const inputs = { reference: brain, target: brain };
+  const parameters = { doreslice: false, resolution: 5, levels: 1, iterations: 1 };
+  platform.environment = "browser";
+  try {
+    const module = await run("linearRegistration", inputs, parameters);
+    expect(module.getOutputObject("resliced")).toBeInstanceOf(QivWebImage);
+  } finally {
+    platform.environment = "node";
+  }
 });
 
 it("bends an image to fit, with and without a linear registration before", async () => {
