@@ -6,11 +6,23 @@ interface RunningWorker {
   worker: Worker;
   /** Settles when the processing library has started there, or could not. */
   started: Promise<void>;
+  /** The library was told to start. */
+  isasked: boolean;
 }
 
-/** Runs the modules of a page in its background worker, which starts with the first of them. */
+/** Runs the modules of a page in its background worker. The library starts there with the first. */
 export class ModuleWorker {
   private running: RunningWorker | null = null;
+
+  /** Null before the start, and after a failure until the next job. */
+  getWorker(): Worker | null {
+    return this.running?.worker ?? null;
+  }
+
+  /** Loads the worker ahead of its first job. */
+  start(): void {
+    this.running ??= this.createWorker();
+  }
 
   /** Gives the outputs by their names. */
   async executeModule(
@@ -18,8 +30,10 @@ export class ModuleWorker {
     inputs: Record<string, QivWebDataObject | null | undefined>,
     parameters: ParameterValues = {},
   ): Promise<NamedObjects> {
-    this.running ??= this.start();
-    const { worker, started } = this.running;
+    const running = (this.running ??= this.createWorker());
+    const { worker, started } = running;
+    if (!running.isasked) worker.postMessage("initialize");
+    running.isasked = true;
     await started;
     return new Promise((resolve, reject) => {
       webworkermoduleutil.inMainThreadExecuteModule(
@@ -32,7 +46,7 @@ export class ModuleWorker {
     });
   }
 
-  private start(): RunningWorker {
+  private createWorker(): RunningWorker {
     // A program of its own, which the page knows by its address only.
     const worker = new Worker(new URL("../webworker/webworkermain.ts", import.meta.url), {
       type: "module",
@@ -65,7 +79,8 @@ export class ModuleWorker {
         }
       };
     });
-    worker.postMessage("initialize");
-    return { worker, started };
+    // Without a job nobody waits for it yet.
+    started.catch(() => {});
+    return { worker, started, isasked: false };
   }
 }

@@ -13,7 +13,19 @@ declare global {
 export class WebWorkerController extends HTMLElement {
   private readonly moduleworker = new ModuleWorker();
 
-  /** Gives the outputs by their names. */
+  connectedCallback(): void {
+    try {
+      this.moduleworker.start();
+    } catch (error) {
+      console.log("---- The page has no background worker.", error);
+    }
+  }
+
+  getWorker(): Worker | null {
+    return this.moduleworker.getWorker();
+  }
+
+  /** Gives the outputs by their names. Inputs that are null stay out of the job. */
   executeModule(
     modulename: string,
     inputs: Record<string, QivWebDataObject | null | undefined>,

@@ -1,0 +1,375 @@
+/** The panels in which people run processing modules. */
+import * as genericio from "../core/qiv_genericio.js";
+import type { FileHandle } from "../core/qiv_genericio.js";
+import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivWebTextObject } from "../dataobjects/qivweb_textobject.js";
+import type {
+  BaseModule,
+  ModuleDescription,
+  NamedObjects,
+  ParameterControllers,
+  ParameterValues,
+} from "../modules/basemodule.js";
+import { emptyRecord } from "../modules/records.js";
+import type { AlgorithmController, UpdateOptions } from "./algorithmcontroller.js";
+import { convertValue } from "./parametervalue.js";
+import * as webfileutil from "./qiv_webfileutil.js";
+import { QivWebPanel, type PanelLayout } from "./qivweb_panel.js";
+import * as webparser from "./qivweb_webparser.js";
+import * as webutil from "./qivweb_webutil.js";
+import { showReport } from "./reportdialog.js";
+
+export interface CustomModuleOptions {
+  /** 0 leaves out the choices of inputs and outputs. */
+  numViewers?: number;
+  /** The title; panels of the same name take each other's place in `updateModules`. */
+  name?: string;
+  /** The panel may move between dock and sidebar. */
+  dual?: boolean;
+}
+
+/** The page draws the progress alert before the module takes its time, in milliseconds. */
+const startDelay = 100;
+
+const parameterFiles = {
+  filters: [{ name: "Parameter Files", extensions: ["param"] }],
+  suffix: "param",
+};
+
+const panels = new Map<unknown, CustomModule>();
+
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** One processing module with its form. It lives as long as the page, shown or not. */
+export class CustomModule {
+  readonly name: string;
+  readonly panel: QivWebPanel;
+  private readonly numViewers: number;
+  private readonly basewidget: HTMLElement;
+  private readonly footer: HTMLElement;
+  private readonly threadmanager = document.querySelector("qivweb-webworkercontroller");
+  /** Stands from the first show on. */
+  private generatedContent: webparser.GeneratedContent | null = null;
+  /** The next run must not use the objects of the one before. */
+  private dirtyInputs = true;
+
+  constructor(
+    layout: PanelLayout,
+    private readonly algocontroller: AlgorithmController,
+    readonly module: BaseModule,
+    options: CustomModuleOptions = {},
+  ) {
+    const { dialogname, name } = this.getDescription();
+    this.name = options.name || dialogname || name;
+    this.numViewers = options.numViewers ?? 1;
+    const { dual = false } = options;
+    this.panel = new QivWebPanel(layout, { name: this.name, width: 250, dual });
+    const parent = this.panel.getWidget();
+    this.basewidget = webutil.creatediv({ parent });
+    this.footer = webutil.creatediv({ parent, classname: "qivmodulebuttons" });
+    panels.set(this.name, this);
+  }
+
+  getPanel(): QivWebPanel {
+    return this.panel;
+  }
+
+  getDescription(): ModuleDescription {
+    return this.module.getDescription();
+  }
+
+  /** The values of the parameters themselves, not a copy; null before the first show. */
+  getVars(): ParameterValues | null {
+    return this.generatedContent?.guiVars ?? null;
+  }
+
+  private get inputVars(): Record<string, unknown> {
+    return this.generatedContent?.inputVars ?? emptyRecord();
+  }
+
+  private get controllers(): ParameterControllers {
+    return this.generatedContent?.controllers ?? emptyRecord();
+  }
+
+  /** Whether runs take new objects each time; modules without parameters don't say. */
+  private get autoupdate(): boolean {
+    return this.inputVars.autoupdate !== false;
+  }
+
+  show(): void {
+    this.dirtyInputs = true;
+    this.createOrUpdateGUI();
+    this.panel.show();
+  }
+
+  // What the form's choices mean
+
+  getViewerFromName(values: Record<string, unknown>, varname: string): "viewer1" | "viewer2" {
+    const choice = values[webparser.getControllerKey(varname, "viewer")];
+    return String(choice).includes("2") ? "viewer2" : "viewer1";
+  }
+
+  getTypeFromName(values: Record<string, unknown>, varname: string): "image" | "overlay" {
+    const choice = values[webparser.getControllerKey(varname, "source")];
+    return choice === "overlay" ? "overlay" : "image";
+  }
+
+  /** Without `forceupdate` images that the module still holds are used again. */
+  getCurrentInputObjects(forceupdate = true): NamedObjects {
+    const { inputVars, module, algocontroller } = this;
+    const inputs: NamedObjects = emptyRecord();
+    for (const { varname, type } of this.getDescription().inputs) {
+      if (type === "image") {
+        const held = forceupdate ? null : module.inputs[varname];
+        const viewer = this.getViewerFromName(inputVars, varname);
+        const shown = algocontroller.getImage(viewer, this.getTypeFromName(inputVars, varname));
+        // A viewer may hold the shell of an image.
+        const hasvoxels = (shown?.getImageData()?.length ?? 0) > 2;
+        if (held) inputs[varname] = held;
+        else if (hasvoxels) inputs[varname] = shown;
+      } else if (type === "transformation" || type === "transform") {
+        inputs[varname] = algocontroller.getTransform(inputVars[varname] as string | undefined);
+      }
+    }
+    return inputs;
+  }
+
+  // The form
+
+  /** Builds the form when there is none yet, and adapts it to what the viewers show. */
+  createOrUpdateGUI(): void {
+    this.generatedContent ??= this.createGUI();
+    this.updateModuleGUIFromInputObjects();
+  }
+
+  private createGUI(): webparser.GeneratedContent {
+    const content = webparser.parseDescriptionAndCreateGUI(
+      this.basewidget,
+      this.footer,
+      this.getDescription(),
+      this.numViewers,
+    );
+    const { inputFolder, outputFolder, inputControllers, runbutton, undobutton, dropmenu } =
+      content;
+    if (this.numViewers < 1) {
+      inputFolder?.destroy();
+      outputFolder?.destroy();
+    } else {
+      for (const control of Object.values(inputControllers))
+        control.onChange(() => this.updateModuleGUIFromInputObjects());
+    }
+    runbutton.addEventListener("click", () => this.run());
+    undobutton.addEventListener("click", () => this.handleUndo());
+    if (dropmenu) this.fillMenu(dropmenu);
+    return content;
+  }
+
+  private fillMenu(menu: HTMLElement): void {
+    webutil.createDropdownItem(menu, "Reset Parameters", () => this.resetParameters());
+    webfileutil.createDropdownFileItem(
+      menu,
+      "Load Parameters",
+      (file) => file && this.loadParameters(file),
+      { ...parameterFiles, title: "Load Parameters" },
+    );
+    webfileutil.createDropdownFileItem(
+      menu,
+      "Save Parameters",
+      (file) => this.saveParameters(file),
+      {
+        ...parameterFiles,
+        title: "Save Parameters",
+        save: true,
+        initialCallback: () => this.getInitialFilename(),
+      },
+    );
+  }
+
+  /** Lets the module fit its ranges, defaults and seeds to the objects that a run would take. */
+  updateModuleGUIFromInputObjects(): void {
+    const content = this.generatedContent;
+    if (!content) return;
+    const { module, controllers } = this;
+    const inputs = this.getCurrentInputObjects();
+    const description = module.updateOnChangedInput(inputs, content.guiVars, controllers);
+    if (module.recreateGUI) {
+      webparser.recreateParameterGUI(content, description);
+      module.recreateGUI = false;
+    }
+    if (!module.mouseobserver) return;
+    const [{ varname }] = this.getDescription().inputs;
+    const viewer = this.getViewerFromName(this.inputVars, varname);
+    this.updateCrossHairs(this.algocontroller.getViewerCrossHairs(viewer));
+  }
+
+  /** Takes voxel indices. */
+  updateCrossHairs(coords: ArrayLike<number> | null): void {
+    this.module.setViewerCoordinates(this.controllers, this.getVars(), coords);
+  }
+
+  // Parameters
+
+  private setParameters(values: Record<string, unknown>): void {
+    const guiVars = this.getVars();
+    if (!guiVars) return;
+    for (const { varname } of this.getDescription().params) {
+      if (values[varname] === undefined) continue;
+      guiVars[varname] = values[varname];
+      this.controllers[varname]?.updateDisplay();
+    }
+  }
+
+  resetParameters(): void {
+    const { params } = this.getDescription();
+    this.setParameters(Object.fromEntries(params.map((item) => [item.varname, item.default])));
+  }
+
+  /** A name with the date of today. */
+  getInitialFilename(): string {
+    const today = new Date();
+    const date = [today.getFullYear(), today.getMonth() + 1, today.getDate()];
+    const digits = date.map((part) => String(part).padStart(2, "0"));
+    return `${this.module.name}_${digits.join("_")}.param`;
+  }
+
+  async saveParameters(file?: FileHandle | object): Promise<void> {
+    const target = genericio.getFixedSaveFileName(file, this.getInitialFilename());
+    try {
+      await this.module.saveParameters(target, this.getVars() ?? {});
+    } catch (error) {
+      webutil.createAlert(`Failed to save parameters (${reasonOf(error)})`, true);
+    }
+  }
+
+  async loadParameters(file: FileHandle): Promise<void> {
+    try {
+      const stored = await this.module.loadParameters(file);
+      const { params } = this.getDescription();
+      const values = params.map((item) => [item.varname, convertValue(item, stored[item.varname])]);
+      this.setParameters(Object.fromEntries(values));
+    } catch (error) {
+      const name = genericio.getFixedLoadFileName(file);
+      webutil.createAlert(`Failed to load parameters from ${name} (${reasonOf(error)})`, true);
+      return;
+    }
+    this.updateModuleGUIFromInputObjects();
+  }
+
+  // Runs
+
+  handleUndo(): void {
+    this.algocontroller.undoImage(true);
+  }
+
+  handleRedo(): void {
+    this.algocontroller.undoImage(false);
+  }
+
+  private setBusy(isbusy: boolean): void {
+    const { runbutton, undobutton } = this.generatedContent!;
+    for (const button of [runbutton, undobutton]) webutil.enablebutton(button, !isbusy);
+    this.panel.makeActive(isbusy);
+  }
+
+  private async run(): Promise<void> {
+    this.setBusy(true);
+    const progress = `Invoking Module ${this.module.name}`;
+    webutil.createAlert(progress, "progress", 10, 0, { makeLoadSpinner: true });
+    try {
+      await new Promise((resolve) => setTimeout(resolve, startDelay));
+      await this.executeModuleInWorker();
+    } catch (error) {
+      console.log(error);
+      webutil.dismissAlerts();
+      void webutil.alertDialog(reasonOf(error));
+    } finally {
+      this.setBusy(false);
+    }
+  }
+
+  private takeInputs(): NamedObjects {
+    const inputs = this.getCurrentInputObjects(this.dirtyInputs || this.autoupdate);
+    this.dirtyInputs = false;
+    return inputs;
+  }
+
+  /** Runs the module on the page, which stands still meanwhile. */
+  async executeModule(): Promise<void> {
+    const { module } = this;
+    const parameters = this.getVars() ?? {};
+    await module.execute(this.takeInputs(), parameters);
+    const outputs: NamedObjects = emptyRecord();
+    for (const { varname } of this.getDescription().outputs)
+      outputs[varname] = module.getOutputObject(varname);
+    this.moduleDone(parameters, outputs);
+  }
+
+  /** Runs the module in the background, if it takes long and the page has a worker. */
+  async executeModuleInWorker(): Promise<void> {
+    const { module, threadmanager } = this;
+    if (!module.useworker || !threadmanager) return this.executeModule();
+    console.log("wwww Running in Web Worker Module");
+    const parameters = this.getVars() ?? {};
+    const outputs = await threadmanager.executeModule(module.name, this.takeInputs(), parameters);
+    this.moduleDone(parameters, outputs);
+  }
+
+  /** Hands the outputs of a run on: to viewers, to the transformations, or to the reader. */
+  moduleDone(_inputParams: ParameterValues, outputs: NamedObjects): void {
+    const { name, outputs: items } = this.getDescription();
+    webutil.createAlert(`Module ${name} done`);
+    const inputinfo = { description: `Generated by ${name}, on ${webutil.createTimestamp()}` };
+    const { outputVars = {} } = this.generatedContent ?? {};
+    let report: QivWebTextObject | null = null;
+    for (const { varname, guiviewer, colortype } of items) {
+      const output = outputs[varname];
+      if (!output) continue;
+      const savename = output.getFilename();
+      if (output instanceof QivWebImage && guiviewer !== undefined) {
+        this.sendOutput(output, {
+          viewername: this.getViewerFromName(outputVars, varname),
+          viewersource: this.getTypeFromName(outputVars, varname),
+          colortype: (colortype ?? "Auto") as UpdateOptions["colortype"],
+          savename,
+          saveinput: false,
+          inputinfo,
+        });
+      } else if (output.getObjectType() === "transform") {
+        this.sendOutput(output, { savename, saveinput: true, inputinfo });
+      } else if (output instanceof QivWebTextObject) {
+        report ??= output;
+      }
+    }
+    if (report) this.showText(report, `Module ${name} done.`);
+    this.module.cleanupMemory(this.autoupdate);
+  }
+
+  private sendOutput(output: QivWebDataObject, options: UpdateOptions): void {
+    this.algocontroller.handleUpdate(output, options).catch((error: unknown) => {
+      console.log(error);
+      const name = output.getFilename();
+      webutil.createAlert(`The result ${name} can't be shown (${reasonOf(error)})`, true);
+    });
+  }
+
+  showText(text: QivWebTextObject, title = "Output Information"): void {
+    showReport(text.getText(), title);
+  }
+}
+
+/** Makes a panel, which is not shown yet. */
+export function createCustom(
+  layout: PanelLayout,
+  algorithmController: AlgorithmController,
+  module: BaseModule,
+  options: CustomModuleOptions = {},
+): CustomModule {
+  return new CustomModule(layout, algorithmController, module, options);
+}
+
+/** Adapts the docked panels to what the viewers show now. */
+export function updateModules(): void {
+  for (const { options } of QivWebPanel.getActivePanels())
+    panels.get(options.name)?.createOrUpdateGUI();
+}

@@ -1,0 +1,304 @@
+/** Turns the description of a module into the form of its panel. */
+import { GUI, type Controller } from "lil-gui";
+import type { InputItem, ModuleDescription, ParameterValues } from "../modules/basemodule.js";
+import { emptyRecord } from "../modules/records.js";
+import * as webutil from "./qivweb_webutil.js";
+
+/** A parameter as the form reads it. What a description leaves out follows from the rest. */
+export interface FormParameter {
+  varname?: string;
+  name: string;
+  description?: string;
+  priority: number;
+  advanced?: boolean;
+  gui?: string;
+  type?: string;
+  default?: unknown;
+  low?: number;
+  high?: number;
+  lowbound?: number;
+  highbound?: number;
+  step?: number;
+  fields?: (string | number)[];
+}
+
+export type FormDescription = Pick<ModuleDescription, "buttonName" | "inputs" | "outputs"> & {
+  params: FormParameter[];
+};
+
+export type Controllers = Record<string, Controller>;
+
+/** All that belongs to a form. Its controls write the user's choices into the records at once. */
+export interface GeneratedContent {
+  mainGUI: GUI;
+  /** Choices by `getControllerKey`, and `autoupdate` for modules with parameters. */
+  inputVars: Record<string, unknown>;
+  inputControllers: Controllers;
+  inputFolder: GUI | null;
+  outputVars: Record<string, unknown>;
+  outputFolder: GUI | null;
+  /** The values of the parameters, for the module itself. */
+  guiVars: ParameterValues;
+  controllers: Controllers;
+  /** Both are missing for a module without parameters. */
+  paramGUI?: GUI;
+  advancedGUI?: GUI;
+  runbutton: HTMLButtonElement;
+  undobutton: HTMLButtonElement;
+  /** The items of the menu "More", which stands only where there are parameters. */
+  dropmenu: HTMLElement | null;
+}
+
+/** Where the choice of an input or output is kept: `type` is "viewer" or "source". */
+export function getControllerKey(name: string, type: string): string {
+  return `${name}_${type}`;
+}
+
+// Inputs and outputs
+
+const offered = <Item extends InputItem>(items: Item[]) =>
+  items.filter(({ guiviewer }) => guiviewer !== undefined);
+
+/** Lets the user choose a viewer, where there are two, and its image or its overlay. */
+function addViewerChoice(
+  folder: GUI,
+  { varname, name, guiviewer, guiviewertype }: InputItem,
+  kind: "Input" | "Output",
+  numViewers: number,
+  values: Record<string, unknown>,
+): Controllers {
+  const controllers = emptyRecord<Controller>();
+  const add = (key: string, label: string, choices: string[], initial: string) => {
+    values[key] = initial;
+    controllers[key] = folder.add(values, key, choices).name(label);
+  };
+  const isdual = numViewers > 1;
+  if (isdual) {
+    const key = getControllerKey(varname, "viewer");
+    add(key, `${kind} Viewer`, ["viewer1", "viewer2"], guiviewer || "viewer1");
+  }
+  const key = getControllerKey(varname, "source");
+  const label = isdual ? `${kind} Element` : name;
+  add(key, label, ["image", "overlay"], guiviewertype || "image");
+  return controllers;
+}
+
+function createInputsGUI(
+  form: GUI,
+  description: FormDescription,
+  numViewers: number,
+): Pick<GeneratedContent, "inputVars" | "inputControllers" | "inputFolder"> {
+  const inputVars = emptyRecord<unknown>();
+  const inputControllers = emptyRecord<Controller>();
+  const items = offered(description.inputs);
+  if (items.length === 0) return { inputVars, inputControllers, inputFolder: null };
+
+  const isdual = numViewers > 1;
+  const isalone = items.length === 1;
+  const inputFolder = form.addFolder(isalone && isdual ? items[0].name : "Inputs");
+  if (isalone) inputFolder.close();
+  for (const item of items) {
+    const { type, varname, name, guiviewer } = item;
+    if (type === "image") {
+      const folder = isdual && !isalone ? inputFolder.addFolder(name) : inputFolder;
+      const choices = addViewerChoice(folder, item, "Input", numViewers, inputVars);
+      Object.assign(inputControllers, choices);
+    } else if (type === "transformation" || type === "transform") {
+      inputVars[varname] = guiviewer || "identity";
+      const choice = inputFolder.add(inputVars, varname, ["identity", "current"]);
+      inputControllers[varname] = choice.name(name);
+    }
+  }
+  return { inputVars, inputControllers, inputFolder };
+}
+
+function createOutputsGUI(
+  form: GUI,
+  description: FormDescription,
+  numViewers: number,
+): Pick<GeneratedContent, "outputVars" | "outputFolder"> {
+  const outputVars = emptyRecord<unknown>();
+  const items = offered(description.outputs);
+  if (items.length === 0) return { outputVars, outputFolder: null };
+
+  const isdual = numViewers > 1;
+  const common = items.length > 1 || !isdual ? form.addFolder("Outputs").close() : null;
+  const folders = items.map((item) => {
+    const folder = isdual ? (common ?? form).addFolder(item.name).close() : common!;
+    addViewerChoice(folder, item, "Output", numViewers, outputVars);
+    return folder;
+  });
+  return { outputVars, outputFolder: common ?? folders[0] };
+}
+
+// Parameters
+
+const valuesByType = new Map<string, unknown>([
+  ["bool", false],
+  ["boolean", false],
+  ["string", ""],
+  ["float", 1],
+  ["int", 0],
+  ["integer", 0],
+]);
+
+const valuesByControl = new Map<string, unknown>([
+  ["slider", 0],
+  ["check", false],
+  ["checkbox", false],
+  ["dropdown", ""],
+  ["text", ""],
+  ["entrywidget", ""],
+]);
+
+const folderKinds = ["tab", "folder"];
+
+/** The kit has no controls for others. */
+const valueKinds = ["number", "boolean", "string"];
+
+/** The value with which a parameter starts; undefined when its description doesn't tell. */
+function initialValue({ default: value, type, gui = "" }: FormParameter): unknown {
+  if (value !== undefined) return value;
+  if (type) {
+    if (!valuesByType.has(type))
+      console.log("assigning default value to item with unrecognized type");
+    return valuesByType.get(type);
+  }
+  if (gui) {
+    if (!valuesByControl.has(gui))
+      console.log("Not adding default to complex/ambiguous gui element");
+    return valuesByControl.get(gui);
+  }
+  console.log("could not assign value to untyped item with no default specified");
+  return undefined;
+}
+
+function initializeDefaultParams(params: FormParameter[]): ParameterValues {
+  const guiVars = emptyRecord<unknown>();
+  for (const item of params) {
+    if (item.varname) guiVars[item.varname] = initialValue(item);
+    else {
+      console.log("cannot parse item without specified varname -- have you named each component?");
+    }
+  }
+  return guiVars;
+}
+
+/** The range of a slider; whatever the description leaves open stays undefined. */
+export function sliderRange({ type, low, high, lowbound, highbound, step }: FormParameter): {
+  min?: number;
+  max?: number;
+  step?: number;
+} {
+  let min = lowbound ?? low;
+  let max = high ?? highbound;
+  if (min !== undefined && max !== undefined && step !== undefined) {
+    if (max < min) [min, max] = [max, min];
+    else if (max === min) max = min + 1;
+  }
+  if (type === "int") return { min, max, step: Math.max(1, Math.round(step ?? 1)) };
+  // Between equal ends the kit's own step would be 0, and no value a number.
+  return { min, max, step: step ?? (min !== undefined && min === max ? 1 : undefined) };
+}
+
+function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues): Controller {
+  const { varname = "", gui, fields } = item;
+  if (gui === "dropdown" && fields) return folder.add(guiVars, varname, fields);
+  if (gui !== "slider") return folder.add(guiVars, varname);
+  const { min, max, step } = sliderRange(item);
+  return folder.add(guiVars, varname, min, max, step);
+}
+
+/** Gives the control, or null for what holds no value. */
+function parseParam(folder: GUI, item: FormParameter, guiVars: ParameterValues): Controller | null {
+  const { varname = "", name, description = "", gui = "" } = item;
+  const tooltip = { tooltip: description };
+  if (folderKinds.includes(gui)) {
+    webutil.addtooltip(folder.addFolder(name).$title, tooltip);
+    return null;
+  }
+  if (!valueKinds.includes(typeof guiVars[varname])) return null;
+  const control = addControl(folder, item, guiVars).name(name);
+  webutil.addtooltip(control.$name, tooltip);
+  return control;
+}
+
+function createParametersGUIInternal(
+  paramGUI: GUI,
+  advancedGUI: GUI,
+  params: FormParameter[],
+  guiVars: ParameterValues,
+): Controllers {
+  const controllers = emptyRecord<Controller>();
+  params.sort((a, b) => a.priority - b.priority);
+  for (const item of params) {
+    const folder = item.advanced === false ? paramGUI : advancedGUI;
+    const control = parseParam(folder, item, guiVars);
+    if (control) controllers[item.varname!] = control;
+  }
+  for (const { domElement } of [paramGUI, advancedGUI]) webutil.tooltip(domElement);
+  return controllers;
+}
+
+function createParametersGUI(
+  form: GUI,
+  params: FormParameter[],
+): Pick<GeneratedContent, "guiVars" | "controllers" | "paramGUI" | "advancedGUI"> {
+  if (params.length === 0) return { guiVars: emptyRecord(), controllers: emptyRecord() };
+  const paramGUI = form.addFolder("Parameters");
+  const advancedGUI = form.addFolder("Advanced").close();
+  const guiVars = initializeDefaultParams(params);
+  const controllers = createParametersGUIInternal(paramGUI, advancedGUI, params, guiVars);
+  return { guiVars, controllers, paramGUI, advancedGUI };
+}
+
+// The whole form
+
+/** Builds the form into `frame` and its buttons, which do nothing yet, into `buttonFrame`. */
+export function parseDescriptionAndCreateGUI(
+  frame: HTMLElement,
+  buttonFrame: HTMLElement,
+  description: FormDescription,
+  numViewers: number,
+): GeneratedContent {
+  const mainGUI = new GUI({ autoPlace: false });
+  webutil.removeallchildren(frame);
+  const inputs = createInputsGUI(mainGUI, description, numViewers);
+  const outputs = createOutputsGUI(mainGUI, description, numViewers);
+  const parameters = createParametersGUI(mainGUI, description.params);
+  const hasParameters = description.params.length > 0;
+  if (hasParameters) inputs.inputVars.autoupdate = true;
+  else {
+    inputs.inputFolder?.open();
+    outputs.outputFolder?.open();
+  }
+  webutil.removedatclose(mainGUI);
+  frame.append(mainGUI.domElement);
+
+  const button = (name: string, type: webutil.WidgetStyle, tooltip: string) =>
+    webutil.createbutton({ name, type, tooltip, parent: buttonFrame });
+  const runbutton = button(description.buttonName ?? "Run", "success", "Execute the algorithm");
+  const undobutton = button("Undo", "warning", "Undo last operation");
+  const dropmenu = hasParameters ? webutil.createDropdownMenu("More", buttonFrame) : null;
+  webutil.tooltip(buttonFrame);
+  return { mainGUI, ...inputs, ...outputs, ...parameters, runbutton, undobutton, dropmenu };
+}
+
+/** Makes the controls of the parameters anew, from other ranges but with the same values. */
+export function recreateParameterGUI(
+  content: GeneratedContent,
+  description: FormDescription,
+): GeneratedContent {
+  const { paramGUI, advancedGUI, guiVars } = content;
+  if (!paramGUI || !advancedGUI) return content;
+  for (const folder of [paramGUI, advancedGUI]) {
+    for (const child of [...folder.children]) {
+      // Takes the tooltips along, one of which may be on show.
+      webutil.removeallchildren(child.domElement);
+      child.destroy();
+    }
+  }
+  const { params } = description;
+  content.controllers = createParametersGUIInternal(paramGUI, advancedGUI, params, guiVars);
+  return content;
+}

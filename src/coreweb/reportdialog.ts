@@ -1,0 +1,55 @@
+import { html } from "lit-html";
+import * as genericio from "../core/qiv_genericio.js";
+import * as webutil from "./qivweb_webutil.js";
+
+const lineEnds = /<\/(?:h\d|li|p|tr)>|<br ?\/?>/gi;
+
+/** Reports break lines as texts do, and draw a line with three dashes on a line of their own. */
+function markupOf(text: string): string {
+  return text
+    .replaceAll("\\n", "\n")
+    .replaceAll("\\t", "\t")
+    .replaceAll("\n---\n", "<hr>")
+    .replaceAll("\n", "<br>")
+    .replaceAll("\t", "\u00a0".repeat(4));
+}
+
+function plainTextOf(text: string): string {
+  const parsed = new DOMParser().parseFromString(text.replace(lineEnds, "$&\n"), "text/html");
+  return parsed.body.textContent;
+}
+
+async function saveReport(text: string): Promise<void> {
+  const request = {
+    title: "Save the report",
+    filename: "log.txt",
+    filters: [{ name: "Text Files", extensions: ["txt"] }],
+  };
+  try {
+    await genericio.write(request, plainTextOf(text));
+  } catch (error) {
+    webutil.createAlert(`Failed to save the report. ${(error as Error).message}`, true);
+  }
+}
+
+/** Shows the report of a module; its markup passes as far as it is harmless. */
+export function showReport(text: string, title: string): void {
+  if (!text) return;
+  webutil.dismissAlerts();
+  console.log(text);
+  webutil.showDialog({
+    title,
+    message: html`<div class="qivreport">${webutil.markup(markupOf(text))}</div>`,
+    buttons: [
+      {
+        name: "Save To File",
+        type: "success",
+        callback: () => {
+          void saveReport(text);
+          return false;
+        },
+      },
+      { name: "Close", type: "danger" },
+    ],
+  });
+}
