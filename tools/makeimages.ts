@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Vec3 } from "../src/core/types.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
+import { makeSampleState } from "./samplestate.js";
 
 type Sampler = (i: number, j: number, k: number) => number;
 
@@ -75,4 +76,6 @@ export async function makeImages(templates: string, target: string): Promise<voi
   const history = "brodmann of the package mricron-data, 100 added to the areas on the right";
   await save(makeImage(areas.template, 1, areaAt), "velmor_broadmann_ras.nii.gz", history);
   await save(makeImage(areas.template, 2, areaAt), "velmor_broadmann_2mm_ras.nii.gz", history);
+
+  await makeSampleState(target);
 }

@@ -7,6 +7,7 @@ export { QivWebDragAndDropElement as DragAndDropElement } from "../webcomponents
 export { DualViewerApplicationElement } from "../webcomponents/qivweb_dualviewerapplication.js";
 export { ViewerApplicationElement as MainViewerApplicationElement } from "../webcomponents/qivweb_mainviewerapplication.js";
 export { ModuleManagerElement } from "../webcomponents/qivweb_modulemanagerelement.js";
+export { MosaicViewerElement } from "../webcomponents/qivweb_mosaicviewerelement.js";
 export { OrthogonalViewerElement } from "../webcomponents/qivweb_orthogonalviewerelement.js";
 export { SimpleAlgorithmControllerElement } from "../webcomponents/qivweb_simplealgorithmcontrollerelement.js";
 export { SnapshotElement } from "../webcomponents/qivweb_snapshotelement.js";

@@ -104,8 +104,7 @@ function desktopPage(bridge: DesktopBridge): Platform {
     dialogs: bridge.dialog,
     shell: {
       send: (message, text) => bridge.ipc.send(message, text),
-      listen: (message, callback) =>
-        bridge.ipc.on(message, (_event, payload) => callback(payload)),
+      listen: (message, callback) => bridge.ipc.on(message, (_event, payload) => callback(payload)),
       setZoomFactor: (factor) => bridge.desktopshell.setZoomFactor(factor),
       toggleDevTools: () => bridge.remote.toggleDevTools(),
     },
