@@ -188,6 +188,11 @@ export abstract class ObservedViewerElement extends HTMLElement {
     colortype: OverlayMode,
   ): void {
     if (this.internal.ignoreimageobservers) return;
+    // The colours that come with the image are the other viewer's to tell of.
+    this.withGuard("ignorecolormapobservers", () => this.takeImages(viewer, source, colortype));
+  }
+
+  private takeImages(viewer: BaseViewerElement, source: ImageChange, colortype: OverlayMode): void {
     this.withGuard("ignoreimageobservers", () => {
       const overlay = viewer.getobjectmap();
       if (source === "overlay") {

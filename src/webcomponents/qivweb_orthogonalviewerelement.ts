@@ -6,6 +6,7 @@ import * as webutil from "../coreweb/qivweb_webutil.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { nearestVoxel, type Cursor } from "./cursorreadout.js";
 import { displayModeNames, startModes } from "./displaymodes.js";
+import { followCursor } from "./linkedcursor.js";
 import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
 import { noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
 import { OrthogonalViewsElement, type ViewScale } from "./orthogonalviewselement.js";
@@ -323,7 +324,11 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     plane: CursorPlane,
     mousestate: CursorState,
   ): void {
-    if (!this.internal.ignoremouseobservers) this.updatescene(mm, plane, mousestate);
+    const { ignoremouseobservers, volume } = this.internal;
+    if (ignoremouseobservers || !volume) return;
+    const partner = (this.master_viewer ?? this.slave_viewer)?.getimage();
+    const there = partner ? followCursor(mm, plane, partner, volume) : { mm, plane };
+    this.updatescene(there.mm, there.plane, mousestate);
   }
 
   /** Goes round at both ends. Without a slider for frames it does nothing. */
