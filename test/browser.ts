@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { resolve } from "node:path";
-import { chromium, type Browser, type Page } from "playwright-core";
+import { chromium, type Browser, type BrowserContext, type Page } from "playwright-core";
 import { inject } from "vitest";
 
 function findChromium(): string {
@@ -42,14 +42,15 @@ export function moduleUrl(path: string): string {
 
 /**
  * An empty page of our server, for testing modules without elements. What the page logs as an
- * error, or throws, is collected in `errors`.
+ * error, or throws, is collected in `errors`. Pages of one context share what they store.
  */
 export async function openPage(
-  browser: Browser,
+  browser: Browser | BrowserContext,
   name = "blank",
   size = { width: 1400, height: 900 },
 ): Promise<{ page: Page; errors: string[] }> {
-  const page = await browser.newPage({ viewport: size });
+  const page = await browser.newPage();
+  await page.setViewportSize(size);
   // The test runner rewrites `import()`, also in functions that a test sends into the page.
   await page.addInitScript("globalThis.__vite_ssr_dynamic_import__ = (url) => import(url);");
   const errors: string[] = [];

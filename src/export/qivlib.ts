@@ -11,7 +11,7 @@ import "../webcomponents/qivweb_components.js";
 import * as Elements from "./elements.js";
 import * as exportobject from "./qivweb_exportobject.js";
 
-export const qivaraweb = {
+const library = {
   ...exportobject,
   webutil,
   webfileutil,
@@ -22,5 +22,9 @@ export const qivaraweb = {
   setAutoColorMode,
 };
 
-Object.assign(globalThis, { qivaraweb });
+declare global {
+  var qivaraweb: typeof library;
+}
+globalThis.qivaraweb = library;
+
 webutil.registerElements();

@@ -1,0 +1,48 @@
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { openPage } from "./browser.js";
+import { choose } from "./gallery.js";
+
+/** The pages of someone who has read the greeting; they share what they store. */
+export async function returningUser(browser: Browser): Promise<BrowserContext> {
+  const context = await browser.newContext();
+  const { page } = await openPage(context, "viewer.html");
+  const saved = page.waitForEvent("console", (message) => /prefs saved/.test(message.text()));
+  await page.getByRole("button", { name: "Do not show this next time" }).click();
+  await saved;
+  await page.close();
+  return context;
+}
+
+/** Picks an entry that asks for a file, and answers with this one. */
+export async function chooseFile(
+  page: Page,
+  menu: string,
+  item: string,
+  file: string | { name: string; mimeType: string; buffer: Buffer },
+): Promise<void> {
+  const chooser = page.waitForEvent("filechooser");
+  await choose(page, menu, item);
+  await (await chooser).setFiles(file);
+}
+
+/** Drops files at a place of the window, in pixels from its left. */
+export async function dropFiles(
+  page: Page,
+  files: { name: string; buffer: Buffer }[],
+  clientX = 200,
+): Promise<void> {
+  const contents = files.map(({ name, buffer }) => [name, buffer.toString("base64")]);
+  const dataTransfer = await page.evaluateHandle((contents) => {
+    const transfer = new DataTransfer();
+    for (const [name, text] of contents) {
+      transfer.items.add(new File([Uint8Array.from(atob(text), (c) => c.charCodeAt(0))], name));
+    }
+    return transfer;
+  }, contents);
+  await page.dispatchEvent("body", "drop", { dataTransfer, clientX, clientY: 300 });
+}
+
+/** The last alert that tells of a success, or of a failure. */
+export function alertOf(page: Page, kind: "info" | "danger") {
+  return page.locator(`.alert-${kind}`).last();
+}

@@ -1,0 +1,129 @@
+import { readFileSync } from "node:fs";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, dropFiles, returningUser } from "./applications.js";
+import { launchBrowser, openPage } from "./browser.js";
+import { choose } from "./gallery.js";
+
+const fine = "images/MNI_T1_1mm_stripped_ras.nii.gz";
+const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+/** Sizes and cursors of the images in both viewers. */
+function viewersOf(page: Page) {
+  return page.evaluate(() =>
+    (["#viewer", "#viewer2"] as const).map((selector) => {
+      const viewer =
+        document.querySelector<HTMLElementTagNameMap["qivweb-orthogonalviewer"]>(selector)!;
+      return {
+        size: viewer.getimage()?.getDimensions()[0],
+        orientation: viewer.getimage()?.getOrientationName(),
+        overlay: viewer.getobjectmap()?.getDimensions()[0],
+        cursor: viewer.getViewerCrossHairs()?.join(),
+      };
+    }),
+  );
+}
+
+test("two images of other sizes and directions show the same place", async () => {
+  const { page, errors } = await openPage(user, `dualviewer.html?image=${fine}&image2=${coarse}`);
+  await expect.poll(() => viewersOf(page)).toMatchObject([{ size: 181 }, { size: 91 }]);
+  // The axial view of the first viewer stands below on the left.
+  await page.mouse.click(120, 640);
+  const place = async () => {
+    const [first, second] = await viewersOf(page);
+    return [first, second].map(({ cursor }) => cursor!.split(",").map(Number));
+  };
+  await expect.poll(async () => (await place())[0][0]).not.toBe(90);
+  const [first, second] = await place();
+  second
+    .slice(0, 3)
+    .forEach((index, axis) => expect(Math.abs(2 * index - first[axis])).toBeLessThan(2));
+
+  // The same image again, stored from right to left and from front to back.
+  await page.evaluate(() => {
+    const { QivWebImage } = globalThis.qivaraweb;
+    const [viewer, other] = document.querySelectorAll("qivweb-orthogonalviewer");
+    const turned = new QivWebImage();
+    turned.parseNII(viewer.getimage()!.serializeToNII(), "LPS");
+    other.setimage(turned);
+    viewer.setcoordinates([20, 30, 40]);
+  });
+  expect(await viewersOf(page)).toMatchObject([
+    { orientation: "RAS", cursor: "20,30,40,0" },
+    { orientation: "LPS", cursor: "160,186,40,0" },
+  ]);
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
+test("files fall into the viewer below the pointer, and each viewer has its menus", async () => {
+  const { page } = await openPage(user, "dualviewer.html");
+  const files = [coarse, "images/velmor_broadmann_2mm_ras.nii.gz"].map((name) => ({
+    name: name.split("/")[1],
+    buffer: readFileSync(`src/${name}`),
+  }));
+  await dropFiles(page, files, 800);
+  await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
+  expect(await viewersOf(page)).toMatchObject([{ size: undefined }, { size: 91, overlay: 91 }]);
+  await choose(page, "Overlay2", "Clear Overlay");
+  await choose(page, "File", "Load MNI T1 (1mm)");
+  await expect.poll(() => viewersOf(page)).toMatchObject([{ size: 181 }, { overlay: undefined }]);
+
+  const mode = page.locator(".lil-controller", { hasText: "Mode" }).locator("select").first();
+  await mode.selectOption("Axial");
+  await choose(page, "Edit", "Advanced Transfer Tool");
+  await page.getByRole("button", { name: "Store State" }).click();
+  await mode.selectOption("Coronal");
+  await choose(page, "Image2", "Load MNI T1 (1mm)");
+  await expect.poll(() => viewersOf(page)).toMatchObject([{}, { size: 181 }]);
+  await page.getByRole("button", { name: "Retrieve State" }).click();
+  await expect.poll(() => mode.inputValue()).toBe("Axial");
+  expect(await viewersOf(page)).toMatchObject([{ size: 181 }, { size: 181 }]);
+  await page.close();
+});
+
+test("both tabs show the same image, overlay, colours and frame", async () => {
+  const { page, errors } = await openPage(user, "overlayviewer.html");
+  await choose(page, "Help", "Load Sample Data");
+  await alertOf(page, "info").filter({ hasText: "Application state loaded" }).waitFor();
+  const colors = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("qivweb-colormapcontrollerelement")].map((controller) => {
+        const { minth, maxth, funcmode, outmode } = controller.getElementState();
+        return [minth, maxth, funcmode, outmode].join();
+      }),
+    );
+  expect(await viewersOf(page)).toMatchObject([
+    { size: 91, overlay: 91 },
+    { size: 91, overlay: 91 },
+  ]);
+  expect(await colors()).toEqual(["2,6,Overlay,Both", "2,6,Overlay,Both"]);
+
+  await page.getByRole("tab", { name: "Mosaic" }).click();
+  const mosaic = page.locator("#mosaic");
+  await mosaic.getByRole("button", { name: "Overlay Color Mapping" }).click();
+  await mosaic
+    .locator(".lil-controller", { hasText: "Overlay Show" })
+    .locator("select")
+    .selectOption("Negative");
+  expect(await colors()).toEqual(["2,6,Overlay,Negative", "2,6,Overlay,Negative"]);
+
+  const state = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  const text = readFileSync(await (await state).path(), "utf8");
+  expect(JSON.parse(text).params).toMatchObject({ activeViewer: 2, viewer2: { image: "" } });
+  await page.reload();
+  await dropFiles(page, [{ name: "tab.qivwebstate", buffer: Buffer.from(text) }]);
+  await mosaic.locator("canvas").first().waitFor();
+  expect(await colors()).toEqual(["2,6,Overlay,Negative", "2,6,Overlay,Negative"]);
+  expect(errors).toEqual([]);
+  await page.close();
+});

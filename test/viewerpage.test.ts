@@ -1,0 +1,150 @@
+import { readFileSync } from "node:fs";
+import { gunzipSync } from "node:zlib";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
+import { alertOf, chooseFile, dropFiles, returningUser } from "./applications.js";
+import { launchBrowser, openPage } from "./browser.js";
+import { choose } from "./gallery.js";
+
+const template = "src/images/MNI_T1_2mm_stripped_ras.nii.gz";
+const atlas = "src/images/velmor_broadmann_2mm_ras.nii.gz";
+const fileOf = (path: string) => ({ name: path.split("/").at(-1)!, buffer: readFileSync(path) });
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+/** What stands in the fields of the cursor. */
+function cursorOf(page: Page): Promise<string[]> {
+  const fields = ["I-Coord", "J-Coord", "K-Coord"];
+  return Promise.all(fields.map((name) => fieldOf(page, name).inputValue()));
+}
+
+function fieldOf(page: Page, name: string) {
+  return page
+    .locator(".lil-controller", { hasText: name })
+    .locator("input[type=text], input")
+    .last();
+}
+
+function shownIn(page: Page, viewer = "#viewer") {
+  return page.evaluate((selector) => {
+    const element =
+      document.querySelector<HTMLElementTagNameMap["qivweb-orthogonalviewer"]>(selector)!;
+    return {
+      image: element.getimage()?.computeHash() ?? null,
+      overlay: element.getobjectmap()?.computeHash() ?? null,
+      colors: element.getColormapController()?.getElementState(),
+    };
+  }, viewer);
+}
+
+test("an image is loaded, looked at, laid under an atlas, saved, and there again tomorrow", async () => {
+  const { page, errors } = await openPage(user, "viewer.html");
+  await chooseFile(page, "File", "Load Image", template);
+  await alertOf(page, "info").filter({ hasText: "Image loaded from MNI_T1_2mm" }).waitFor();
+  expect(await cursorOf(page)).toEqual(["45", "54", "45"]);
+
+  // The axial view stands below on the left: left of its middle lies the right side of the head.
+  await page.mouse.click(230, 640);
+  await expect.poll(() => cursorOf(page)).not.toEqual(["45", "54", "45"]);
+  const [i, , k] = (await cursorOf(page)).map(Number);
+  expect(i).toBeGreaterThan(45);
+  expect(k).toBe(45);
+  await fieldOf(page, "K-Coord").press("ArrowUp");
+  await fieldOf(page, "I-Coord").fill("30");
+  await fieldOf(page, "I-Coord").press("Enter");
+  await expect.poll(async () => (await cursorOf(page)).join()).toMatch(/^30,\d+,46$/);
+
+  await choose(page, "Overlay", "Load Velmor Brodmann Atlas (2mm)");
+  await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
+  await page.getByRole("button", { name: "Overlay Color Mapping" }).click();
+  await fieldOf(page, "Opacity").fill("0.3");
+  await fieldOf(page, "Opacity").press("Enter");
+
+  const image = page.waitForEvent("download");
+  await choose(page, "File", "Save Image");
+  expect((await image).suggestedFilename()).toBe("MNI_T1_2mm_stripped_ras.nii.gz");
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const saved = new QivWebImage();
+  saved.parseNII(gunzipSync(readFileSync(await (await image).path())), "None");
+
+  const before = { cursor: await cursorOf(page), ...(await shownIn(page)) };
+  expect(saved.computeHash()).toBe(before.image);
+  expect(before.colors?.opacity).toBe(0.3);
+  const state = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  expect((await state).suggestedFilename()).toBe("viewer.qivwebstate");
+  const text = readFileSync(await (await state).path(), "utf8");
+
+  await page.reload();
+  expect(await shownIn(page)).toMatchObject({ image: null });
+  const file = { name: "monday.qivwebstate", mimeType: "", buffer: Buffer.from(text) };
+  await chooseFile(page, "File", "Load Application State", file);
+  await alertOf(page, "info").filter({ hasText: "Application state loaded from monday" }).waitFor();
+  expect({ cursor: await cursorOf(page), ...(await shownIn(page)) }).toEqual(before);
+
+  await choose(page, "Edit", "Copy Viewer");
+  const other = await openPage(user, "dualviewer.html");
+  await choose(other.page, "Edit", "Paste Viewer 2");
+  await expect.poll(() => shownIn(other.page, "#viewer2")).toEqual(await shownIn(page));
+  expect([...errors, ...other.errors]).toEqual([]);
+});
+
+test("what can't be opened or saved is said plainly, and what was open stays", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  const failure = async (text: string) => {
+    await alertOf(page, "danger").filter({ hasText: text }).waitFor();
+    await page.evaluate(() =>
+      document.querySelectorAll(".alert").forEach((alert) => alert.remove()),
+    );
+  };
+  await choose(page, "File", "Save Image");
+  await failure("No Image in memory!");
+  await chooseFile(page, "Overlay", "Load Overlay", atlas);
+  const dialog = page.locator(".modal.show");
+  await dialog.filter({ hasText: "can not load objectmap if no image is in memory" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await page.locator(".alert").count()).toBe(0);
+
+  await dropFiles(page, [fileOf(template), fileOf(atlas)]);
+  await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
+  const before = await shownIn(page);
+  const broken = Buffer.from("<b>no</b> image at all");
+  await dropFiles(page, [{ name: "<b>report</b>.nii", buffer: broken }, fileOf(atlas)]);
+  await failure("<b>report</b>.nii");
+  await dropFiles(page, [{ name: "broken.qivwebstate", buffer: broken }]);
+  await failure(
+    "Bad application state file broken.qivwebstate probably not a application state file",
+  );
+  const evil = Buffer.from(JSON.stringify({ app: "//elsewhere.example/viewer", params: {} }));
+  await dropFiles(page, [{ name: "evil.qivwebstate", buffer: evil }]);
+  await failure("Bad application state file evil.qivwebstate");
+  const lps = fileOf("test/fixtures/images/uchar-little-lps.nii");
+  await chooseFile(page, "Overlay", "Load Overlay", { ...lps, mimeType: "" });
+  await dialog.filter({ hasText: "different orientation (LPS vs RAS)" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await shownIn(page)).toEqual(before);
+  await page.close();
+});
+
+test("the state of another application leads there and is shown there, once", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  await dropFiles(page, [fileOf("src/images/viewer.qivwebstate")]);
+  const alert = alertOf(page, "danger");
+  await alert.filter({ hasText: "This state file was not created using" }).waitFor();
+  expect(await shownIn(page)).toMatchObject({ image: null });
+  await alert.getByRole("link").click();
+  await alertOf(page, "info").filter({ hasText: "Loaded application state from viewer" }).waitFor();
+  expect(page.url()).toContain("/overlayviewer.html?restorestate=viewer.qivwebstate");
+  expect((await shownIn(page)).colors).toMatchObject({ funcmode: "Overlay", minth: 2, maxth: 6 });
+
+  await page.reload();
+  await alert.filter({ hasText: "Failed to load application state from viewer" }).waitFor();
+  await page.close();
+});
