@@ -19,6 +19,7 @@ import { QivWebPanel, type PanelLayout } from "./qivweb_panel.js";
 import * as webparser from "./qivweb_webparser.js";
 import * as webutil from "./qivweb_webutil.js";
 import { showReport } from "./reportdialog.js";
+import "./modulepanel.css";
 
 export interface CustomModuleOptions {
   /** 0 leaves out the choices of inputs and outputs. */

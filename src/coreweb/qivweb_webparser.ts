@@ -206,7 +206,8 @@ function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues):
   if (gui === "dropdown" && fields) return folder.add(guiVars, varname, fields);
   if (gui !== "slider") return folder.add(guiVars, varname);
   const { min, max, step } = sliderRange(item);
-  return folder.add(guiVars, varname, min, max, step);
+  const isfixed = min !== undefined && min === max;
+  return folder.add(guiVars, varname, min, max, step).disable(isfixed);
 }
 
 /** Gives the control, or null for what holds no value. */

@@ -12,6 +12,7 @@ import {
 } from "../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
 import { findPartner } from "./applicationpartners.js";
+import "./collection.css";
 import type { ViewerLayoutElement } from "./qivweb_viewerlayoutelement.js";
 
 declare global {
@@ -157,7 +158,8 @@ export class CollectionElement extends HTMLElement {
     if (!item || this.currentIndex === 0)
       return webutil.alertDialog("The first item may not be changed.");
     const name = nameOf(item) || `Item${this.currentIndex + 1}`;
-    const proposal = name.slice(Math.max(name.indexOf("."), 0)).replace(/^\./, "");
+    const dot = name.indexOf(".");
+    const proposal = dot > 0 ? name.slice(dot + 1) : name;
     const answer = await webutil.promptDialog("Enter new name for object", proposal);
     if (answer !== null) this.renameItem(item, answer);
   }

@@ -81,14 +81,9 @@ export class ModuleManagerElement
     const second = mode === "paravision" ? first : addmenu("Segmentation");
     this.menus = [null, first, second, mode === "single" ? null : addmenu("Registration")];
 
+    await dovozavadi_wrapper.initialize();
     const numViewers = viewers.length;
-    try {
-      await dovozavadi_wrapper.initialize();
-      this.initializeElementsInternal(menubar, { numViewers, dual: numViewers > 1 });
-    } catch (error) {
-      const stack = error instanceof Error ? error.stack : "";
-      throw new Error(`${String(error)} ${stack}`, { cause: error });
-    }
+    this.initializeElementsInternal(menubar, { numViewers, dual: numViewers > 1 });
     return this.menus;
   }
 
@@ -215,4 +210,7 @@ export class ModuleManagerElement
   }
 }
 
-webutil.defineElement("qivweb-modulemanager", ModuleManagerElement);
+webutil.defineElement("qivweb-modulemanager", ModuleManagerElement, [
+  "qivweb-simplealgorithmcontrollerelement",
+  "qivweb-viewerlayoutelement",
+]);

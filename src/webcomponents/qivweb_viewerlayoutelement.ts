@@ -46,6 +46,14 @@ function placeBox(element: HTMLElement, box: Box): void {
   }
 }
 
+/** Where there is more to scroll to, the wheel must not turn the slider that lies below the mouse. */
+function keepWheelForScrolling(part: HTMLElement): void {
+  const keep = (event: WheelEvent) => {
+    if (part.scrollHeight > part.clientHeight) event.stopPropagation();
+  };
+  part.addEventListener("wheel", keep, { capture: true, passive: true });
+}
+
 /**
  * Divides a page into a viewer area, a dock and a sidebar, and owns what viewers draw with. The
  * attributes are read once, when the element is connected.
@@ -123,6 +131,8 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.darkcanvas = !this.forcebright;
     this.sidebar.append(this.sidebarElements.header, this.sidebarElements.widget);
     this.fillDock();
+    keepWheelForScrolling(this.dockbarcontent);
+    keepWheelForScrolling(this.sidebarElements.widget);
     this.startRenderer();
     if (this.readNumber("qiv-fixed") === 0) this.createLines();
 
