@@ -97,13 +97,23 @@ describe("the door to the processing library", () => {
     series.voxels.forEach((_, i, voxels) => (voxels[i] = (i * 37) % 101));
     series.addComment("kept");
     const parameters = { sigmas: [1, 1, 1], inmm: false };
-    const whole = wrapper.gaussianSmoothImageWASM(series, parameters);
-    const smooth = vi.fn((group) => wrapper.gaussianSmoothImageWASM(group, parameters));
-    const joined = callInGroups(library, series, smooth, 4 * 24 * 3);
-    expect(smooth).toHaveBeenCalledTimes(4);
-    expect(joined.voxels).toEqual(whole.voxels);
-    expect(joined.getDimensions()).toEqual([4, 3, 2, 5, 2]);
-    expect(joined.getCommentList()).toEqual(["kept"]);
+    for (const entry of ["gaussianSmoothImageWASM", "gradientImageWASM"] as const) {
+      const whole = wrapper[entry](series, parameters);
+      const callOnGroup = vi.fn((group: number) => wrapper[entry](group, parameters));
+      const joined = callInGroups(library, series, callOnGroup, 4 * 24 * 3);
+      expect(callOnGroup).toHaveBeenCalledTimes(4);
+      expect(joined.voxels).toEqual(whole.voxels);
+      expect(joined.getDimensions()).toEqual(whole.getDimensions());
+      expect(joined.getCommentList()).toEqual(["kept"]);
+    }
+    const calls = vi.spyOn(library, "call");
+    const volume = wrapper.extractImageFrameWASM(series, { frame: 3, component: 1 });
+    expect([...volume.voxels]).toEqual([...series.voxels.subarray(8 * 24, 9 * 24)]);
+    expect(volume.getCommentList()).toEqual(["kept"]);
+    const bytes = calls.mock.calls.flatMap(([name, size]) => (name === "allocate_js_array" ? [size] : [])); // prettier-ignore
+    expect(Math.max(...bytes.map(Number))).toBeLessThan(series.voxels.byteLength / 2);
+    const last = wrapper.extractImageFrameWASM(series, { frame: 99, component: null });
+    expect([...last.voxels]).toEqual([...series.voxels.subarray(9 * 24)]);
     expect(library.call("countBlocks")).toBe(0);
   });
 

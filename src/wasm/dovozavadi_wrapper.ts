@@ -6,7 +6,7 @@ import { buildSettings } from "../core/buildsettings.js";
 import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { callEntry, type EntryDescription, type EntryFunction } from "./entrycall.js";
-import { callInGroups, isTooLongForOneCall } from "./framegroups.js";
+import { callInGroups, callOnOneVolume, isSeries, isTooLongForOneCall } from "./framegroups.js";
 import { codeFormat, initialize_wasm, type LibraryPack } from "./qiv_wrapperutils.js";
 
 let library: LibraryModule | 0 = 0;
@@ -173,21 +173,30 @@ const volumewise = new Set([
   "blankImageWASM",
   "flipImageWASM",
   "gaussianSmoothImageWASM",
+  "gradientImageWASM",
   "resampleImageWASM",
   "resliceImageWASM",
   "shiftScaleImageWASM",
   "thresholdImageWASM",
 ]);
 
+/** Entries that work on the volume that the parameters name, and on no other. */
+const onevolume = new Set([
+  "clusterThresholdImageWASM",
+  "extractImageFrameWASM",
+  "extractImageSliceWASM",
+  "segmentImageWASM",
+]);
+
 function call(name: string, description: EntryDescription, inputs: unknown[]): unknown {
   if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
   const [series, ...others] = inputs;
-  if (volumewise.has(name) && series instanceof QivWebImage && isTooLongForOneCall(series)) {
-    return callInGroups(
-      library,
-      series,
-      (group) => call(name, description, [group, ...others]) as QivWebImage,
-    );
+  if (series instanceof QivWebImage && isSeries(series)) {
+    const callOn = (address: number) =>
+      callEntry(library as LibraryModule, name, description, [address, ...others]) as QivWebImage;
+    if (onevolume.has(name)) return callOnOneVolume(library, series, others[0] ?? {}, callOn);
+    if (volumewise.has(name) && isTooLongForOneCall(series))
+      return callInGroups(library, series, callOn);
   }
   return callEntry(library, name, description, inputs);
 }

@@ -1,48 +1,94 @@
+/** Long series: no more of them goes into the library's memory than an entry needs at a time. */
 import { packStructure, release_memory } from "../core/qiv_wasmutils.js";
 import type { LibraryModule } from "../core/types.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 
+/** Calls an entry on the image at an address. */
+type EntryCall = (address: number) => QivWebImage;
+
 /** A series that takes more than this as 32-bit floats goes through the library in groups. */
 const mostBytes = 2 ** 30;
 
-export function isTooLongForOneCall(series: QivWebImage): boolean {
+function countVolumes(series: QivWebImage): number {
   const [, , , frames, components] = series.getDimensions();
-  return frames * components > 1 && 4 * series.voxels.length > mostBytes;
+  return frames * components;
+}
+
+export function isSeries(image: QivWebImage): boolean {
+  return countVolumes(image) > 1;
+}
+
+export function isTooLongForOneCall(series: QivWebImage): boolean {
+  return isSeries(series) && 4 * series.voxels.length > mostBytes;
+}
+
+function callOnVolumes(
+  library: LibraryModule,
+  series: QivWebImage,
+  [first, end]: [first: number, end: number],
+  callEntry: EntryCall,
+): QivWebImage {
+  const volume = series.voxels.length / countVolumes(series);
+  const voxels = series.voxels.subarray(first * volume, end * volume);
+  const dimensions = [...series.getDimensions().slice(0, 3), voxels.length / volume];
+  const address = packStructure(library, voxels, dimensions, series.getSpacing());
+  try {
+    return callEntry(address);
+  } finally {
+    release_memory(library, address);
+  }
+}
+
+/** For entries that work on one volume of a series, which `frame` and `component` name. */
+export function callOnOneVolume(
+  library: LibraryModule,
+  series: QivWebImage,
+  { frame, component }: { frame?: number | null; component?: number | null },
+  callEntry: EntryCall,
+): QivWebImage {
+  const [, , , frames, components] = series.getDimensions();
+  const named = (frame || 0) + (component || 0) * frames;
+  const volume = Math.max(0, Math.min(named, frames * components - 1));
+  const part = callOnVolumes(library, series, [volume, volume + 1], callEntry);
+  const result = deriveImage(series, {
+    type: part.getDataType(),
+    dimensions: part.getDimensions(),
+    spacing: part.getSpacing(),
+  });
+  result.voxels.set(part.voxels);
+  return result;
 }
 
 /**
- * Lets an entry that treats every volume by itself work on some volumes at a time, and puts its
- * results together. Input and result of a long series would not fit into the library at once.
+ * For entries that treat every volume by itself: lets them work on some volumes at a time, and puts
+ * the results together. Input and result of a long series would not fit into the library at once.
  */
 export function callInGroups(
   library: LibraryModule,
   series: QivWebImage,
-  callEntry: (address: number) => QivWebImage,
-  bytesAtOnce = mostBytes / 4,
+  callEntry: EntryCall,
+  bytesAtOnce = mostBytes / 64,
 ): QivWebImage {
-  const { voxels } = series;
-  const [x, y, z, frames, components] = series.getDimensions();
-  const volume = x * y * z;
-  const volumesAtOnce = Math.max(1, Math.floor(bytesAtOnce / (4 * volume)));
+  const count = countVolumes(series);
+  const volumesAtOnce = Math.max(1, Math.floor((bytesAtOnce * count) / (4 * series.voxels.length)));
   let result: QivWebImage | null = null;
-  for (let first = 0; first < frames * components; first += volumesAtOnce) {
-    const group = voxels.subarray(first * volume, (first + volumesAtOnce) * volume);
-    const dimensions = [x, y, z, group.length / volume];
-    const address = packStructure(library, group, dimensions, series.getSpacing());
-    let part: QivWebImage;
-    try {
-      part = callEntry(address);
-    } finally {
-      release_memory(library, address);
+  let next = 0;
+  for (let first = 0; first < count; first += volumesAtOnce) {
+    const end = Math.min(first + volumesAtOnce, count);
+    const part = callOnVolumes(library, series, [first, end], callEntry);
+    if (!result) {
+      const [x, y, z, frames] = part.getDimensions();
+      const [, , , seriesFrames, components] = series.getDimensions();
+      result = deriveImage(series, {
+        type: part.getDataType(),
+        // Some entries make several frames of each.
+        dimensions: [x, y, z, (frames / end) * seriesFrames, components],
+        spacing: part.getSpacing(),
+      });
     }
-    const size = part.getDimensions();
-    result ??= deriveImage(series, {
-      type: part.getDataType(),
-      dimensions: [size[0], size[1], size[2], frames, components],
-      spacing: part.getSpacing(),
-    });
-    result.voxels.set(part.voxels, first * size[0] * size[1] * size[2]);
+    result.voxels.set(part.voxels, next);
+    next += part.voxels.length;
   }
   return result!;
 }
