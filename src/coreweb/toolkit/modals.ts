@@ -136,6 +136,7 @@ export function showDialog(options: DialogOptions): ModalDialog {
     });
   }
   modal.body.append(contentNode(options.message));
+  if (options.buttons.length === 0) modal.footer.remove();
   for (const { name, type = "default", callback } of options.buttons) {
     createbutton({
       name,
