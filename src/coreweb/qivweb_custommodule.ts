@@ -13,7 +13,7 @@ import type {
 } from "../modules/basemodule.js";
 import { emptyRecord } from "../modules/records.js";
 import type { AlgorithmController, UpdateOptions } from "./algorithmcontroller.js";
-import { convertValue } from "./parametervalue.js";
+import { convertValue } from "./formparameters.js";
 import * as webfileutil from "./qiv_webfileutil.js";
 import { QivWebPanel, type PanelLayout } from "./qivweb_panel.js";
 import * as webparser from "./qivweb_webparser.js";

@@ -2,25 +2,8 @@
 import { GUI, type Controller } from "lil-gui";
 import type { InputItem, ModuleDescription, ParameterValues } from "../modules/basemodule.js";
 import { emptyRecord } from "../modules/records.js";
+import { initialValue, sliderRange, type FormParameter } from "./formparameters.js";
 import * as webutil from "./qivweb_webutil.js";
-
-/** A parameter as the form reads it. What a description leaves out follows from the rest. */
-export interface FormParameter {
-  varname?: string;
-  name: string;
-  description?: string;
-  priority: number;
-  advanced?: boolean;
-  gui?: string;
-  type?: string;
-  default?: unknown;
-  low?: number;
-  high?: number;
-  lowbound?: number;
-  highbound?: number;
-  step?: number;
-  fields?: (string | number)[];
-}
 
 export type FormDescription = Pick<ModuleDescription, "buttonName" | "inputs" | "outputs"> & {
   params: FormParameter[];
@@ -133,45 +116,10 @@ function createOutputsGUI(
 
 // Parameters
 
-const valuesByType = new Map<string, unknown>([
-  ["bool", false],
-  ["boolean", false],
-  ["string", ""],
-  ["float", 1],
-  ["int", 0],
-  ["integer", 0],
-]);
-
-const valuesByControl = new Map<string, unknown>([
-  ["slider", 0],
-  ["check", false],
-  ["checkbox", false],
-  ["dropdown", ""],
-  ["text", ""],
-  ["entrywidget", ""],
-]);
-
 const folderKinds = ["tab", "folder"];
 
 /** The kit has no controls for others. */
 const valueKinds = ["number", "boolean", "string"];
-
-/** The value with which a parameter starts; undefined when its description doesn't tell. */
-function initialValue({ default: value, type, gui = "" }: FormParameter): unknown {
-  if (value !== undefined) return value;
-  if (type) {
-    if (!valuesByType.has(type))
-      console.log("assigning default value to item with unrecognized type");
-    return valuesByType.get(type);
-  }
-  if (gui) {
-    if (!valuesByControl.has(gui))
-      console.log("Not adding default to complex/ambiguous gui element");
-    return valuesByControl.get(gui);
-  }
-  console.log("could not assign value to untyped item with no default specified");
-  return undefined;
-}
 
 function initializeDefaultParams(params: FormParameter[]): ParameterValues {
   const guiVars = emptyRecord<unknown>();
@@ -182,23 +130,6 @@ function initializeDefaultParams(params: FormParameter[]): ParameterValues {
     }
   }
   return guiVars;
-}
-
-/** The range of a slider; whatever the description leaves open stays undefined. */
-export function sliderRange({ type, low, high, lowbound, highbound, step }: FormParameter): {
-  min?: number;
-  max?: number;
-  step?: number;
-} {
-  let min = lowbound ?? low;
-  let max = high ?? highbound;
-  if (min !== undefined && max !== undefined && step !== undefined) {
-    if (max < min) [min, max] = [max, min];
-    else if (max === min) max = min + 1;
-  }
-  if (type === "int") return { min, max, step: Math.max(1, Math.round(step ?? 1)) };
-  // Between equal ends the kit's own step would be 0, and no value a number.
-  return { min, max, step: step ?? (min !== undefined && min === max ? 1 : undefined) };
 }
 
 function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues): Controller {

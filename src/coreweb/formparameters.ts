@@ -1,0 +1,106 @@
+/** What the parameters of a description mean to a form. */
+
+/** A parameter as the form reads it. What a description leaves out follows from the rest. */
+export interface FormParameter {
+  varname?: string;
+  name: string;
+  description?: string;
+  priority: number;
+  advanced?: boolean;
+  gui?: string;
+  type?: string;
+  default?: unknown;
+  low?: number;
+  high?: number;
+  lowbound?: number;
+  highbound?: number;
+  step?: number;
+  fields?: (string | number)[];
+}
+
+const valuesByType = new Map<string, unknown>([
+  ["bool", false],
+  ["boolean", false],
+  ["string", ""],
+  ["float", 1],
+  ["int", 0],
+  ["integer", 0],
+]);
+
+const valuesByControl = new Map<string, unknown>([
+  ["slider", 0],
+  ["check", false],
+  ["checkbox", false],
+  ["dropdown", ""],
+  ["text", ""],
+  ["entrywidget", ""],
+]);
+
+/** The value with which a parameter starts; undefined when its description doesn't tell. */
+export function initialValue({ default: value, type, gui = "" }: FormParameter): unknown {
+  if (value !== undefined) return value;
+  if (type) {
+    if (!valuesByType.has(type))
+      console.log("assigning default value to item with unrecognized type");
+    return valuesByType.get(type);
+  }
+  if (gui) {
+    if (!valuesByControl.has(gui))
+      console.log("Not adding default to complex/ambiguous gui element");
+    return valuesByControl.get(gui);
+  }
+  console.log("could not assign value to untyped item with no default specified");
+  return undefined;
+}
+
+/** The range of a slider; whatever the description leaves open stays undefined. */
+export function sliderRange({ type, low, high, lowbound, highbound, step }: FormParameter): {
+  min?: number;
+  max?: number;
+  step?: number;
+} {
+  let min = lowbound ?? low;
+  let max = high ?? highbound;
+  if (min !== undefined && max !== undefined && step !== undefined) {
+    if (max < min) [min, max] = [max, min];
+    else if (max === min) max = min + 1;
+  }
+  if (type === "int") return { min, max, step: Math.max(1, Math.round(step ?? 1)) };
+  // Between equal ends the kit's own step would be 0, and no value a number.
+  return { min, max, step: step ?? (min !== undefined && min === max ? 1 : undefined) };
+}
+
+const flags = new Map<unknown, boolean>([
+  [true, true],
+  ["true", true],
+  ["1", true],
+  [1, true],
+  [false, false],
+  ["false", false],
+  ["0", false],
+  [0, false],
+]);
+
+function convert(type: string, value: unknown): unknown {
+  switch (type) {
+    case "bool":
+    case "boolean":
+      return flags.get(value);
+    case "float":
+    case "int":
+    case "integer": {
+      const isnumber = typeof value === "number" || (typeof value === "string" && value.trim());
+      const number = isnumber ? Number(value) : NaN;
+      if (!Number.isFinite(number)) return undefined;
+      return type === "float" ? number : Math.trunc(number);
+    }
+    default:
+      return typeof value === "string" || typeof value === "number" ? String(value) : undefined;
+  }
+}
+
+/** A value from a file as one of the parameter's own type; undefined when it can't be one. */
+export function convertValue({ type, fields }: FormParameter, value: unknown): unknown {
+  const converted = convert(type ?? "string", value);
+  return fields && !fields.includes(converted as string) ? undefined : converted;
+}
