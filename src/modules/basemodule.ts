@@ -168,7 +168,7 @@ export abstract class BaseModule {
     controller.onFinishChange(() => {
       console.log("On finish change", name);
       const value = Number(guiVars[name]);
-      if (value >= low && value <= high) return;
+      if (!(value < low || value > high)) return;
       guiVars[name] = value < low ? low : high;
       controller.updateDisplay();
     });
@@ -317,7 +317,7 @@ export abstract class BaseModule {
     return derivedName(names, shortname ?? this.name) + output.getExtension();
   }
 
-  saveSingleOutput(key: string, filename: FileHandle): Promise<unknown> {
+  async saveSingleOutput(key: string, filename: FileHandle): Promise<unknown> {
     const output = this.getOutputObject(key);
     if (!output) throw new Error(`${this.name} has no output ${key} to save.`);
     return output.save(filename);

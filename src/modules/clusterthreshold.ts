@@ -1,15 +1,10 @@
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
+import { RangeBoundModule } from "./rangeboundmodule.js";
 
-export class ClusterThresholdModule extends BaseModule {
+export class ClusterThresholdModule extends RangeBoundModule {
   override name = "clusterThreshold";
-  lastInputRange: [min: number, max: number] = [0, 0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -90,27 +85,18 @@ export class ClusterThresholdModule extends BaseModule {
     };
   }
 
-  /** The ranges follow the intensities and the size of the input. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const image = this.findInput(QivWebImage, "input", inputs);
-    const range = image?.getIntensityRange();
-    if (!image || !range || this.compareArrays(range, this.lastInputRange) < 1.0)
-      return this.getDescription();
-    this.lastInputRange = range;
+  protected override getChanges(
+    range: [number, number],
+    image: QivWebImage,
+  ): Record<string, ParameterChange> {
     const largest = Math.max(...range.map(Math.abs));
     const [x, y, z, frames, components] = image.getDimensions();
-    return this.adaptParameters(
-      {
-        threshold: { low: 0.01 * largest, high: largest, default: 0.5 * largest },
-        size: { low: 5, high: Math.round(x * y * z * 0.001), default: 100 },
-        frame: { low: 0, high: frames - 1, default: 0 },
-        component: { low: 0, high: components - 1, default: 0 },
-      },
-      guiVars,
-    );
+    return {
+      threshold: { low: 0.01 * largest, high: largest, default: 0.5 * largest },
+      size: { low: 5, high: Math.round(x * y * z * 0.001), default: 100 },
+      frame: { low: 0, high: frames - 1, default: 0 },
+      component: { low: 0, high: components - 1, default: 0 },
+    };
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

@@ -1,16 +1,12 @@
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
 import { applyMask, makeMask } from "./masking.js";
+import { RangeBoundModule } from "./rangeboundmodule.js";
 
-export class maskModule extends BaseModule {
+export class maskModule extends RangeBoundModule {
   override name = "maskImage";
-  lastInputRange: [min: number, max: number] = [0, 0];
+  protected override watchedInput = "mask";
 
   override createDescription(): ModuleDescription {
     return {
@@ -70,20 +66,13 @@ export class maskModule extends BaseModule {
     };
   }
 
-  /** The threshold follows the intensities of the mask. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const range = this.findInput(QivWebImage, "mask", inputs)?.getIntensityRange();
-    if (!range || this.compareArrays(range, this.lastInputRange) < 1.0)
-      return this.getDescription();
-    this.lastInputRange = range;
-    const [low, high] = range;
-    return this.adaptParameters(
-      { threshold: { low, high, default: 0.99 * low + 0.01 * high }, inverse: {}, debug: {} },
-      guiVars,
-    );
+  /** A new mask also takes back a chosen "Inverse". */
+  protected override getChanges([low, high]: [number, number]): Record<string, ParameterChange> {
+    return {
+      threshold: { low, high, default: 0.99 * low + 0.01 * high },
+      inverse: {},
+      debug: {},
+    };
   }
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

@@ -1,18 +1,13 @@
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
 import { getDataType, getOutputTypeParam, type OutputType } from "./outputtype.js";
+import { RangeBoundModule } from "./rangeboundmodule.js";
 
 const outputTypes: OutputType[] = ["UChar", "Short", "Int", "Float", "Double"];
 
-export class ShiftScaleImageModule extends BaseModule {
+export class ShiftScaleImageModule extends RangeBoundModule {
   override name = "shiftScaleImage";
-  lastInputRange: [min: number, max: number] = [0, 0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -53,21 +48,9 @@ export class ShiftScaleImageModule extends BaseModule {
     };
   }
 
-  /** The shift follows the intensities of the input. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const image = this.findInput(QivWebImage, "input", inputs);
-    const range = image?.getIntensityRange();
-    if (!range || this.compareArrays(range, this.lastInputRange) < 1.0)
-      return this.getDescription();
-    this.lastInputRange = range;
+  protected override getChanges(range: [number, number]): Record<string, ParameterChange> {
     const largest = Math.max(...range.map(Math.abs));
-    return this.adaptParameters(
-      { shift: { low: -2 * largest, high: 2 * largest, default: 0.0 } },
-      guiVars,
-    );
+    return { shift: { low: -2 * largest, high: 2 * largest, default: 0.0 } };
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

@@ -1,18 +1,13 @@
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterValues,
-} from "./basemodule.js";
+import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
 import { getDataType, getOutputTypeParam, type OutputType } from "./outputtype.js";
+import { RangeBoundModule } from "./rangeboundmodule.js";
 
 const outputTypes: OutputType[] = ["UChar", "Short"];
 
-export class ThresholdImageModule extends BaseModule {
+export class ThresholdImageModule extends RangeBoundModule {
   override name = "thresholdImage";
-  lastInputRange: [min: number, max: number] = [0, 0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -96,24 +91,11 @@ export class ThresholdImageModule extends BaseModule {
     };
   }
 
-  /** The thresholds follow the intensities of the input. */
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
-    const image = this.findInput(QivWebImage, "input", inputs);
-    const range = image?.getIntensityRange();
-    if (!range || this.compareArrays(range, this.lastInputRange) < 1.0)
-      return this.getDescription();
-    this.lastInputRange = range;
-    const [low, high] = range;
-    return this.adaptParameters(
-      {
-        low: { low, high, default: 0.9 * low + 0.1 * high },
-        high: { low, high, default: high },
-      },
-      guiVars,
-    );
+  protected override getChanges([low, high]: [number, number]): Record<string, ParameterChange> {
+    return {
+      low: { low, high, default: 0.9 * low + 0.1 * high },
+      high: { low, high, default: high },
+    };
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
