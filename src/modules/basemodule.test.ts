@@ -73,7 +73,7 @@ describe("running a module", () => {
     const [comment] = output.getCommentList() as [Record<string, Record<string, unknown>>];
     expect(comment).toEqual({
       ModuleOutput: {
-        "command ": ["node"],
+        "command ": ["node", module.name],
         output: "output",
         parameters: given,
         systeminfo: expect.objectContaining({ qivwebversion: "03/20/2019" }),
