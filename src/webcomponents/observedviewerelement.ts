@@ -194,23 +194,24 @@ export abstract class ObservedViewerElement extends HTMLElement {
 
   private takeImages(viewer: BaseViewerElement, source: ImageChange, colortype: OverlayMode): void {
     this.withGuard("ignoreimageobservers", () => {
-      const overlay = viewer.getobjectmap();
-      if (source === "overlay") {
-        if (overlay) this.setobjectmap(overlay, false, colortype);
-        else this.clearobjectmap();
-        return;
-      }
       const image = viewer.getimage();
-      if (image) this.setimage(image);
-      // The other viewer may have kept its overlay, and then also the way it is shown.
-      if (overlay && this.internal.objectmap !== overlay) {
-        this.setobjectmap(overlay, false, colortype);
-        const { cmapcontroller } = this.internal;
-        const settings = viewer.getColormapController()?.getElementState();
-        if (settings) cmapcontroller?.copyElementState(settings);
-        cmapcontroller?.updateTransferFunctions(true);
-      }
+      const overlay = viewer.getobjectmap();
+      if (source === "image" && image) this.setimage(image);
+      if (!overlay) this.clearobjectmap();
+      else if (source === "overlay") this.setobjectmap(overlay, false, colortype);
+      else this.copyobjectmap(viewer, overlay);
+      if (source === "image") this.setframe(viewer.getframe());
     });
+  }
+
+  /** Shows an overlay in the way in which the other viewer, which kept it, shows it. */
+  private copyobjectmap(viewer: BaseViewerElement, overlay: QivWebImage): void {
+    const { cmapcontroller } = this.internal;
+    if (this.internal.objectmap !== overlay) {
+      this.setobjectmap(overlay, false, viewer.getcolortype());
+    }
+    cmapcontroller?.copyElementState(viewer.getColormapController()?.getElementState());
+    cmapcontroller?.updateTransferFunctions(true);
   }
 
   handleFrameChanged(frame: number): void {

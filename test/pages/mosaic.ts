@@ -1,4 +1,4 @@
-/** A page with a mosaic viewer, and beside it an orthogonal viewer that is out of sight. */
+/** A page with a mosaic viewer, and an orthogonal viewer out of sight. */
 import * as userpreferences from "../../src/core/qivweb_userpreferences.js";
 import * as util from "../../src/core/qiv_util.js";
 import * as colormode from "../../src/coreweb/qivweb_css.js";
@@ -10,6 +10,7 @@ import "../../src/webcomponents/qivweb_mosaicviewerelement.js";
 import "../../src/webcomponents/qivweb_orthogonalviewerelement.js";
 import "../../src/webcomponents/qivweb_snapshotelement.js";
 import "../../src/webcomponents/qivweb_viewerlayoutelement.js";
+import { colorsAt, pixelOf } from "./viewpixels.js";
 
 void userpreferences.initialize();
 webutil.registerElements();
@@ -20,11 +21,44 @@ async function loadImage(name: string): Promise<QivWebImage> {
   return image;
 }
 
+function makeImage(
+  dimensions: number[],
+  spacing: number[],
+  type: string,
+  valueOf: (i: number, j: number, k: number, frame: number) => number,
+): QivWebImage {
+  const image = new QivWebImage();
+  const [x, y, z, numframes = 1] = dimensions;
+  image.createImage({ type, dimensions: [x, y, z], numframes, spacing, orientation: "RAS" });
+  image.voxels.forEach((_, n, voxels) => {
+    const slice = Math.floor(n / (x * y));
+    voxels[n] = valueOf(n % x, Math.floor(n / x) % y, slice % z, Math.floor(slice / z));
+  });
+  return image;
+}
+
+/** Both viewers show the same image, as in two tabs of an application. */
+function link(): void {
+  const { mosaic, orthogonal } = mosaicpage;
+  orthogonal.addImageChangedObserver(mosaic);
+  for (const [viewer, other] of [
+    [orthogonal, mosaic],
+    [mosaic, orthogonal],
+  ]) {
+    viewer.addColormapObserver(other);
+    viewer.addFrameChangedObserver(other);
+  }
+}
+
 const mosaicpage = {
   layout: document.querySelector("qivweb-viewerlayoutelement")!,
   mosaic: document.querySelector("qivweb-mosaicviewer")!,
   orthogonal: document.querySelector("qivweb-orthogonalviewer")!,
   loadImage,
+  makeImage,
+  link,
+  colorsAt,
+  pixelOf,
   QivWebImage,
   colormode,
   util,
