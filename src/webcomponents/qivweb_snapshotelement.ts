@@ -49,6 +49,19 @@ async function loadPicture(address: string): Promise<HTMLImageElement> {
   return picture;
 }
 
+/** Kept in memory that the page can read quickly. */
+function createCanvas(
+  width: number,
+  height: number,
+  background: string,
+): [HTMLCanvasElement, CanvasRenderingContext2D] {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const context = canvas.getContext("2d", { willReadFrequently: true })!;
+  context.fillStyle = background;
+  context.fillRect(0, 0, width, height);
+  return [canvas, context];
+}
+
 function encode(canvas: HTMLCanvasElement): Promise<Blob> {
   return new Promise((resolve, reject) => {
     canvas.toBlob((png) => {
@@ -163,8 +176,10 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   private async offersnapshot(dataURL: string, hascolorbar: boolean): Promise<void> {
+    webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
     try {
       await this.showsnapshot(await loadPicture(dataURL), hascolorbar);
+      webutil.dismissAlerts();
     } catch (error) {
       webutil.createAlert(`Failed to take a snapshot (${String(error)})`, true);
     }
@@ -184,29 +199,31 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     crop = false,
   ): HTMLCanvasElement {
     const { canvas, overlaycanvas } = this.layout;
-    const output = document.createElement("canvas");
-    output.width = canvas.width * scale;
-    output.height = canvas.height * scale;
-    const context = output.getContext("2d", { willReadFrequently: crop })!;
-    context.fillStyle = dowhite ? "#ffffff" : "#000000";
-    context.fillRect(0, 0, output.width, output.height);
+    const { width, height } = canvas;
+    const background = dowhite ? "#ffffff" : "#000000";
+    const [composed, context] = createCanvas(width, height, background);
     for (const layer of [canvas, overlaycanvas, picture]) {
-      context.drawImage(layer, 0, 0, output.width, output.height);
+      context.drawImage(layer, 0, 0, width, height);
     }
-    return crop ? this.autoCrop(output, dowhite, hascolorbar) : output;
+    if (crop) return this.autoCrop(composed, dowhite, hascolorbar, scale);
+    const [output, magnified] = createCanvas(scale * width, scale * height, background);
+    magnified.drawImage(composed, 0, 0, output.width, output.height);
+    return output;
   }
 
-  /** A new canvas without the empty parts of the picture. */
-  autoCrop(canvas: HTMLCanvasElement, dowhite: boolean, hascolorbar: boolean): HTMLCanvasElement {
+  /** A new canvas with the picture, magnified and without its empty parts. */
+  autoCrop(
+    canvas: HTMLCanvasElement,
+    dowhite: boolean,
+    hascolorbar: boolean,
+    scale = 1,
+  ): HTMLCanvasElement {
     const pixels = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
-    const { width, height, blocks } = planCrop(pixels, dowhite, hascolorbar);
-    const output = Object.assign(document.createElement("canvas"), { width, height });
-    const context = output.getContext("2d")!;
-    context.fillStyle = dowhite ? "#ffffff" : "#000000";
-    context.fillRect(0, 0, width, height);
-    for (const { from, to, ...size } of blocks) {
-      const [w, h] = [size.width, size.height];
-      context.drawImage(canvas, from.x, from.y, w, h, to.x, to.y, w, h);
+    const { width, height, blocks } = planCrop(pixels, dowhite, hascolorbar, scale);
+    const [output, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
+    for (const { from, to } of blocks) {
+      const source = [from.x, from.y, from.width, from.height] as const;
+      context.drawImage(canvas, ...source, to.x, to.y, scale * from.width, scale * from.height);
     }
     return output;
   }

@@ -15,7 +15,7 @@ function makePicture(width: number, height: number, boxes: Box[], dowhite = fals
 
 /** Where the boxes end up, as `planCrop` moves them. */
 const placesOf = ({ blocks }: Crop): Box[] =>
-  blocks.map(({ to, width, height }) => [to.x, to.y, width, height]);
+  blocks.map(({ from, to }) => [to.x, to.y, from.width, from.height]);
 
 // Below 450 pixels of width the border is 4 pixels wide and gaps shrink to 1.
 test.each<{ of: string; boxes: Box[]; size: [number, number]; places: Box[] }>([
@@ -74,6 +74,25 @@ test("a colour scale stays whole, and what is narrower is centred above it", () 
     true,
   );
   expect(placesOf(speck)).toEqual([[5, 5, 40, 30]]);
+});
+
+test("a magnified crop is a crop of the magnified picture", () => {
+  const boxes: Box[] = [
+    [10, 20, 40, 30],
+    [52, 20, 9, 30],
+    [150, 93, 50, 4],
+  ];
+  const magnify = (box: Box, scale: number) => box.map((value) => scale * value) as Box;
+  const large = makePicture(
+    900,
+    300,
+    boxes.map((box) => magnify(box, 3)),
+  );
+  const expected = planCrop(large, false, true);
+  const crop = planCrop(makePicture(300, 100, boxes), false, true, 3);
+  expect([crop.width, crop.height]).toEqual([expected.width, expected.height]);
+  const magnified = placesOf(crop).map(([x, y, w, h]) => [x, y, 3 * w, 3 * h]);
+  expect(magnified).toEqual(placesOf(expected));
 });
 
 test("pictures may be wider than 16 bits can count", () => {

@@ -16,27 +16,37 @@ function asWords({ data }: Pixels): Uint32Array {
   return new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
 }
 
-/** Closes the gaps in the content up to `padding`, and leaves a `border` around it. */
-function mapContent(hascontent: Uint8Array, border: number, padding: number): CropMap {
+/** Shortens the gaps in the content to `padding`, and leaves a `border` around it. */
+function mapContent(
+  hascontent: Uint8Array,
+  border: number,
+  padding: number,
+  scale: number,
+): CropMap {
   const places = new Int32Array(hascontent.length).fill(-1);
-  let offset = border;
-  let kept = 0;
+  let next = border;
   let size = 0;
+  let gap = 0;
   for (let i = 0; i < hascontent.length; i++) {
-    if (!hascontent[i]) continue;
-    if (i > 0 && !hascontent[i - 1]) offset += padding;
-    places[i] = kept + offset;
-    kept++;
-    size = i === 0 ? kept : places[i] + 1;
+    if (!hascontent[i]) {
+      gap += scale;
+      continue;
+    }
+    places[i] = next + Math.min(gap, padding);
+    next = places[i] + scale;
+    gap = 0;
+    size = i === 0 ? scale : next;
   }
   return { size: size + border, places };
 }
 
+/** With a `scale`, every row of the picture counts as so many. */
 export function computeGoodRows(
   pixels: Pixels,
   dowhite = false,
   border = 20,
   padding = 10,
+  scale = 1,
 ): CropMap {
   const { width, height } = pixels;
   const words = asWords(pixels);
@@ -48,7 +58,7 @@ export function computeGoodRows(
     while (i < end && (words[i] & rgb) === background) i++;
     if (i < end) hascontent[row] = 1;
   }
-  return mapContent(hascontent, border, padding);
+  return mapContent(hascontent, border, padding, scale);
 }
 
 /** Looks at the rows from `firstrow` up to `endrow`; negative ones mean the picture's own. */
@@ -59,6 +69,7 @@ export function computeGoodColumns(
   endrow = -1,
   border = 20,
   padding = 10,
+  scale = 1,
 ): CropMap {
   const { width, height } = pixels;
   const words = asWords(pixels);
@@ -71,15 +82,13 @@ export function computeGoodColumns(
       if ((words[first + column] & rgb) !== background) hascontent[column] = 1;
     }
   }
-  return mapContent(hascontent, border, padding);
+  return mapContent(hascontent, border, padding, scale);
 }
 
-/** A block that moves as a whole, in pixels. */
+/** A block of the picture that moves as a whole, in pixels. */
 export interface MovedBlock {
-  from: { x: number; y: number };
+  from: { x: number; y: number; width: number; height: number };
   to: { x: number; y: number };
-  width: number;
-  height: number;
 }
 
 export interface Crop {
@@ -94,13 +103,13 @@ interface Run {
   length: number;
 }
 
-/** Neighbours that stay neighbours. */
-function runsOf(places: Int32Array, first = 0, end = places.length): Run[] {
+/** Rows or columns that move together, with the gaps between them that keep their width. */
+function runsOf(places: Int32Array, scale: number, first = 0, end = places.length): Run[] {
   const runs: Run[] = [];
   for (let i = first; i < end; i++) {
     if (places[i] < 0) continue;
     const last = runs.at(-1);
-    if (last && i > first && places[i - 1] >= 0) last.length++;
+    if (last && places[i] - last.to === scale * (i - last.from)) last.length = i - last.from + 1;
     else runs.push({ from: i, to: places[i], length: 1 });
   }
   return runs;
@@ -109,10 +118,8 @@ function runsOf(places: Int32Array, first = 0, end = places.length): Run[] {
 function blocksOf(rows: Run[], columns: Run[], shiftx: number, shifty: number): MovedBlock[] {
   return rows.flatMap((row) =>
     columns.map((column) => ({
-      from: { x: column.from, y: row.from },
+      from: { x: column.from, y: row.from, width: column.length, height: row.length },
       to: { x: column.to + shiftx, y: row.to + shifty },
-      width: column.length,
-      height: row.length,
     })),
   );
 }
@@ -120,27 +127,31 @@ function blocksOf(rows: Run[], columns: Run[], shiftx: number, shifty: number): 
 /** The part of a viewer's height above its colour scale. */
 const contentPart = 0.91;
 
-/** Plans a crop to the content; a colour scale at the bottom stays whole and is centred below it. */
-export function planCrop(pixels: Pixels, dowhite: boolean, hascolorbar: boolean): Crop {
+/**
+ * Plans a crop to the content of a picture that is magnified at the same time. A colour scale at the
+ * bottom stays whole and is centred below the content.
+ */
+export function planCrop(pixels: Pixels, dowhite: boolean, hascolorbar: boolean, scale = 1): Crop {
   const { width, height } = pixels;
-  const border = Math.max(Math.round(0.01 * width), 4);
+  const border = Math.max(Math.round(0.01 * width * scale), 4);
   const padding = Math.round(border / 4);
-  const rows = computeGoodRows(pixels, dowhite, border, padding);
+  const rows = computeGoodRows(pixels, dowhite, border, padding, scale);
   const contentend = hascolorbar ? Math.round(contentPart * height) : height;
-  const content = computeGoodColumns(pixels, dowhite, 0, contentend, border, padding);
+  const content = computeGoodColumns(pixels, dowhite, 0, contentend, border, padding, scale);
   const strip = hascolorbar
-    ? computeGoodColumns(pixels, dowhite, contentend, height, border, border)
+    ? computeGoodColumns(pixels, dowhite, contentend, height, border, border, scale)
     : null;
   const hasstrip = strip !== null && strip.size >= border + 10;
   const stripwidth = hasstrip ? strip.size : 0;
   const fullwidth = Math.max(content.size, stripwidth);
   const shift = Math.round((fullwidth - content.size) / 2);
 
-  const blocks = blocksOf(runsOf(rows.places, 0, contentend), runsOf(content.places), shift, 0);
+  const contentrows = runsOf(rows.places, scale, 0, contentend);
+  const blocks = blocksOf(contentrows, runsOf(content.places, scale), shift, 0);
   if (hasstrip) {
     const stripshift = Math.floor((fullwidth - stripwidth) / 2);
-    const striprows = runsOf(rows.places, contentend);
-    blocks.push(...blocksOf(striprows, runsOf(strip.places), stripshift, border));
+    const striprows = runsOf(rows.places, scale, contentend);
+    blocks.push(...blocksOf(striprows, runsOf(strip.places, scale), stripshift, border));
   }
   return { width: fullwidth, height: rows.size + (hasstrip ? border : 0), blocks };
 }

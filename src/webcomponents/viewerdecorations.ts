@@ -95,12 +95,16 @@ export function drawLabels(viewer: OrthogonalViewsElement): void {
   viewer.drawcolorscale();
 }
 
+/** Along the inner edge of a view: a line beyond it would belong to the colour scale's strip. */
 function strokeFrame(
   context: CanvasRenderingContext2D,
   { x0, y0, x1, y1 }: PlacedViewport["old"],
 ): void {
   const { width, height } = context.canvas;
-  context.strokeRect(x0 * width, (1 - y1) * height, (x1 - x0) * width, (y1 - y0) * height);
+  // Between two rows of pixels a line would be blurred.
+  const [left, top] = [Math.floor(x0 * width) + 0.5, Math.floor((1 - y1) * height) + 0.5];
+  const [right, bottom] = [Math.floor(x1 * width) - 1.5, Math.floor((1 - y0) * height) - 1.5];
+  context.strokeRect(left, top, right - left, bottom - top);
 }
 
 function labelSlice(

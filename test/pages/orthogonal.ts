@@ -13,6 +13,7 @@ import "../../src/webcomponents/qivweb_components.js";
 import "../../src/webcomponents/qivweb_orthogonalviewerelement.js";
 import "../../src/webcomponents/qivweb_snapshotelement.js";
 import "../../src/webcomponents/qivweb_viewerlayoutelement.js";
+import { colorsAt, pixelOf } from "./viewpixels.js";
 
 void userpreferences.initialize();
 
@@ -51,11 +52,63 @@ async function loadImage(name: string, orientation = "None"): Promise<QivWebImag
   return image;
 }
 
+/** An image whose voxels all hold 100 and their frame's number. */
+function makeImage(dimensions: number[], spacing = [1, 1, 1], type = "short"): QivWebImage {
+  const image = new QivWebImage();
+  const [x, y, z, numframes = 1] = dimensions;
+  image.createImage({ type, dimensions: [x, y, z], numframes, spacing, orientation: "RAS" });
+  const size = x * y * z;
+  image.voxels.forEach((_, i, voxels) => (voxels[i] = 100 + Math.floor(i / size)));
+  return image;
+}
+
+/** Voxels along the patient's axes, to the right, to the front and upwards, and their size in mm. */
+const head = { counts: [20, 24, 30], spacing: [2, 1.5, 1] };
+
+/**
+ * A head that is stored in the order that the name says, such as "LPS" or, for coronal slices,
+ * "RSP". Its octants hold 40 + 25 · (1 right + 2 front + 4 top).
+ */
+function storeOctants(name: string): QivWebImage {
+  const axes = [...name].map((letter) =>
+    ["RL", "AP", "SI"].findIndex((ends) => ends.includes(letter)),
+  );
+  const isflipped = [...name].map((letter) => "LPI".includes(letter));
+  const image = new QivWebImage();
+  const dimensions = axes.map((axis) => head.counts[axis]);
+  const spacing = axes.map((axis) => head.spacing[axis]);
+  image.createImage({ type: "uchar", dimensions, spacing });
+  image.voxels.forEach((_, i, voxels) => {
+    const [x, y] = dimensions;
+    const voxel = [i % x, Math.floor(i / x) % y, Math.floor(i / (x * y))];
+    const octant = voxel.reduce((sum, index, axis) => {
+      const isupperhalf = index >= dimensions[axis] / 2;
+      return sum + (isupperhalf !== isflipped[axis] ? 2 ** axes[axis] : 0);
+    }, 0);
+    voxels[i] = 40 + 25 * octant;
+  });
+  const { struct } = image.getHeader();
+  const rows = [struct.srow_x, struct.srow_y, struct.srow_z];
+  rows.forEach((row, world) => {
+    const voxelaxis = axes.indexOf(world);
+    row.fill(0);
+    row[voxelaxis] = (isflipped[voxelaxis] ? -1 : 1) * head.spacing[world];
+  });
+  Object.assign(struct, { sform_code: 1, qform_code: 0 });
+  const stored = new QivWebImage();
+  stored.parseNII(image.serializeToNII(), "None");
+  return stored;
+}
+
 const viewerpage = {
   layout,
   viewers: [...document.querySelectorAll("qivweb-orthogonalviewer")],
   snapshot: document.querySelector("qivweb-snapshotelement")!,
   loadImage,
+  makeImage,
+  storeOctants,
+  colorsAt,
+  pixelOf,
   QivWebImage,
   QivWebPanel,
   colormode,

@@ -1,5 +1,5 @@
 /** Scenes as the viewers build them, for tests that look at pixels and steer cameras. */
-import { OrthographicCamera, Scene, Vector3 } from "three";
+import { OrthographicCamera, Scene } from "three";
 import * as util from "../../src/core/qiv_util.js";
 import type { ColorMapperFunction } from "../../src/core/qiv_util.js";
 import type { Plane, Vec3 } from "../../src/core/types.js";
@@ -15,6 +15,7 @@ import { createRenderer } from "../../src/coreweb/scenerenderer.js";
 import type { Viewer3DElement } from "../../src/coreweb/viewer3delement.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 import { QivImageSlicer } from "../../src/legacy/qiv_imageslicer.js";
+import { colorsAt, pixelOf } from "./viewpixels.js";
 
 async function loadImage(name: string): Promise<QivWebImage> {
   const image = new QivWebImage();
@@ -147,26 +148,15 @@ class Stage {
 
   /** Where a voxel appears: pixels from the top left corner. */
   placeOf(view: number, voxel: Vec3): [number, number] {
-    const { camera, controls } = this.views[view];
     const spacing = this.image.getSpacing();
-    const place = new Vector3(...voxel.map((index, axis) => index * spacing[axis]));
-    const { x, y } = place.project(camera);
-    const { x0, y0, x1, y1 } = controls.normViewport;
-    const across = x0 + ((x + 1) / 2) * (x1 - x0);
-    const up = y0 + ((y + 1) / 2) * (y1 - y0);
-    return [1 + across * this.size, this.size - (1 + up * this.size)];
+    const place = voxel.map((index, axis) => index * spacing[axis]) as Vec3;
+    return pixelOf(this.views[view], place);
   }
 
   /** Draws, and reads red, green, blue and alpha at places in pixels from the top left corner. */
   colorsAt(places: [number, number][]): number[][] {
     this.draw();
-    const context = this.renderer.getContext();
-    return places.map(([x, y]) => {
-      const color = new Uint8Array(4);
-      const row = Math.floor(this.size - y);
-      context.readPixels(Math.floor(x), row, 1, 1, context.RGBA, context.UNSIGNED_BYTE, color);
-      return [...color];
-    });
+    return colorsAt(this.renderer, places);
   }
 }
 
