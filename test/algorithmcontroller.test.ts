@@ -1,0 +1,183 @@
+import { readFileSync } from "node:fs";
+import type { Browser, BrowserContext } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, returningUser } from "./applications.js";
+import { launchBrowser, openPage } from "./browser.js";
+import { panelOf, press } from "./dock.js";
+import { choose } from "./gallery.js";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+test("the history keeps the last ten images, but none that is too large", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const steps = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    const show = async (name: string, dimensions = [4, 4, 4]) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "uchar", dimensions, orientation: "RAS" });
+      image.setFilename(name);
+      await controller.handleUpdate(image, {});
+    };
+    const walk = (undo: boolean) => {
+      const names = [];
+      while (controller.undoImage(undo)) names.push(viewer.getimage()!.getFilename());
+      return names.join(" ");
+    };
+    for (let i = 0; i <= 11; i++) await show(String(i));
+    const steps = [walk(true), walk(false)];
+    await show("large", [1024, 1024, 50]);
+    await show("after");
+    steps.push(walk(true), walk(false));
+    return steps;
+  });
+  expect(steps).toEqual([
+    "10 9 8 7 6 5 4 3 2 1",
+    "2 3 4 5 6 7 8 9 10 11",
+    "11 10 9 8 7 6 5 4 3 2",
+    "3 4 5 6 7 8 9 10 11 after",
+  ]);
+  await alertOf(page, "danger").filter({ hasText: "redo no prior data available" }).waitFor();
+  await page.getByText("Not adding image: large to undo stack. It is too large.").waitFor();
+  await page.close();
+});
+
+test("a viewer's observer that fails, or answers with an image of its own, blocks nothing", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const results = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    const [first, second, third] = ["first", "second", "third"].map((name) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "uchar", dimensions: [4, 4, 4], orientation: "RAS" });
+      image.setFilename(name);
+      return image;
+    });
+    const results: (string | boolean)[] = [];
+    const show = (image: typeof first) =>
+      controller.handleUpdate(image, {}).catch((error: Error) => error.message);
+    results.push(await show(first));
+    const observer = {
+      handleViewerImageChanged() {
+        void show(third).then((answer) => results.push(answer));
+        throw new Error("observer fails");
+      },
+    };
+    viewer.addImageChangedObserver(observer);
+    results.push(await show(second));
+    viewer.removeImageChangedObserver(observer);
+    results.push(viewer.getimage()!.getFilename(), controller.undoImage());
+    results.push(viewer.getimage()!.getFilename(), await show(third));
+    return results;
+  });
+  const refusal = "either null input, blockUpdates=true";
+  expect(results).toEqual([
+    ...["Added object", refusal, "observer fails", "second"],
+    ...[true, "first", "Added object"],
+  ]);
+  await page.close();
+});
+
+test("two viewers exchange their images with the overlays upon them", async () => {
+  const { page } = await openPage(user, "dualviewer.html");
+  await choose(page, "Edit", "Advanced Transfer Tool");
+  await page.evaluate(() => {
+    const [first, second] = document.querySelectorAll("qivweb-orthogonalviewer");
+    const [head, brain, activation] = ["head", "brain", "activation"].map((name) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "short", dimensions: [4, 4, 4], orientation: "RAS" });
+      image.voxels.fill(7, 20);
+      image.setFilename(name);
+      return image;
+    });
+    first.setimage(head);
+    first.setobjectmap(activation, false, "Red");
+    second.setimage(brain);
+  });
+  const shown = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("qivweb-orthogonalviewer")].map((viewer) => {
+        const overlay = viewer.getobjectmap();
+        const colors = overlay && `${overlay.getFilename()} ${viewer.getcolortype()}`;
+        return [viewer.getimage()!.getFilename(), colors];
+      }),
+    );
+  await press(page, "Advanced Transfer Tool", "V1 ↔ V2");
+  expect(await shown()).toEqual([
+    ["brain", null],
+    ["head", "activation Red"],
+  ]);
+  await press(page, "Advanced Transfer Tool", "V2 → V1");
+  await press(page, "Advanced Transfer Tool", "V2 Ov → V1 Im");
+  expect(await shown()).toEqual([
+    ["activation", "activation Red"],
+    ["head", "activation Red"],
+  ]);
+  await page.close();
+});
+
+const matrixFile = (text: string) => ({
+  name: "reg.matr",
+  mimeType: "",
+  buffer: Buffer.from(text),
+});
+
+test("transformations are added, renamed, inverted, saved and removed", async () => {
+  const { page } = await openPage(user, "dualviewer.html");
+  const manager = "Transformation Manager";
+  await choose(page, "Registration", manager);
+  const panel = panelOf(page, manager);
+  const list = async () => {
+    const select = panel.locator("select");
+    const texts = await select.locator("option").allInnerTexts();
+    return { texts, current: texts[Number(await select.inputValue())] };
+  };
+  const add = async (text: string) => {
+    const chooser = page.waitForEvent("filechooser");
+    await press(page, manager, "Add");
+    await (await chooser).setFiles(matrixFile(text));
+  };
+  const answer = async (text: string, button = "OK") => {
+    const dialog = page.locator(".modal.show", { hasText: text });
+    await dialog.getByRole("button", { name: button }).click();
+    await dialog.waitFor({ state: "detached" });
+  };
+
+  await press(page, manager, "Delete");
+  await answer("The only transformation may not be deleted.");
+  await press(page, manager, "Rename");
+  await answer("The first item may not be changed.");
+  await add("#vtkpxMatrixTextFile\n3 2\n1 2\n3 4\n5 6\n");
+  await alertOf(page, "danger").filter({ hasText: "general (non 4x4) matrix file." }).waitFor();
+  expect(await list()).toEqual({ texts: ["0.identity"], current: "0.identity" });
+
+  await add("1 0 0 5\n0 2 0 0\n0 0 1 0\n0 0 0 1\n");
+  await expect.poll(list).toEqual({ texts: ["0.identity", "1.reg.matr"], current: "1.reg.matr" });
+  await press(page, manager, "Rename");
+  await answer("Enter new name for object");
+  await press(page, manager, "Invert");
+  expect((await list()).current).toBe("3.reg_inverse.matr");
+
+  const download = page.waitForEvent("download");
+  await press(page, manager, "Save");
+  expect((await download).suggestedFilename()).toBe("reg_inverse.matr");
+  const rows = readFileSync(await (await download).path(), "utf8")
+    .trim()
+    .split("\n");
+  expect(rows.map((row) => row.trim().split(/\s+/).map(Number))).toEqual([
+    ...[[1, 0, 0, -5], [0, 0.5, 0, 0], [0, 0, 1, 0], [0, 0, 0, 1]], // prettier-ignore
+  ]);
+
+  await press(page, manager, "Delete");
+  await answer("delete the current transformation (3.reg_inverse.matr)");
+  await expect.poll(list).toEqual({ texts: ["0.identity"], current: "0.identity" });
+  await page.close();
+});

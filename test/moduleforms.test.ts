@@ -1,0 +1,130 @@
+import { readFileSync } from "node:fs";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, returningUser } from "./applications.js";
+import { launchBrowser } from "./browser.js";
+import { controlOf, openImages, panelOf, press } from "./dock.js";
+import { choose } from "./gallery.js";
+
+const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+/** Titles of folders, open ones with a "+", and labels of controls with their values. */
+function formOf(page: Page, panel: string): Promise<string[]> {
+  return panelOf(page, panel)
+    .locator(".lil-root")
+    .evaluate((form) =>
+      [...form.querySelectorAll(".lil-gui, .lil-controller")].map((part) => {
+        const title = part.querySelector(":scope > .lil-title");
+        if (title) return (part.classList.contains("lil-closed") ? "" : "+") + title.textContent;
+        const field = part.querySelector<HTMLInputElement>("input, select")!;
+        const value = field.type === "checkbox" ? field.checked : field.value;
+        const kind = part.classList.contains("lil-has-slider") ? "slider " : "";
+        return `${part.querySelector(".lil-name")!.textContent}: ${kind}${value}`;
+      }),
+    );
+}
+
+test("forms offer what their modules take and give, on pages with one viewer and with two", async () => {
+  const single = await openImages(user, `viewer.html?image=${coarse}`);
+  await choose(single, "Image Processing", "Smooth Image");
+  expect(await formOf(single, "Smooth Image")).toEqual([
+    ...["Inputs", "Input Image: image", "Outputs", "Output Image: image"],
+    ...["+Parameters", "Sigma: slider 1", "In mm?: true"],
+    ...["Advanced", "Radius Factor: slider 2", "Debug: false"],
+  ]);
+  await single.close();
+
+  const dual = await openImages(user, `dualviewer.html?image=${coarse}&image2=${coarse}`, 2);
+  await choose(dual, "Registration", "Reslice Image");
+  const form = await formOf(dual, "Reslice Image");
+  expect(form.slice(0, form.indexOf("+Parameters"))).toEqual([
+    "+Inputs",
+    ...["+Image to Reslice", "Input Viewer: viewer2", "Input Element: image"],
+    ...["+Reference Image", "Input Viewer: viewer1", "Input Element: image"],
+    "Reslice Transform: current",
+    ...["Output Image", "Output Viewer: viewer1", "Output Element: overlay"],
+  ]);
+
+  // The sliders follow the image that the user picks.
+  await choose(dual, "Image Processing", "Crop Image");
+  await dual.evaluate(() => {
+    const image = new globalThis.qivaraweb.QivWebImage();
+    image.createImage({ type: "short", dimensions: [30, 20, 1], orientation: "RAS" });
+    document.querySelectorAll("qivweb-orthogonalviewer")[1].setimage(image);
+  });
+  const end = controlOf(dual, "Crop Image", "I-End").locator("input");
+  expect(await end.inputValue()).toBe("90");
+  await panelOf(dual, "Crop Image").locator(".lil-title", { hasText: "Input Image" }).click();
+  await controlOf(dual, "Crop Image", "Input Viewer").locator("select").selectOption("viewer2");
+  expect(await end.inputValue()).toBe("29");
+  await dual.close();
+});
+
+test("parameters are saved, and only what suits them is loaded", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}`);
+  await choose(page, "Image Processing", "Resample Image");
+  const pick = async (item: string) => {
+    await press(page, "Resample Image", "More");
+    await panelOf(page, "Resample Image").getByRole("menuitem", { name: item }).click();
+  };
+  const load = async (document: object) => {
+    const chooser = page.waitForEvent("filechooser");
+    await pick("Load Parameters");
+    const buffer = Buffer.from(JSON.stringify(document));
+    await (await chooser).setFiles({ name: "old.param", mimeType: "", buffer });
+  };
+  const save = async () => {
+    const download = page.waitForEvent("download");
+    await pick("Save Parameters");
+    expect((await download).suggestedFilename()).toMatch(/^resampleImage_\d{4}_\d\d_\d\d.param$/);
+    return JSON.parse(readFileSync(await (await download).path(), "utf8"));
+  };
+
+  const before = await save();
+  expect(before.params).toMatchObject({ xsp: 2, interpolation: 1, debug: false });
+  const given = { xsp: "3.5", ysp: [4], zsp: null, interpolation: 2, debug: "true", other: 1 };
+  await load({ module: "resampleImage", params: given });
+  const params = { ...before.params, xsp: 3.5, debug: true };
+  await expect.poll(save).toEqual({ ...before, params });
+  expect(await controlOf(page, "Resample Image", "XSpacing").locator("input").inputValue()).toBe(
+    "3.5",
+  );
+
+  await load({ module: "smoothImage", params: { xsp: 1 } });
+  const reason =
+    "Failed to load parameters from old.param (Module name does not match in old.param)";
+  await alertOf(page, "danger").filter({ hasText: reason }).waitFor();
+  expect((await save()).params).toEqual(params);
+  await pick("Reset Parameters");
+  expect(await save()).toEqual(before);
+  await page.close();
+});
+
+test("a report shows names as they are written, and is saved without markup", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}`);
+  const name = "<img src=x onerror=alert(1)>&amp;<b>.nii.gz";
+  await page.evaluate((name) => {
+    document.querySelector("qivweb-orthogonalviewer")!.getimage()!.setFilename(name);
+  }, name);
+  await choose(page, "Image Processing", "Reorient Image");
+  await press(page, "Reorient Image", "Execute");
+  const dialog = page.locator(".modal.show", { hasText: "Module Reorient Image done." });
+  await dialog.getByText(`input:${name}`).waitFor();
+  expect(await dialog.locator(".modal-body :is(img, b)").count()).toBe(0);
+
+  const download = page.waitForEvent("download");
+  await dialog.getByRole("button", { name: "Save To File" }).click();
+  expect((await download).suggestedFilename()).toBe("log.txt");
+  const text = readFileSync(await (await download).path(), "utf8");
+  expect(text).toMatch(/^Reoriented\n---\n\t input:/);
+  expect(text).toContain(name);
+  await page.close();
+});

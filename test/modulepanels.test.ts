@@ -1,0 +1,135 @@
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, returningUser } from "./applications.js";
+import { launchBrowser } from "./browser.js";
+import { buttonOf, controlOf, openImages, panelOf, press } from "./dock.js";
+import { choose } from "./gallery.js";
+
+const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
+const atlas = "images/velmor_broadmann_2mm_ras.nii.gz";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+function shownIn(page: Page) {
+  return page.evaluate(() => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const hashOf = (image: { computeHash(): string } | null) => image?.computeHash() ?? null;
+    return {
+      image: hashOf(viewer.getimage()),
+      overlay: hashOf(viewer.getobjectmap()),
+      colors: viewer.getcolortype(),
+    };
+  });
+}
+
+test("modules work on the image on screen, and undo and redo exchange it with the one before", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}`);
+  const original = await shownIn(page);
+  await choose(page, "Image Processing", "Smooth Image");
+  await press(page, "Smooth Image", "Smooth");
+  await alertOf(page, "info").filter({ hasText: "Module Smooth done" }).waitFor();
+  const smooth = await shownIn(page);
+
+  await choose(page, "Image Processing", "Threshold Image");
+  // The range is that of the smooth image.
+  await controlOf(page, "Threshold Image", "Low Threshold").locator("input").fill("50");
+  await press(page, "Threshold Image", "Threshold");
+  await alertOf(page, "info").filter({ hasText: "Module Threshold done" }).waitFor();
+  const cut = await shownIn(page);
+  expect(new Set([original, smooth, cut].map(({ image }) => image)).size).toBe(3);
+
+  await choose(page, "Edit", "Advanced Transfer Tool");
+  const step = async (button: string) => {
+    await press(page, "Advanced Transfer Tool", button);
+    return shownIn(page);
+  };
+  expect(await step("Undo Image")).toEqual(smooth);
+  expect(await step("Undo Image")).toEqual(original);
+  expect(await step("Undo Image")).toEqual(original);
+  await alertOf(page, "danger").filter({ hasText: "undo no prior data available" }).waitFor();
+  expect(await step("Redo Image")).toEqual(smooth);
+  expect(await step("Redo Image")).toEqual(cut);
+  expect(await step("Redo Image")).toEqual(cut);
+  expect(await step("Undo Image")).toEqual(smooth);
+  await page.close();
+});
+
+test("two images are registered in the background as on the page, which answers meanwhile", async () => {
+  const register = async (hasworker: boolean) => {
+    const address = `dualviewer.html?image=${coarse}&image2=${coarse}&overlay=${atlas}`;
+    const page = await openImages(user, address, 2);
+    await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
+    const before = await shownIn(page);
+    await page.evaluate((hasworker) => {
+      if (!hasworker) document.querySelector("qivweb-webworkercontroller")!.remove();
+      const [, viewer] = document.querySelectorAll("qivweb-orthogonalviewer");
+      const moved = new globalThis.qivaraweb.QivWebImage();
+      moved.parseNII(viewer.getimage()!.serializeToNII(), "None");
+      moved.voxels.copyWithin(3, 0);
+      viewer.setimage(moved);
+    }, hasworker);
+
+    await choose(page, "Registration", "Linear Registration");
+    await press(page, "Linear Registration", "Run");
+    const busy = panelOf(page, "Linear Registration").locator(".qivwebactive");
+    if (hasworker) {
+      await page.getByText("Invoking Module linearRegistration").waitFor();
+      const cursor = panelOf(page, "Viewer 1 Controls").locator(".lil-number input").first();
+      await cursor.fill("30");
+      await cursor.press("Enter");
+      await page.waitForFunction(() => {
+        const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+        return viewer.getViewerCrossHairs()[0] === 30;
+      });
+      expect(await busy.count()).toBe(1);
+    }
+    await alertOf(page, "info").filter({ hasText: "Module Linear Registration done" }).waitFor();
+    expect(await busy.count()).toBe(0);
+    const registered = await shownIn(page);
+    const matrix = await page.evaluate(() => {
+      const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+      return controller.getTransform("current").getDescription();
+    });
+    await press(page, "Linear Registration", "Undo");
+    expect(await shownIn(page)).toEqual(before);
+    await page.close();
+    return { registered, matrix };
+  };
+  const inBackground = await register(true);
+  expect(inBackground).toEqual(await register(false));
+  expect(inBackground.registered.colors).toBe("Orange");
+  // Three voxels of two millimetres.
+  const shift = Number(inBackground.matrix.split(";")[0].trim().split(/\s+/)[3]);
+  expect(shift).toBeCloseTo(6, 0);
+});
+
+test("a run that fails says why, and its panel can be used again", async () => {
+  const page = await openImages(user, `dualviewer.html?image=${coarse}&image2=${coarse}`, 2);
+  const before = await shownIn(page);
+  const fails = async (menu: string, panel: string, button: string, reason: string) => {
+    await choose(page, menu, panel);
+    await press(page, panel, button);
+    const dialog = page.locator(".modal.show", { hasText: reason });
+    await dialog.getByRole("button", { name: "OK" }).click();
+    await dialog.waitFor({ state: "detached" });
+    await expect.poll(() => page.locator(".qivwebactive, .alert-success").count()).toBe(0);
+    expect(await buttonOf(page, panel, button).isEnabled()).toBe(true);
+  };
+  await fails("Segmentation", "Mask Image", "Mask", "No/empty Mask Image specified.");
+  await page.evaluate(() => {
+    const worker = document.querySelector("qivweb-webworkercontroller")!.getWorker()!;
+    worker.postMessage = () => worker.dispatchEvent(new ErrorEvent("error", { message: "Gone." }));
+  });
+  await fails("Registration", "Linear Registration", "Run", "worker has stopped. Gone.");
+  expect(await shownIn(page)).toEqual(before);
+
+  await press(page, "Linear Registration", "Run");
+  await alertOf(page, "info").filter({ hasText: "Module Linear Registration done" }).waitFor();
+  await page.close();
+});
