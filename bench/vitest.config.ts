@@ -6,6 +6,7 @@ export default defineConfig({
     root: import.meta.dirname,
     environment: "node",
     include: ["**/*.bench.ts"],
+    globalSetup: ["../test/server.ts"],
     fileParallelism: false,
     disableConsoleIntercept: true,
     testTimeout: 600_000,

@@ -1,0 +1,88 @@
+import type { Browser, Page } from "playwright-core";
+import type { WebGLRenderer } from "three";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { launchBrowser, moduleUrl, openPage } from "../test/browser.js";
+import type { MosaicPage } from "../test/pages/mosaic.js";
+import type { ViewerPage } from "../test/pages/orthogonal.js";
+import type * as measuring from "./measure.js";
+
+declare const mosaicpage: MosaicPage;
+declare const viewerpage: ViewerPage;
+declare const measure: typeof measuring.measure;
+declare const skipDrawing: (renderer: WebGLRenderer) => void;
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+/** What a page measures is printed as if it were measured here. */
+async function openMeasuringPage(name: string): Promise<Page> {
+  const { page } = await openPage(browser, moduleUrl(`test/pages/${name}.html`));
+  page.on("console", (message) => {
+    if (message.text().includes(" copies ")) console.log(message.text());
+  });
+  await page.evaluate(async (address) => {
+    const { measure } = (await import(/* @vite-ignore */ address)) as typeof measuring;
+    /** Does everything but drawing: pictures are coloured when they are about to be drawn. */
+    const skipDrawing = (renderer: WebGLRenderer) => {
+      renderer.render = (scene, camera) =>
+        scene.traverseVisible((object) => {
+          const nothing = null as never;
+          object.onBeforeRender(renderer, scene as never, camera, nothing, nothing, nothing);
+        });
+    };
+    Object.assign(globalThis, { measure, skipDrawing });
+  }, moduleUrl("bench/measure.ts"));
+  return page;
+}
+
+test("a cursor moves through a large image with an overlay", async () => {
+  const page = await openMeasuringPage("orthogonal");
+  const { milliseconds } = await page.evaluate(() => {
+    const { viewers, layout, QivWebImage } = viewerpage;
+    const [viewer] = viewers;
+    const size = 512;
+    const [image, overlay] = [0, -500].map((lowest) => {
+      const made = new QivWebImage();
+      made.createImage({ type: "short", dimensions: [size, size, size] });
+      const { voxels } = made;
+      for (let i = 0; i < voxels.length; i++) voxels[i] = ((i * 7919) % 1000) + lowest;
+      return made;
+    });
+    viewer.setimage(image);
+    viewer.setobjectmap(overlay);
+    skipDrawing(layout.renderer);
+    let step = 0;
+    return measure(`move the cursor in ${size}³ short with an overlay`, 6 * 4 * size ** 2, () => {
+      step++;
+      viewer.setcoordinates([100 + 9 * step, 400 - 9 * step, 120 + 7 * step]);
+      viewer.renderloop();
+    });
+  });
+  expect(milliseconds).toBeLessThan(16);
+  await page.close();
+});
+
+test("a mosaic of 64 slices takes other colours", async () => {
+  const page = await openMeasuringPage("mosaic");
+  await page.evaluate(async () => {
+    const { mosaic, layout, loadImage } = mosaicpage;
+    const image = await loadImage("MNI_T1_1mm_stripped_ras.nii.gz");
+    mosaic.setimage(image);
+    mosaic.setobjectmap(await loadImage("velmor_broadmann_ras.nii.gz"));
+    mosaic.updateviewports(8, 8);
+    mosaic.setslices(20, 2, 0);
+    skipDrawing(layout.renderer);
+    const [width, height] = image.getDimensions();
+    const controller = mosaic.getColormapController()!;
+    let maxintensity = 100;
+    return measure("colour 64 slices and their overlays", 128 * 4 * width * height, () => {
+      controller.setElementState({ maxintensity: maxintensity++ });
+      controller.updateTransferFunctions(true);
+      mosaic.renderloop();
+    });
+  });
+  await page.close();
+});
