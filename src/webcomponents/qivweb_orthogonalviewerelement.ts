@@ -4,6 +4,7 @@ import type { OverlayMode } from "../coreweb/colormappayload.js";
 import { create2dslice } from "../coreweb/qiv_3dorthogonalslice.js";
 import * as webutil from "../coreweb/qivweb_webutil.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import * as imagesmoothreslice from "../legacy/qiv_imagesmoothreslice.js";
 import { nearestVoxel, type Cursor } from "./cursorreadout.js";
 import { displayModeNames, startModes } from "./displaymodes.js";
 import { followCursor } from "./linkedcursor.js";
@@ -69,7 +70,8 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
       internal.maxnumframes = Math.max(dimensions[3], internal.objectmapnumframes);
     }
     if (!samesize) this.startover(image, dimensions);
-    internal.imagetransferfunction = util.mapstepcolormapfactory(...image.getIntensityRange(), 255);
+    const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
+    internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
     controller.setimage(
       image,
       (payload) => this.updatetransferfunctions(payload),
