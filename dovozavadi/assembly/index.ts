@@ -10,6 +10,7 @@ export * from "./entries/selftests";
 export * from "./entries/smoothing";
 export * from "./entries/transformationtexts";
 export * from "./entries/registration";
+export * from "./entries/registrationtests";
 export * from "./entries/segmentation";
 export * from "./entries/geometry";
 export * from "./entries/diffusion";

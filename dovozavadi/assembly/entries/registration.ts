@@ -1,7 +1,7 @@
 /** Registration of two images, and grids fitted to displacement fields. */
-import { readElement } from "../base/elements";
+import { INT16, readElement, writeFloats } from "../base/elements";
 import { Grid, createGrid } from "../base/grid";
-import { ImageBlock } from "../base/image";
+import { ImageBlock, createLike } from "../base/image";
 import { linearResult } from "../base/linear";
 import { matrixFrom } from "../base/matrix";
 import { blockBytes } from "../base/memory";
@@ -12,6 +12,8 @@ import { LinearFit } from "../registration/linearfit";
 import { AFFINE_2D, RIGID } from "../registration/linearmodel";
 import { NonlinearFit } from "../registration/nonlinearfit";
 import { FitOptions, NonlinearOptions, Options, clamp } from "../registration/options";
+import { scaleIntensities } from "../registration/pyramid";
+import { reduce } from "../registration/reduce";
 
 /** The product of an initial transformation's matrices, or the identity. */
 function initialMatrix(initial: usize): usize {
@@ -150,27 +152,33 @@ export function approximateDisplacementFieldWASM2(
   return fitField(field, null, new Parameters(parameters));
 }
 
+/**
+ * One frame, smoothed, with fewer voxels, its intensities from 0 to `numbins` · `intscale` - 1 as
+ * "short"; without `normalize` they stay as they are, as "float".
+ */
 export function prepareImageForRegistrationWASM(
   image: usize,
   parameters: usize,
-  debug: i32,
+  _debug: i32,
 ): usize {
-  throw new Error("not built yet");
-}
+  const input = new ImageBlock(image);
+  const options = new Parameters(parameters);
+  const frame = options.integer("frame", 0);
+  if (frame < 0 || frame >= input.frames) throw new Error("The image has no such frame.");
+  const factor = options.number("resolution", 2);
+  const sigma = max(options.number("sigma", 1), 0);
+  if (!(factor > 0)) throw new Error("The resolution factor has to be above 0.");
+  const prepared = reduce(input, frame, factor, factor, factor, sigma, sigma, sigma);
+  if (!options.boolean("normalize", true)) return prepared.address;
 
-export function test_compute_histo_metric(
-  image1: usize,
-  image2: usize,
-  weight1: usize,
-  weight2: usize,
-  weights: i32,
-  parameters: usize,
-  returnHistogram: i32,
-  debug: i32,
-): usize {
-  throw new Error("not built yet");
-}
-
-export function test_optimizer(unknowns: i32): i32 {
-  throw new Error("not built yet");
+  scaleIntensities(prepared, true);
+  const bins = clamp(options.integer("numbins", 64), 2, 4096);
+  const brightest = f32x4.splat(<f32>(bins * clamp(options.integer("intscale", 1), 1, 8) - 1));
+  const result = createLike(prepared, INT16);
+  for (let at: usize = 0; at < (<usize>prepared.volume) << 2; at += 16) {
+    const voxels = prepared.data + at;
+    v128.store(voxels, f32x4.mul(brightest, v128.load(voxels)));
+  }
+  writeFloats(INT16, prepared.data, result.data, prepared.volume);
+  return result.address;
 }
