@@ -108,6 +108,33 @@ describe("masks", () => {
   });
 });
 
+describe("labels", () => {
+  /** Three layers in noise that repeats after 101 voxels; the brightest comes first. */
+  const layers = (i: number) => 2 - Math.floor(i / 6);
+  const scan = sampleImage(
+    (i, j, k, frame) =>
+      frame ? 7 : 100 + 200 * layers(i) + (((i + 18 * (j + 12 * k)) * 37) % 101),
+    { dimensions: [18, 12, 10, 2] },
+  );
+  const wanted = sampleImage(layers, { dimensions: [18, 12, 10] }).voxels;
+
+  it("tell the classes of an image, from the darkest on", async () => {
+    for (const smoothness of [0, "10"]) {
+      const output = await run("segmentImage", { input: scan }, { numclasses: "3.7", smoothness });
+      expect(output.getDimensions()).toEqual([18, 12, 10, 1, 1]);
+      expect([...output.voxels]).toEqual([...wanted]);
+    }
+  });
+
+  it("lose their specks when they are smoothed", async () => {
+    const painted = sampleImage(layers, { dimensions: [18, 12, 10], type: "uchar" });
+    for (const speck of [400, 1000, 1700]) painted.voxels[speck] = 1 + (painted.voxels[speck] % 2);
+    const output = await run("regularizeObjectmap", { input: painted }, {});
+    expect(output.getImageType()).toBe("sshort");
+    expect([...output.voxels]).toEqual([...wanted]);
+  });
+});
+
 describe("stacks of optical slices", () => {
   const stack = sampleImage((i, j, k) => 200 + i + 5 * j + 300 * (k % 2), {
     dimensions: [600, 6, 5],
