@@ -11,33 +11,44 @@ describe("the processing library in a page", () => {
 
   const modules = {
     wrapper: moduleUrl("src/wasm/dovozavadi_wrapper.ts"),
-    image: moduleUrl("src/dataobjects/qivweb_image.ts"),
+    samples: moduleUrl("test/entrysamples.ts"),
     genericio: moduleUrl("src/core/qiv_genericio.ts"),
   };
 
   it.each([
     { pack: "dovozavadi_wasm", plugin: 1 },
     { pack: "dovozavadi_nongpl_wasm", plugin: 0 },
-  ])("starts from the pack $pack and smooths an image", async ({ pack, plugin }) => {
+  ])("starts from the pack $pack", async ({ pack, plugin }) => {
     const { page, errors } = await openPage(browser);
     await page.addScriptTag({ url: pageUrl(`wasm/${pack}.js`) });
     const result = await page.evaluate(async (urls) => {
       const wrapper = await import(urls.wrapper);
-      const { QivWebImage } = await import(urls.image);
       const library = await wrapper.initialize();
-      const image = new QivWebImage();
-      image.createImage({ type: "float", dimensions: [9, 9, 9] });
-      image.voxels[364] = 1000;
-      const smooth = wrapper.gaussianSmoothImageWASM(image, { sigmas: [1, 1, 1], radiusfactor: 3 });
-      const sum = smooth.voxels.reduce((total: number, voxel: number) => total + voxel, 0);
-      return { date: library.qivdate, plugin: wrapper.uses_gpl(), sum, peak: smooth.voxels[364] };
+      return { date: library.qivdate, plugin: wrapper.uses_gpl() };
     }, modules);
-    expect(result.date).toMatch(/^\d{4}\/\d\d\/\d\d, \d\d:\d\d:\d\d$/);
-    expect(result.plugin).toBe(plugin);
-    expect(result.sum).toBeCloseTo(1000, 1);
-    expect(result.peak).toBeGreaterThan(60);
-    expect(result.peak).toBeLessThan(70);
+    expect(result).toEqual({
+      date: expect.stringMatching(/^\d{4}\/\d\d\/\d\d, \d\d:\d\d:\d\d$/),
+      plugin,
+    });
     expect(errors).toEqual([]);
+  });
+
+  it("does the work of every entry", async () => {
+    const { page } = await openPage(browser);
+    await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
+    const { faults, messages } = await page.evaluate(async (urls) => {
+      const wrapper = await import(urls.wrapper);
+      const library = await wrapper.initialize();
+      const { entryNames, findAccepted, findFault } = await import(urls.samples);
+      // A page has no files: the log stays in its memory.
+      const others = entryNames.filter((name: string) => name !== "redirect_stdout");
+      const faults = others.map((name: string) => findFault(name) + findAccepted(name));
+      wrapper.redirect_stdout("page.log");
+      wrapper.test_PTZConversions(true);
+      return { faults: faults.filter(Boolean), messages: library.messages };
+    }, modules);
+    expect(faults).toEqual([]);
+    expect(messages).not.toEqual([]);
   });
 
   it("starts after the page's load event, whoever takes the load handler in the meantime", async () => {
