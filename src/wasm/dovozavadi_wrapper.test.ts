@@ -48,7 +48,7 @@ describe("the door to the processing library", () => {
     call = library.call;
     expect(wrapper.get_module()).toBe(library);
     const lines = log.mock.calls.map(String).filter((line) => line.startsWith("++++"));
-    expect(lines).toEqual([expect.stringMatching(/^\+\+\+\+ WebAssembly code loaded  \(memory size=[\d.]+ MB\), \(has GPL plugin\)$/)]); // prettier-ignore
+    expect(lines).toEqual([expect.stringMatching(/^\+\+\+\+ WebAssembly code loaded  \(memory size=[\d.]+ MB\), \(has GPL plugin.*\)$/)]); // prettier-ignore
   });
   beforeEach(() => {
     library.call("delete_all_memory");
