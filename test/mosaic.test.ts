@@ -165,8 +165,14 @@ test("a viewer draws once for all that changed, and not at all when nothing did"
 
 test("a restored viewer shows what was stored, and tells others only of that", async () => {
   const { page, errors } = await openMosaic();
-  const { before, after, told, drawn } = await page.evaluate(() => {
+  const { state, before, after, told } = await page.evaluate(() => {
     const { mosaic, makeImage } = mosaicpage;
+    const describe = () => ({
+      ...mosaic.getElementState(),
+      image: mosaic.getimage()!.computeHash(),
+      overlay: mosaic.getobjectmap()!.computeHash(),
+      colortype: mosaic.getcolortype(),
+    });
     const wave = (i: number, j: number, k: number) => Math.sin(i) + Math.cos(j + k);
     mosaic.setimage(makeImage([30, 32, 34], [1, 1, 1], "short", (i, j, k) => i * j + k));
     mosaic.setobjectmap(makeImage([30, 32, 34], [1, 1, 1], "float", wave));
@@ -180,7 +186,8 @@ test("a restored viewer shows what was stored, and tells others only of that", a
     });
     controller.updateTransferFunctions(true);
     mosaic.internal.subviewers![2]!.controls.zoomCamera(0.5);
-    const state = JSON.parse(JSON.stringify(mosaic.getElementState(true))) as object;
+    const before = describe();
+    const state = JSON.parse(JSON.stringify(mosaic.getElementState(true))) as { data: object };
 
     mosaic.setimage(makeImage([10, 10, 10], [1, 1, 1], "uchar", (i) => i));
     const told: number[] = [];
@@ -189,27 +196,19 @@ test("a restored viewer shows what was stored, and tells others only of that", a
       updatecmap: (_, { functionalparams }) => told.push(functionalparams!.minth!),
     });
     const withoutSense = { unknown: 3, numrows: "3", numcols: 12 };
-    mosaic.setElementState({
-      ...state,
-      data: { ...(state as { data: object }).data, ...withoutSense },
-    });
-    return {
-      before: state,
-      after: mosaic.getElementState(true),
-      told,
-      drawn: mosaic.internal.objectmaptransferinfo.colormode,
-    };
+    mosaic.setElementState({ ...state, data: { ...state.data, ...withoutSense } });
+    return { state, before, after: describe(), told };
   });
   expect(after).toEqual(before);
   expect(told).toEqual([0.25]);
-  expect(drawn).toBe("Overlay2");
+  expect(before.colortype).toBe("Overlay2");
   expect(errors).toEqual([]);
 
   const kept = await page.evaluate((state) => {
     const { mosaic } = mosaicpage;
     const isrestored = mosaic.setElementState({ ...state, image: '{"qivformat": "QivImage"}' });
     return [isrestored, mosaic.getimage()!.getDimensions()[0]];
-  }, before);
+  }, state);
   expect(kept).toEqual([false, 30]);
   await expect.poll(() => page.locator(".alert-danger").count()).toBe(1);
   await page.close();

@@ -38,7 +38,6 @@ export interface MosaicFields extends ViewerFields {
   /** The names of planes 0, 1 and 2. */
   displaymodes: string[];
   corefolder: GUI | null;
-  objectmapnumframes: number;
 }
 
 /** A place for every view that a mosaic can have. */
@@ -74,6 +73,5 @@ export function createMosaicFields(): MosaicFields {
     overlayslices: null,
     displaymodes: [],
     corefolder: null,
-    objectmapnumframes: 1,
   };
 }

@@ -34,7 +34,6 @@ export interface OrthogonalFields extends ViewerFields {
   slicecoord: Cursor;
   /** The largest distance between slices, in millimetres. */
   maxspa: number;
-  objectmapnumframes: number;
   /** Marks the first voxel in the 3D view. */
   origin: Mesh | null;
   /** Unknown until the core controls are built. */
@@ -55,7 +54,6 @@ export function createOrthogonalFields(): OrthogonalFields {
     rendermode: 8,
     slicecoord: [0, 0, 0, 0],
     maxspa: 1,
-    objectmapnumframes: 1,
     origin: null,
     show3dslices: undefined,
     arrowbuttons: null,

@@ -1,10 +1,12 @@
 import type { GUI } from "lil-gui";
 import { html } from "lit-html";
+import type { Vec3 } from "../core/types.js";
 import type { ColorMapControllerPayload } from "../coreweb/colormappayload.js";
 import * as webutil from "../coreweb/qivweb_webutil.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
 import { DrawnViewerElement } from "./drawnviewerelement.js";
+import type { ColormapControllerElement } from "./qivweb_colormapcontrollerelement.js";
 import type { ViewerLayoutElement } from "./qivweb_viewerlayoutelement.js";
 import type { SceneObject } from "./viewerfields.js";
 import {
@@ -70,6 +72,47 @@ export abstract class BaseViewerElement extends DrawnViewerElement {
   /** Counts components as further frames, in the list itself. */
   remapDimensionsTo4D(dim: number[]): void {
     if (dim[4] > 1) dim.splice(3, 2, dim[3] * dim[4], 1);
+  }
+
+  // What the kinds of viewers do alike with images
+
+  /** Voxels along x, y and z, and frames with the components among them. */
+  protected foldeddimensions(image: QivWebImage): number[] {
+    const dimensions = image.getDimensions();
+    this.remapDimensionsTo4D(dimensions);
+    return dimensions;
+  }
+
+  protected findcolormapcontroller(): ColormapControllerElement {
+    const selector = this.getAttribute("qiv-colormapeditorid")!;
+    this.internal.cmapcontroller ??= document.querySelector<ColormapControllerElement>(selector);
+    return this.internal.cmapcontroller!;
+  }
+
+  /** Why an overlay can't be shown, unless it can. */
+  protected objectiontoobjectmap(overlay: QivWebImage): string | null {
+    const { volume } = this.internal;
+    if (!volume) return "can not load objectmap if no image is in memory";
+    const names = [overlay, volume].map((image) => image.getOrientationName());
+    if (names[0] === names[1]) return null;
+    return (
+      `Loaded objectmap from has a different orientation (${names.join(" vs ")})` +
+      " than currently loaded image"
+    );
+  }
+
+  /** Takes an overlay, whose centre lies on that of the image. */
+  protected keepobjectmap(overlay: QivWebImage): void {
+    const { internal } = this;
+    const { imagedim, imagespa } = internal;
+    const dimensions = this.foldeddimensions(overlay);
+    const spacing = overlay.getSpacing().slice(0, 3) as Vec3;
+    internal.objectmap = overlay;
+    internal.objectmapspa = spacing;
+    internal.objectmapnumframes = dimensions[3];
+    internal.objectmapshift = spacing.map(
+      (size, axis) => 0.5 * (dimensions[axis] * size - imagedim[axis] * imagespa[axis]),
+    ) as Vec3;
   }
 
   // Connection

@@ -218,8 +218,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.deleteoldimage_artifacts();
     internal.volume = image;
     if (!samesize) {
-      internal.imagedim = image.getDimensions();
-      this.remapDimensionsTo4D(internal.imagedim);
+      internal.imagedim = this.foldeddimensions(image);
       internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
       const [, , depth, frames] = internal.imagedim;
       internal.plane = 2;
@@ -241,11 +240,8 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { volume, objectmap } = internal;
     if (!volume || (plane === internal.plane && !force)) return;
     this.deleteoldimage_artifacts();
-    internal.cmapcontroller ??= document.querySelector<
-      HTMLElementTagNameMap["qivweb-colormapcontrollerelement"]
-    >(this.getAttribute("qiv-colormapeditorid")!);
     const receive = this.updatetransferfunctions.bind(this);
-    internal.cmapcontroller!.setimage(volume, receive, 1);
+    this.findcolormapcontroller().setimage(volume, receive, 1);
 
     const imagesize = volume.getImageSize();
     internal.plane = plane;
@@ -269,31 +265,14 @@ export class MosaicViewerElement extends BaseViewerElement {
     colormapmode: OverlayMode | "Auto" = "Auto",
   ): void {
     const { internal } = this;
-    if (!internal.volume) {
-      webutil.createAlert("can not load objectmap if no image is in memory", true);
-      return;
-    }
     this.disableClustering();
-    const names = [overlay, internal.volume].map((image) => image.getOrientationName());
-    if (names[0] !== names[1]) {
-      webutil.createAlert(
-        `Loaded objectmap from has a different orientation (${names.join(" vs ")})` +
-          " than currently loaded image",
-        true,
-      );
+    const objection = this.objectiontoobjectmap(overlay);
+    if (objection) {
+      webutil.createAlert(objection, true);
       return;
     }
-    const dimensions = overlay.getDimensions();
-    this.remapDimensionsTo4D(dimensions);
-    const spacing = overlay.getSpacing().slice(0, 3) as Vec3;
-    const { imagedim, imagespa } = internal;
-    internal.objectmap = overlay;
-    internal.objectmapspa = spacing;
-    internal.objectmapshift = spacing.map(
-      (size, axis) => 0.5 * (dimensions[axis] * size - imagedim[axis] * imagespa[axis]),
-    ) as Vec3;
-    internal.objectmapnumframes = dimensions[3];
-    internal.maxnumframes = Math.max(imagedim[3], dimensions[3]);
+    this.keepobjectmap(overlay);
+    internal.maxnumframes = Math.max(internal.imagedim[3], internal.objectmapnumframes);
     this.setobjectmapplane(
       internal.plane,
       true,

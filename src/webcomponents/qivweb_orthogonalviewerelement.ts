@@ -89,21 +89,6 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     return true;
   }
 
-  /** Voxels along x, y and z, and frames with the components among them. */
-  private foldeddimensions(image: QivWebImage): number[] {
-    const dimensions = image.getDimensions();
-    this.remapDimensionsTo4D(dimensions);
-    return dimensions;
-  }
-
-  private findcolormapcontroller() {
-    const { internal } = this;
-    internal.cmapcontroller ??= document.querySelector<
-      HTMLElementTagNameMap["qivweb-colormapcontrollerelement"]
-    >(this.getAttribute("qiv-colormapeditorid")!);
-    return internal.cmapcontroller!;
-  }
-
   private startover(image: QivWebImage, dimensions: number[]): void {
     const { internal } = this;
     internal.imagedim = dimensions;
@@ -166,33 +151,18 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     colormapmode: OverlayMode | "Auto" = "Auto",
   ): boolean {
     const { internal } = this;
-    if (!internal.volume) {
-      void webutil.alertDialog("can not load objectmap if no image is in memory");
-      return false;
-    }
     this.disableClustering();
-    const names = [image, internal.volume].map((shownimage) => shownimage.getOrientationName());
-    if (names[0] !== names[1]) {
-      void webutil.alertDialog(
-        `Loaded objectmap from has a different orientation (${names.join(" vs ")})` +
-          " than currently loaded image",
-      );
+    const objection = this.objectiontoobjectmap(image);
+    if (objection) {
+      void webutil.alertDialog(objection);
       return false;
     }
-
     this.deleteoldobjectmap();
-    const dimensions = this.foldeddimensions(image);
-    internal.objectmap = image;
-    internal.objectmapspa = image.getSpacing().slice(0, 3) as Vec3;
-    internal.objectmapnumframes = dimensions[3];
-    const { imagedim, imagespa, objectmapspa } = internal;
-    internal.objectmapshift = planes.map(
-      (axis) => 0.5 * (dimensions[axis] * objectmapspa[axis] - imagedim[axis] * imagespa[axis]),
-    ) as Vec3;
+    this.keepobjectmap(image);
     this.showobjectmap(image);
 
-    internal.maxnumframes = Math.max(internal.maxnumframes, dimensions[3]);
-    if (internal.maxnumframes > imagedim[3]) this.createdatgui(false);
+    internal.maxnumframes = Math.max(internal.maxnumframes, internal.objectmapnumframes);
+    if (internal.maxnumframes > internal.imagedim[3]) this.createdatgui(false);
     const isplain = plainmode ?? colormapmode === "Objectmap";
     internal.cmapcontroller!.addobjectmap(image, isplain, colormapmode);
     this.drawlabels();

@@ -62,6 +62,7 @@ export interface ViewerFields {
   imagedim: number[];
   /** From a place in the image to the same place in an overlay centred on it, in millimetres. */
   objectmapshift: Vec3;
+  objectmapnumframes: number;
   /** Of the image or the overlay, whichever has more. */
   maxnumframes: number;
   /** Labels, outlines and cross-hairs are shown. */
@@ -116,6 +117,7 @@ export function createViewerFields(): ViewerFields {
     objectmapspa: [1, 1, 1],
     imagedim: [0, 0, 0],
     objectmapshift: [0, 0, 0],
+    objectmapnumframes: 1,
     maxnumframes: 0,
     showdecorations: true,
     lockcursor: false,
