@@ -1,30 +1,25 @@
 import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Vec3 } from "../src/core/types.js";
+import { launchBrowser } from "./browser.js";
+import { openViewer } from "./orthogonalpage.js";
 import type { ViewerPage } from "./pages/orthogonal.js";
 
 declare const viewerpage: ViewerPage;
 
 let browser: Browser;
+let page: Page;
+let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
+  ({ page, errors } = await openViewer(browser));
 });
+beforeEach(() => void errors.splice(0));
 afterAll(() => browser.close());
-
-async function openViewer(
-  options = "",
-  size?: { width: number; height: number },
-): Promise<{ page: Page; errors: string[] }> {
-  const address = `${moduleUrl("test/pages/orthogonal.html")}?${options}`;
-  const opened = await openPage(browser, address, size);
-  await opened.page.waitForFunction(() => "viewerpage" in globalThis);
-  return opened;
-}
 
 test.each(["RAS", "LPS", "LAS", "RSP", "LIA", "ASL"])(
   "the patient's left is on the right and the front on top, also when stored as %s",
   async (name) => {
-    const { page, errors } = await openViewer();
     const seen = await page.evaluate((stored) => {
       const { layout, viewers, storeOctants, colorsAt } = viewerpage;
       const [viewer] = viewers;
@@ -60,6 +55,238 @@ test.each(["RAS", "LPS", "LAS", "RSP", "LIA", "ASL"])(
       axial: "RA LA RP LP",
     });
     expect(errors).toEqual([]);
-    await page.close();
   },
 );
+
+test("known voxels have the colours of the image and of a coarser overlay", async () => {
+  const samples = await page.evaluate(async () => {
+    const { layout, viewers, loadImage, colorsAt, pixelOf } = viewerpage;
+    const [viewer] = viewers;
+    const image = await loadImage("MNI_T1_1mm_stripped_ras.nii.gz");
+    const overlay = await loadImage("velmor_broadmann_2mm_ras.nii.gz");
+    viewer.setimage(image);
+    viewer.setobjectmap(overlay, true);
+    const controller = viewer.getColormapController()!;
+    controller.setElementState({ interpolate: false, opacity: 0.5 });
+    controller.updateTransferFunctions(true);
+    // Odd, so that the cross-hairs pass between the samples.
+    const cursor = [111, 91, 121];
+    viewer.setcoordinates(cursor);
+
+    const { subviewers, imagetransferfunction, objectmaptransferfunction } = viewer.internal;
+    const colorOf = (
+      shown: typeof image,
+      mapper: typeof imagetransferfunction,
+      voxel: number[],
+    ) => {
+      const color = [0, 0, 0, 0];
+      mapper!([shown.getVoxel(voxel)], 0, color);
+      return color;
+    };
+    return [0, 1, 2].flatMap((plane) => {
+      const places = Array.from({ length: 100 }, (_, n) => {
+        // Even, and so in the middle of a voxel of the overlay.
+        const [across, up] = [30 + 14 * (n % 10), 30 + 14 * Math.floor(n / 10)];
+        const voxel = [across, plane === 0 ? across : up, up] as Vec3;
+        voxel[plane] = cursor[plane];
+        // Both images are centred across the slices; within them the first voxels coincide.
+        const over = voxel.map((index, axis) =>
+          axis === plane ? Math.floor((index + 0.5) / 2) : index / 2,
+        );
+        const colors = [
+          colorOf(image, imagetransferfunction, voxel),
+          colorOf(overlay, objectmaptransferfunction, over),
+        ];
+        return { plane, voxel, colors };
+      });
+      viewer.setRenderMode(1 + plane);
+      viewer.renderloop();
+      const pixels = places.map(({ voxel }) => pixelOf(subviewers![plane]!, voxel));
+      const seen = colorsAt(layout.renderer, pixels);
+      return places.map((place, i) => ({ ...place, seen: seen[i] }));
+    });
+  });
+  const wrong = samples.filter(({ seen, colors: [under, over] }) =>
+    [0, 1, 2].some((part) => {
+      const behind = under[part] * (under[3] / 255);
+      const expected = behind + (over[part] - behind) * (over[3] / 255);
+      return Math.abs(expected - seen[part]) > 2;
+    }),
+  );
+  expect(wrong).toEqual([]);
+  for (const plane of [0, 1, 2]) {
+    const labelled = samples.filter(
+      (sample) => sample.plane === plane && sample.colors[1][3] > 0 && sample.colors[0][0] > 0,
+    );
+    expect(labelled.length).toBeGreaterThan(5);
+  }
+  expect(errors).toEqual([]);
+});
+
+/** What stays or starts over with a new image. */
+function lookAtViewer() {
+  const [viewer] = viewerpage.viewers;
+  const { internal } = viewer;
+  const { minth, maxth, opacity } = viewer.getColormapController()!.getElementState();
+  return {
+    cursor: viewer.getViewerCrossHairs().join(" "),
+    mode: internal.datgui.data.displaymode,
+    zoom: internal.subviewers![0]!.controls.getZoomFactor(),
+    overlay: viewer.getobjectmap() && [viewer.getcolortype(), minth, maxth, opacity].join(" "),
+    frames: internal.maxnumframes,
+  };
+}
+
+test("an image of the same size takes the place of the other, and all else stays", async () => {
+  await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    const [viewer] = viewers;
+    const size = [20, 24, 30];
+    viewer.setimage(makeImage(size));
+    viewer.setobjectmap(makeImage([...size, 5], [1, 1, 1], "float"), false, "Orange");
+    viewer.setRenderMode(2);
+    viewer.zoomViewers(0.5);
+    viewer.setcoordinates([3, 4, 5, 2]);
+    const controller = viewer.getColormapController()!;
+    controller.setElementState({ minth: 101, maxth: 103, opacity: 0.3 });
+    controller.updateTransferFunctions(true);
+    viewer.setimage(makeImage(size));
+  });
+  const kept = {
+    cursor: "3 4 5 2",
+    mode: "Coronal",
+    zoom: 0.5,
+    overlay: "Orange 101 103 0.3",
+    frames: 5,
+  };
+  expect(await page.evaluate(lookAtViewer)).toEqual(kept);
+  // The panel still works on the overlay.
+  await page.getByRole("button", { name: "Overlay Color Mapping" }).click();
+  const opacity = page.getByRole("textbox", { name: "Opacity" });
+  await opacity.fill("0.9");
+  await opacity.press("Enter");
+  const brightness = () =>
+    page.evaluate(() => {
+      const { mapping } = viewerpage.viewers[0].internal.objectmaptransferfunction;
+      return mapping.palette.at(-1)!;
+    });
+  expect(await brightness()).toBe(Math.round(255 * Math.sqrt(0.9)));
+
+  await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    viewers[0].setimage(makeImage([20, 24, 30, 2]));
+  });
+  const anew = { cursor: "10 12 15 0", mode: "Slices", zoom: 1, overlay: null, frames: 2 };
+  expect(await page.evaluate(lookAtViewer)).toEqual(anew);
+  expect(errors).toEqual([]);
+});
+
+test("the mouse moves the cursor in the plane of its view, unless it is locked", async () => {
+  const told = await page.evaluateHandle(() => {
+    const { viewers, makeImage } = viewerpage;
+    const [viewer] = viewers;
+    viewer.setimage(makeImage([20, 24, 30], [2, 2, 1]));
+    viewer.setRenderMode(3);
+    viewer.renderloop();
+    const told: string[] = [];
+    viewer.addMouseObserver({
+      updatemousecoordinates: (mm, plane, state) => told.push([...mm, plane, state].join(" ")),
+    });
+    return told;
+  });
+  const placeOf = (voxelInMm: Vec3) =>
+    page.evaluate((place) => {
+      const { layout, viewers, pixelOf } = viewerpage;
+      const [x, y] = pixelOf(viewers[0].internal.subviewers![2]!, place);
+      const { left, top } = layout.renderer.domElement.getBoundingClientRect();
+      return [left + x, top + y] as const;
+    }, voxelInMm);
+  const cursor = () => page.evaluate(() => viewerpage.viewers[0].getViewerCrossHairs().join(" "));
+
+  await page.mouse.move(...(await placeOf([10, 8, 15])));
+  await page.mouse.down();
+  expect(await cursor()).toBe("5 4 15 0");
+  await page.mouse.move(...(await placeOf([20, 30, 15])));
+  await page.mouse.up();
+  expect(await told.jsonValue()).toEqual(["10 8 15 0 2 0", "20 30 15 0 2 1", "20 30 15 0 2 2"]);
+
+  await page.getByRole("checkbox", { name: "Disable Mouse" }).check();
+  await page.mouse.click(...(await placeOf([10, 8, 15])));
+  expect(await cursor()).toBe("10 15 15 0");
+  await page.evaluate(() => viewerpage.viewers[0].setcoordinates([-3, 500, 4.5]));
+  expect(await cursor()).toBe("0 23 5 0");
+  await page.getByRole("checkbox", { name: "Disable Mouse" }).uncheck();
+  expect(errors).toEqual([]);
+});
+
+test("frames of an overlay are stepped through and played, and a state brings them back", async () => {
+  await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    const [viewer] = viewers;
+    const size = [20, 24, 30];
+    viewer.setimage(makeImage(size));
+    viewer.setRenderMode(2);
+    viewer.setobjectmap(makeImage([...size, 10]), false, "Red");
+  });
+  const frame = () => page.evaluate(() => viewerpage.viewers[0].getframe());
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  await press("Previous frame");
+  expect(await frame()).toBe(9);
+  await press("Next frame");
+  await press("Next frame");
+  expect(await frame()).toBe(1);
+  await press("Play the frames");
+  await page.waitForFunction(() => viewerpage.viewers[0].getframe() === 5);
+  await press("Pause");
+  const paused = await frame();
+  await page.waitForTimeout(200);
+  expect(await frame()).toBe(paused);
+
+  const state = await page.evaluate(() => {
+    const [viewer] = viewerpage.viewers;
+    viewer.setcoordinates([3, 4, 5, 7]);
+    viewer.zoomViewers(0.5);
+    const state = JSON.stringify(viewer.getElementState(true));
+    viewer.setimage(viewerpage.makeImage([8, 8, 8]));
+    return state;
+  });
+  const before = await page.evaluate(lookAtViewer);
+  expect(before).toMatchObject({ mode: "Slices", frames: 1 });
+  await page.evaluate((saved) => {
+    viewerpage.viewers[0].setElementState(JSON.parse(saved));
+  }, state);
+  expect(await page.evaluate(lookAtViewer)).toMatchObject({
+    cursor: "3 4 5 7",
+    mode: "Coronal",
+    zoom: 0.5,
+    overlay: expect.stringMatching(/^Red /),
+    frames: 10,
+  });
+  // What a file may hold besides.
+  const restored = await page.evaluate(() => {
+    const [viewer] = viewerpage.viewers;
+    const data = { displaymode: "Sideways", xcoord: "12", ycoord: null, zcoord: 9, other: 1 };
+    viewer.setElementState({ data });
+    return viewer.internal.datgui.data;
+  });
+  expect(restored).toMatchObject({ displaymode: "Slices", xcoord: 3, ycoord: 4, zcoord: 9 });
+  expect(restored).not.toHaveProperty("other");
+  expect(errors).toEqual([]);
+});
+
+test("an overlay that runs in other directions than the image is refused", async () => {
+  const shown = await page.evaluate(() => {
+    const { viewers, storeOctants } = viewerpage;
+    const [viewer] = viewers;
+    viewer.setimage(storeOctants("RAS"));
+    return viewer.setobjectmap_internal(storeOctants("LPS"));
+  });
+  expect(shown).toBe(false);
+  const dialog = page.getByRole("dialog");
+  await dialog
+    .getByText("Loaded objectmap from has a different orientation (LPS vs RAS)")
+    .waitFor();
+  await dialog.getByRole("button", { name: "OK" }).click();
+  expect(await page.evaluate(() => viewerpage.viewers[0].getobjectmap())).toBe(null);
+  expect(errors).toEqual([]);
+});

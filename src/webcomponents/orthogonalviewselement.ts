@@ -8,6 +8,7 @@ import {
   type Qiv_SubViewer,
 } from "../coreweb/qiv_3dorthogonalslice.js";
 import { Qiv3DVolume, qiv_3dvolume } from "../coreweb/qiv_3dvolume.js";
+import { disposeMeshes } from "../coreweb/sceneparts.js";
 import type { Viewer3DElement } from "../coreweb/viewer3delement.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { ArrowButtons } from "./arrowbuttons.js";
@@ -73,13 +74,18 @@ export abstract class OrthogonalViewsElement extends BaseViewerElement {
       rotateSpeed: 4,
       zoomSpeed: simplemode ? 3 : 1,
     });
-    if (!simplemode) {
-      const [size] = image.getSpacing();
-      const material = new MeshBasicMaterial({ color: 0xffffff });
-      this.internal.origin = new Mesh(createcrosshair(4 * size, size), material);
-      view.scene.add(this.internal.origin);
-    }
+    if (!simplemode) view.scene.add(this.createorigin(image));
     return view;
+  }
+
+  private createorigin(image: QivWebImage): Mesh {
+    const { internal } = this;
+    if (internal.origin) disposeMeshes([internal.origin]);
+    const [size] = image.getSpacing();
+    const material = new MeshBasicMaterial({ color: 0xffffff });
+    internal.origin = new Mesh(createcrosshair(4 * size, size), material);
+    internal.origin.position.set(...this.getplacein3dview([0, 0, 0]));
+    return internal.origin;
   }
 
   create3DElement(

@@ -129,13 +129,21 @@ function labelSlice(
   arrowbuttons?.show(2 * plane + 1, right + layout.getviewerleft(), top);
 }
 
-function placeMovieButtons(viewer: OrthogonalViewsElement, _iconsize: number): void {
+/** In a row above the read-out that ends before the colour scale; without room for it, nowhere. */
+function placeMovieButtons(viewer: OrthogonalViewsElement, iconsize: number): void {
   const { layoutcontroller, arrowbuttons, maxnumframes } = viewer.internal;
   const layout = layoutcontroller!;
+  const { left, width, height } = shareOf(viewer);
   if (maxnumframes < 2 || layout.canvas.width < 500) return;
-  const { left, height } = shareOf(viewer);
+  const button = iconsize + 6;
+  const [margin, gap] = [50, 20];
+  const room = width < narrowestWithScale ? width : 0.5 * width;
+  const step = Math.min((room - margin - gap - button) / 5, 40);
+  if (step <= button) return;
+  const readouttop = 0.99 * height - webutil.getfontsize(layout.canvas);
+  const top = Math.min(0.92 * height, readouttop - button) + layout.getviewertop();
   for (let k = 0; k < 6; k++) {
-    const x = 50 + 40 * k + (k > 3 ? 20 : 0) + left + layout.getviewerleft();
-    arrowbuttons?.show(firstMovieButton + k, x, 0.92 * height + layout.getviewertop());
+    const x = left + margin + step * k + (k > 3 ? gap : 0);
+    arrowbuttons?.show(firstMovieButton + k, x + layout.getviewerleft(), top);
   }
 }

@@ -1,0 +1,14 @@
+import type { Browser, Page } from "playwright-core";
+import { moduleUrl, openPage } from "./browser.js";
+
+/** A page with an orthogonal viewer; see test/pages/orthogonal.ts for the options. */
+export async function openViewer(
+  browser: Browser,
+  options = "",
+  size?: { width: number; height: number },
+): Promise<{ page: Page; errors: string[] }> {
+  const address = `${moduleUrl("test/pages/orthogonal.html")}?${options}`;
+  const opened = await openPage(browser, address, size);
+  await opened.page.waitForFunction(() => "viewerpage" in globalThis);
+  return opened;
+}
