@@ -9,6 +9,9 @@ import { swapBytes } from "./voxeltypes.js";
 
 const entryHeadBytes = 8;
 
+/** Images have a handful. Millions of empty ones would keep the reader busy for minutes. */
+const mostEntries = 1000;
+
 export function commentsToBinary(comments: JsonValue[]): Uint8Array {
   const text = JSON.stringify({ extensions: comments }, null, 2);
   return genericio.string2binary(genericio.escapeJSON(text), true);
@@ -24,19 +27,20 @@ export function swapEntries(extensions: Uint8Array): void {
   while (position + entryHeadBytes <= extensions.length) {
     swapBytes(extensions.subarray(position, position + entryHeadBytes), 4);
     const size = sizeAt(extensions, position);
-    if (size === 0) break;
+    if (size < entryHeadBytes) break;
     position += size;
   }
 }
 
 function* entries(extensions: Uint8Array): Generator<Uint8Array> {
   let position = 0;
-  while (position < extensions.length) {
+  for (let count = 1; position < extensions.length; count++) {
     const left = extensions.length - position;
     const size = left >= entryHeadBytes ? sizeAt(extensions, position) : left;
     // Some programs fill up the space before the voxels with zeros.
     if (size === 0) return;
-    if (size < entryHeadBytes || size > left || (size % 4 !== 0 && size < left)) {
+    const isSound = size >= entryHeadBytes && (size === left || (size < left && size % 4 === 0));
+    if (!isSound || count > mostEntries) {
       throw new Error("The extensions of the header are damaged.");
     }
     yield extensions.subarray(position + entryHeadBytes, position + size);

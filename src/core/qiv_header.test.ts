@@ -84,4 +84,6 @@ test("damaged extensions are refused", () => {
   expect(() => parse(255, 255, 255, 255, 6, 0, 0, 0)).toThrow("damaged");
   expect(() => parse(4, 0, 0, 0, 4, 0, 0, 0)).toThrow("damaged");
   expect(() => parse(8, 0, 0)).toThrow("damaged");
+  const empty = [8, 0, 0, 0, 6, 0, 0, 0];
+  expect(() => parse(...new Array(2000).fill(empty).flat())).toThrow("damaged");
 });
