@@ -67,6 +67,9 @@ describe("TIFF decoder", () => {
     expect(page.map).toMatchObject({ ImageWidth: 4, DateTime: "2021:03:04 05:06:07" });
     expect(page.date).toEqual(new Date(2021, 2, 4, 5, 6, 7));
     expect(page.exif?.get("ExposureTime")).toBe(0.5);
+    const options = { ignoreImageData: true, kind: "gps" } as const;
+    const [other] = tiff2.decode(fixture("big-endian.tif"), options);
+    expect([other.map, other.get(256)]).toEqual([{}, 4]);
   });
 
   test("reads signed samples from strips in any order; rows without a strip stay 0", () => {

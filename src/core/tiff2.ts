@@ -4,6 +4,7 @@
  */
 import { decodeSamples } from "./tiffsamples.js";
 import { IFD, TiffIfd, type FieldValue } from "./tiffdirectory.js";
+import type { DirectoryKind } from "./tifftags.js";
 
 export { IFD, TiffIfd, type FieldValue, type TiffSamples } from "./tiffdirectory.js";
 export { tags } from "./tifftags.js";
@@ -11,6 +12,8 @@ export { tags } from "./tifftags.js";
 export interface DecodeOptions {
   ignoreImageData?: boolean;
   onlyFirst?: boolean;
+  /** What the directories are, if they are no pages. */
+  kind?: DirectoryKind;
 }
 
 interface FieldType {
@@ -87,8 +90,8 @@ export class TIFFDecoder {
     this.next = this.view.getUint32(4, this.littleEndian);
   }
 
-  decodeIFD({ ignoreImageData = false }: DecodeOptions = {}): TiffIfd {
-    const page = new TiffIfd();
+  decodeIFD({ ignoreImageData = false, kind }: DecodeOptions = {}): TiffIfd {
+    const page = new TiffIfd(kind);
     const end = this.readDirectory(page, this.next);
     if (!ignoreImageData) page.data = decodeSamples(page, this.bytes, this.littleEndian);
     this.next = this.view.getUint32(end, this.littleEndian);

@@ -12,10 +12,14 @@ export class IFD {
   gps?: IFD;
   private named?: Readonly<Record<string, FieldValue>>;
 
-  constructor(readonly kind: DirectoryKind) {}
+  constructor(readonly kind: DirectoryKind) {
+    if (!kind) throw new Error("missing kind");
+  }
 
   /** A field by tag number or name. */
   get(tag: number | string): FieldValue | undefined {
+    if (typeof tag !== "number" && typeof tag !== "string")
+      throw new TypeError("expected a number or string");
     const number = typeof tag === "string" ? tags[this.kind].tagsByName.get(tag) : tag;
     return number === undefined ? undefined : this.fields.get(number);
   }
@@ -37,8 +41,8 @@ export class TiffIfd extends IFD {
   /** The page's samples, row after row; empty until they are decoded. */
   data: TiffSamples = new Uint8Array(0);
 
-  constructor() {
-    super("standard");
+  constructor(kind: DirectoryKind = "standard") {
+    super(kind);
   }
 
   get newSubfileType() {
@@ -59,8 +63,9 @@ export class TiffIfd extends IFD {
   get size() {
     return (this.width ?? 0) * (this.height ?? 0);
   }
+  /** One number, or one for each sample of a pixel. */
   get bitsPerSample() {
-    return this.numbers(258);
+    return this.numberOrNumbers(258);
   }
   get compression() {
     return this.number(259) || 1;
@@ -100,7 +105,7 @@ export class TiffIfd extends IFD {
     return this.number(280) || 0;
   }
   get maxSampleValue() {
-    return this.number(281) || 2 ** (this.bitsPerSample?.[0] ?? 0) - 1;
+    return this.number(281) || 2 ** (this.numbers(258)?.[0] ?? 0) - 1;
   }
   /** Pixels a resolution unit, as stored. */
   get xResolution() {
@@ -130,7 +135,7 @@ export class TiffIfd extends IFD {
     return this.number(317) || 1;
   }
   get sampleFormat() {
-    return this.numbers(339) ?? [1];
+    return this.numberOrNumbers(339) || 1;
   }
   get sMinSampleValue() {
     return this.number(340) || this.minSampleValue;
@@ -142,6 +147,10 @@ export class TiffIfd extends IFD {
   private number(tag: number): number | undefined {
     const value = this.fields.get(tag);
     return typeof value === "number" ? value : undefined;
+  }
+
+  private numberOrNumbers(tag: number): number | number[] | undefined {
+    return this.number(tag) ?? this.numbers(tag);
   }
 
   private numbers(tag: number): number[] | undefined {

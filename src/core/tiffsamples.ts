@@ -6,10 +6,11 @@ function unsupported(what: string, value: unknown): Error {
 }
 
 /** RGB pages give their bit depth and format once a sample; only pages of one kind can be read. */
-function singleValue(what: string, values: number[] | undefined): number {
-  if (!values?.length || values.some((value) => value !== values[0]))
+function singleValue(what: string, values: number | number[] | undefined): number {
+  const [first, ...others] = [values].flat();
+  if (first === undefined || others.some((value) => value !== first))
     throw unsupported(what, values);
-  return values[0];
+  return first;
 }
 
 function sampleArray(depth: number, format: number): new (length: number) => TiffSamples {
