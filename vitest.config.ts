@@ -9,8 +9,9 @@ export default defineConfig({
           name: "unit",
           environment: "node",
           include: ["src/**/*.test.ts", "dovozavadi/test/**/*.test.ts"],
-          testTimeout: 30_000,
-          // The first test that needs the processing library compiles it.
+          globalSetup: ["test/processinglibrary.ts"],
+          testTimeout: 60_000,
+          // Who edits the processing library while tests run makes them compile it once more.
           hookTimeout: 120_000,
         },
       },
@@ -19,7 +20,7 @@ export default defineConfig({
           name: "pages",
           environment: "node",
           include: ["test/**/*.test.ts"],
-          globalSetup: ["test/server.ts"],
+          globalSetup: ["test/processinglibrary.ts", "test/server.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
