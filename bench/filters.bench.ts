@@ -10,7 +10,7 @@ test("filters of a 256³ float volume", async () => {
   const library = await startLibrary();
   const voxels = Float32Array.from({ length: size ** 3 }, (_, n) => (n * 7919) % 1000);
   const image = packStructure(library, voxels, [size, size, size]);
-  const filter = (entry: string, parameters: object) => () =>
+  const filter = (entry: string, parameters: Record<string, unknown>) => () =>
     release_memory(library, callForNumber(library, entry, image, parameters, 0));
 
   const figures = await measureInTurns(bytes, {
