@@ -55,15 +55,20 @@ function isBehindLink(local: LocalMachine, name: string): boolean {
  */
 export function validateFilename(name: string | null | undefined, debug = false): boolean {
   const { local } = platform;
+  const refuse = (reason: string) => {
+    if (debug) log(reason);
+    return false;
+  };
   if (debug) log("Validating", name);
-  if (!local || !name) return false;
+  if (!local) return false;
+  if (!name) return refuse("short filepath");
   if (name.includes("&&")) {
     const parts = name.split("&&");
     return parts.length === 2 && parts.every((part) => validateFilename(part, debug));
   }
   try {
     const path = inLocalForm(local, name);
-    return !isBehindLink(local, path) && isAllowed(local, path);
+    return isBehindLink(local, path) ? refuse(`Sym Link ${path}`) : isAllowed(local, path);
   } catch (error) {
     log("Existence problem", error);
     return false;

@@ -128,9 +128,14 @@ export class QivWebMatrix extends QivWebDataObject {
 
   /** Pairs the elements by position, whatever the shapes. "ssd" or, for any other method, "maxabs". */
   override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
+    const notCompared = { testresult: false, value: null, metric: "maxabs" };
     if (!(other instanceof QivWebMatrix)) {
       console.log("different constructors");
-      return { testresult: false, value: null, metric: "maxabs" };
+      return notCompared;
+    }
+    if (other.data.length !== this.data.length) {
+      console.log("different lengths");
+      return notCompared;
     }
     console.log("....\t comparing matrices:", this.dimensions, other.dimensions, method);
     const metric = method === "ssd" ? "ssd" : "maxabs";
