@@ -5,16 +5,24 @@ import { filenameWindowsToUnix } from "./qiv_util.js";
 const dropboxDownloads = "dl.dropboxusercontent.com";
 const nameMark = "?=realname=";
 
+/**
+ * A web address without what follows its "?": signed addresses hold passwords there, which must not
+ * end up in logs and files. Addresses of picked files give the name that they carry.
+ */
+export function publicName(name: string): string {
+  const mark = name.indexOf(nameMark);
+  if (mark > 0) return name.slice(mark + nameMark.length);
+  return name.startsWith("http") ? name.split("?")[0] : name;
+}
+
 /** The name under which a loaded file is shown. */
 export function getFixedLoadFileName(handle: FileHandle | null | undefined): string {
   if (!handle) return "";
   if (typeof handle !== "string")
     return ("filename" in handle && handle.filename) || nameIn(handle);
-  const mark = handle.indexOf(nameMark);
-  if (mark > 0) return handle.slice(mark + nameMark.length);
-  if (!handle.startsWith("http")) return handle;
-  // Signed addresses hold passwords behind the "?", which must not end up in files.
-  const parts = handle.split("?")[0].split("/");
+  const name = publicName(handle);
+  if (!name.startsWith("http")) return name;
+  const parts = name.split("/");
   if (!handle.includes(dropboxDownloads)) return parts[parts.length - 1];
   return ["dropbox/", ...parts.slice(6)].join("/");
 }

@@ -80,13 +80,16 @@ export async function deleteDirectory(name: string): Promise<unknown> {
   if (client) return client.deleteDirectory(name);
   const local = machineFor("deleteDirectory");
   const { fs, path, os } = local;
-  if (!(await fs.promises.lstat(name)).isDirectory()) throw new Error(`${name} is not a directory`);
-  const folder = await fs.promises.realpath(name);
+  // With a separator at its end, a link would pass for the folder to which it leads.
+  const place = path.resolve(name);
+  if (!(await fs.promises.lstat(place)).isDirectory())
+    throw new Error(`${name} is not a directory`);
+  const folder = await fs.promises.realpath(place);
   const home = await fs.promises.realpath(os.homedir()).catch(() => os.homedir());
   if (folder === path.parse(folder).root || liesIn(local, folder, home)) {
     throw new Error(`${name} holds more than may be deleted`);
   }
-  await local.removetree(name);
+  await local.removetree(folder);
   return `removed ${name}`;
 }
 

@@ -1,5 +1,6 @@
 import { platform } from "#platform";
 import { openBlob } from "./blobfiles.js";
+import { publicName } from "./filenames.js";
 import { openLocalFile, writeLocalFile } from "./localfiles.js";
 import type { OpenedFile } from "./openedfile.js";
 import type { Environment, LocalMachine } from "./platform/types.js";
@@ -29,6 +30,9 @@ export function getchildprocessmodule(): LocalMachine["child_process"] | null {
 }
 export function getfilematchmodule(): LocalMachine["filematch"] | null {
   return platform.local?.filematch ?? null;
+}
+export function getremovetreemodule(): LocalMachine["removetree"] | null {
+  return platform.local?.removetree ?? null;
 }
 export function getcolorsmodule(): LocalMachine["termcolors"] | null {
   return platform.local?.termcolors ?? null;
@@ -148,16 +152,18 @@ async function openAddress(
   // Over http everybody on the way could read the token.
   const mayTell = token && /^https:/i.test(address);
   const headers = mayTell ? { Authorization: `Bearer ${token}` } : undefined;
+  const shown = publicName(address);
   const unreachable = (cause: unknown) => {
-    throw new Error(`Failed to get url=${address}`, { cause });
+    throw new Error(`Failed to get url=${shown}`, { cause });
   };
   const response = await fetch(address, { headers }).catch(unreachable);
-  if (response.status !== 200) throw new Error(binary ? address : `failed to read ${address}`);
+  if (response.status !== 200) throw new Error(binary ? shown : `failed to read ${shown}`);
   const content = await response.blob().catch(unreachable);
-  const name = realname || address;
+  // The name of a packed file may stand before the "?" or behind it.
+  const names = realname ? [realname] : [address, address.split("?")[0]];
   // Some servers unpack files on the way.
-  const packed = binary && iscompressed(name) && (await startsLikeGzip(content));
-  return openBlob(content, name, packed && platform.codec);
+  const packed = binary && names.some(iscompressed) && (await startsLikeGzip(content));
+  return openBlob(content, realname || shown, packed && platform.codec);
 }
 
 async function startsLikeGzip(content: Blob): Promise<boolean> {

@@ -119,8 +119,10 @@ describe("files from the web", () => {
     "/a.nii.gz": [200, packed],
     "/unpacked.nii.gz": [200, sample],
     "/download?id=7": [200, packed],
+    "/a.nii.gz?key=s.x": [200, packed],
+    "/download?file=a.nii.gz": [200, packed],
     "/text.json": [200, '{"qivformat":"A","é":1}'],
-    "/gone": [404, "a page that says so"],
+    "/gone?key=secret": [404, "a page that says so"],
   };
   const server = createServer((request, response) => {
     const [status, body] = answers[request.url!];
@@ -136,6 +138,8 @@ describe("files from the web", () => {
   test("are unpacked by their name, unless the server has done so", async () => {
     const reads = {
       packed: genericio.read(`${address}/a.nii.gz`, true),
+      signed: genericio.read(`${address}/a.nii.gz?key=s.x`, true),
+      named: genericio.read(`${address}/download?file=a.nii.gz`, true),
       unpacked: genericio.read(`${address}/unpacked.nii.gz`, true),
       renamed: genericio.readbinarydatafromurl(`${address}/download?id=7`, "", "b.nii.gz"),
     };
@@ -143,6 +147,7 @@ describe("files from the web", () => {
       expect(sample.equals((await read).data), kind).toBe(true);
     }
     expect((await reads.renamed).filename).toBe("b.nii.gz");
+    expect((await reads.signed).filename).toBe(`${address}/a.nii.gz`);
     expect((await genericio.read(`${address}/download?id=7`, true)).data).toHaveLength(
       packed.length,
     );
@@ -150,14 +155,14 @@ describe("files from the web", () => {
     expect([data, filename]).toEqual([{ qivformat: "A", é: 1 }, `${address}/text.json`]);
   });
 
-  test("an error page is no data", async () => {
-    await expect(genericio.read(`${address}/gone`)).rejects.toThrow(
-      `failed to read ${address}/gone`,
-    );
-    await expect(genericio.read(`${address}/gone`, true)).rejects.toThrow(`${address}/gone`);
-    await expect(genericio.read("http://127.0.0.1:1/a")).rejects.toThrow(
-      "Failed to get url=http://127.0.0.1:1/a",
-    );
+  test("an error page is no data, and the error keeps secrets", async () => {
+    const gone = `${address}/gone`;
+    const unreachable = "http://127.0.0.1:1/a";
+    const fail = (read: Promise<unknown>, message: string) =>
+      expect(read).rejects.toThrow(new Error(message));
+    await fail(genericio.read(`${gone}?key=secret`), `failed to read ${gone}`);
+    await fail(genericio.read(`${gone}?key=secret`, true), gone);
+    await fail(genericio.read(`${unreachable}?key=secret`), `Failed to get url=${unreachable}`);
   });
 
   test("a token travels over https only", async () => {
@@ -222,7 +227,8 @@ describe("file operations", () => {
     write(["home/user/file", "other/file"]);
     fs.symlinkSync("other", at("link"));
     expect(await genericio.isDirectory(at("link"))).toBe(false);
-    await expect(genericio.deleteDirectory(at("link"))).rejects.toThrow("is not a directory");
+    for (const link of [at("link"), at("link/")])
+      await expect(genericio.deleteDirectory(link)).rejects.toThrow("is not a directory");
 
     vi.spyOn(os, "homedir").mockReturnValue(at("home", "user"));
     for (const name of ["", "/", at("home"), at("home", "user"), at("other", "..", "home")]) {

@@ -59,7 +59,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
   }
 
   override async load(file: FileHandle): Promise<string> {
-    console.log("++++ Reading collection from:", file);
+    console.log("++++ Reading collection from:", genericio.getFixedLoadFileName(file));
     const { data, filename } = await genericio.read(file);
     expectContent(filename, "collection", () => this.parseFromJSON(data));
     this.setFilename(filename);

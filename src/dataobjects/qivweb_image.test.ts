@@ -134,15 +134,16 @@ describe("files that can't be right", () => {
   });
 });
 
-test("a signed web address leaves no password behind", async () => {
-  const server = createServer((_, response) => response.end(fixture("uchar-little-lps.nii")));
+test("a signed web address loads and leaves no password behind", async () => {
+  const packed = gzipSync(fixture("uchar-little-lps.nii"));
+  const server = createServer((_, response) => response.end(packed));
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
-  const image = await load(`http://127.0.0.1:${port}/scans/a.nii?key=secret/x&b=c`, "RAS");
+  const image = await load(`http://127.0.0.1:${port}/scans/a.nii.gz?key=secret/x.y&b=c`, "RAS");
   server.close();
-  expect(image.getFilename()).toBe("a.nii");
+  expect(image.getFilename()).toBe("a.nii.gz");
   expect(image.getCommentList()).toEqual([
-    { Operation: expect.stringContaining("/scans/a.nii re") },
+    { Operation: expect.stringContaining("/scans/a.nii.gz re") },
   ]);
   expect(Buffer.from(image.serializeToNII()).includes("secret")).toBe(false);
   expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain("secret");

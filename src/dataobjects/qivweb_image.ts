@@ -54,11 +54,6 @@ export interface QuaternionSource {
   niftiMat44ToQuaternionWASM(matrix: QivWebMatrix): QivWebMatrix;
 }
 
-/** Signed web addresses hold passwords behind the "?": logs and comments go without. */
-function publicName(address: string): string {
-  return address.startsWith("http") ? address.split("?")[0] : address;
-}
-
 /**
  * An image of up to five dimensions: x, y, z, frames and components, x fastest. Voxel (i, j, k) of
  * frame t and component c lies at i + X·(j + Y·(k + Z·(t + T·c))).
@@ -231,7 +226,7 @@ export class QivWebImage extends QivWebDataObject {
     // What was chosen in a dialog is known only now.
     const handle = typeof file === "object" && "filters" in file ? opened.filename : file;
     const filename = genericio.getFixedLoadFileName(handle);
-    const source = typeof handle === "string" ? publicName(handle) : filename;
+    const source = typeof handle === "string" ? genericio.publicName(handle) : filename;
     const loaded = new QivWebImage();
     loaded.debug = this.debug;
     try {
@@ -258,10 +253,8 @@ export class QivWebImage extends QivWebDataObject {
   }
 
   private async read(file: OpenedFile, source: string, request: string): Promise<void> {
-    const name = publicName(file.filename);
-    const extension = util
-      .fileExtension(genericio.getFixedLoadFileName(file.filename))
-      .toLowerCase();
+    const name = file.filename;
+    const extension = util.fileExtension(genericio.getFixedLoadFileName(name)).toLowerCase();
     if (extension === "tif" || extension === "tiff") {
       this.parseTIFF(await file.readRest(), name, request);
       this.addComment({ Import: `read from tiff ${name}` });
