@@ -5,6 +5,7 @@ import * as util from "../core/qiv_util.js";
 
 export { computeCC } from "../core/qiv_util.js";
 export * from "./displacementfields.js";
+export { generateKernel, smoothImage } from "./gaussiansmoothing.js";
 export * from "./imageresampling.js";
 export * from "./intensityrange.js";
 
