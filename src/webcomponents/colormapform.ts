@@ -118,9 +118,8 @@ export class ColormapForm {
   /** Adapts the sliders to another image. */
   setImageLimits({ range, dimensions }: ImageLimits): void {
     for (const control of this.windowcontrols) setLimits(control, range);
-    this.cropcontrols.forEach((control, i) => {
-      control.max(dimensions[Math.floor(i / 2)] - 1).updateDisplay();
-    });
+    this.cropcontrols.forEach((control, i) => control.max(dimensions[Math.floor(i / 2)] - 1));
+    this.showValues();
   }
 
   showValues(): void {

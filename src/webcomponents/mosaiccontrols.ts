@@ -43,6 +43,7 @@ export function buildMosaicControls(viewer: MosaicViewerElement): void {
   for (const control of internal.corefolder.controllers) {
     if (control.property === "displaymode") (control as OptionController).options(displaymodes);
     if (control.property === "first") (control as NumberController).max(imagedim[plane] - 1);
+    control.updateDisplay();
   }
   internal.cmapcontroller!.creategui(isfirst ? datgui.gui : null);
   if (!isfirst) return;

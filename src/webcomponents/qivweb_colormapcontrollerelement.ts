@@ -15,6 +15,7 @@ import {
   chooseOverlayMode,
   createPayload,
   filterClusters,
+  imageColors,
   isFunctionalMode,
   looksLikeLabels,
   overlayColors,
@@ -278,12 +279,18 @@ export class ColormapControllerElement extends HTMLElement {
   /** Computes the colours and sends them; what didn't change is left out unless forced. */
   updateTransferFunctions(force = false): void {
     const { settings, overlay } = this;
-    const payload = createPayload(settings, overlay !== null, this.inObjectmapMode());
+    const payload = createPayload(settings, this.inObjectmapMode());
+    this.updateAnatomicalMappingFunction(force, payload);
     if (overlay) {
       if (settings.funcmode === "Objectmap") this.updateWhenObjectmap(force, payload);
       else this.updateWhenNotObject(force, payload);
     }
     this.updateClients(payload);
+  }
+
+  /** Adds the colours of the image to the payload, forced or not. */
+  updateAnatomicalMappingFunction(_force: boolean, payload: ColorMapControllerPayload): void {
+    payload.image = imageColors(this.settings, this.overlay !== null);
   }
 
   /** Adds the colours of a label map to the payload. */

@@ -113,11 +113,6 @@ export class MosaicViewerElement extends BaseViewerElement {
   /** A mosaic has no cursor. */
   override updatemousecoordinates(): void {}
 
-  override renderloop(): 0 {
-    this.ensureviewersexist(this.internal.overlayslices !== null);
-    return super.renderloop();
-  }
-
   override handleresize(): void {
     super.handleresize();
     const { numrows, numcols } = this.internal;

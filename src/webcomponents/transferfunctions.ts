@@ -55,16 +55,23 @@ export function usualThresholds(
   return { limits: [0, largest], minth: 0.5 * largest, maxth: 0.9 * largest };
 }
 
-/** The part of the payload that doesn't depend on the overlay's values. */
+export function imageColors(
+  { minintensity, maxintensity }: ColormapSettings,
+  hasOverlay: boolean,
+): ColorMapperFunction {
+  // Beneath an overlay the image is a little fainter.
+  const alpha = hasOverlay ? 240 : 255;
+  return util.mapstepcolormapfactory(minintensity, maxintensity, alpha, hues.Gray);
+}
+
+/** A payload that has no colours yet. */
 export function createPayload(
   settings: ColormapSettings,
-  hasOverlay: boolean,
   isLabelMap: boolean,
 ): ColorMapControllerPayload {
   const { minintensity: min, maxintensity: max, mip, isothreshold, volquality } = settings;
   return {
-    // The overlay's transparent parts then show the image a little fainter.
-    image: util.mapstepcolormapfactory(min, max, hasOverlay ? 240 : 255, hues.Gray),
+    image: null,
     interpolate: settings.interpolate,
     objectmap: null,
     objinterpolate: !isLabelMap,
