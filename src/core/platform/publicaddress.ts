@@ -11,11 +11,13 @@ export function publicAddress(address: string): string {
   url.password = "";
   url.hash = "";
   for (const [name, value] of [...url.searchParams]) {
-    if (secretName.test(name)) url.searchParams.delete(name);
-    else if (/^https?:/i.test(value) && URL.canParse(value)) {
-      const file = new URL(value);
+    if (secretName.test(name)) {
+      url.searchParams.delete(name);
+    } else if (URL.canParse(value, address)) {
+      const file = new URL(value, address);
       const isSigned = file.username || file.password || file.search || file.hash;
-      if (isSigned) url.searchParams.set(name, file.origin + file.pathname);
+      const isOnServer = /^https?:$/.test(file.protocol);
+      if (isSigned && isOnServer) url.searchParams.set(name, file.origin + file.pathname);
     }
   }
   return url.href;

@@ -7,6 +7,7 @@ it.each([
   ["https://me:word@host:8000/a/viewer.html#access_token=1", "https://host:8000/a/viewer.html"],
   ["https://host/v.html?image=a.nii&X-Amz-Signature=1&sig=2&API_KEY=3&token=4", "https://host/v.html?image=a.nii"], // prettier-ignore
   ["https://host/?image=https%3A%2F%2Fme%3Aword%40bucket%2Fa.nii%3Fse%3D1%26sig%3D2", "https://host/?image=https%3A%2F%2Fbucket%2Fa.nii"], // prettier-ignore
+  ["https://host/a/v.html?image=../b.nii%3Ftoken%3D1", "https://host/a/v.html?image=https%3A%2F%2Fhost%2Fb.nii"], // prettier-ignore
   ["file:///C:/my%20app/viewer.html", "file:///C:/my%20app/viewer.html"],
 ])("keeps secrets out of %s", (address, expected) => {
   expect(publicAddress(address)).toBe(expected);
