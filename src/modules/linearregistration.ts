@@ -39,7 +39,7 @@ export class LinearRegistrationModule extends RegistrationModule {
     const parameters = {
       ...this.getSearchParameters(vals),
       centeronrefonly,
-      mode: baseutils.getLinearModeCode(vals.mode as string),
+      mode: baseutils.getLinearModeCode(vals.mode),
       return_vector: true,
     };
     return library.runLinearRegistrationWASM(

@@ -84,7 +84,7 @@ export class NonLinearRegistrationModule extends RegistrationModule {
     library: ProcessingLibrary,
   ): QivWebBaseTransformation {
     const search = this.getSearchParameters(vals);
-    const mode = baseutils.getLinearModeCode(vals.linearmode as string);
+    const mode = baseutils.getLinearModeCode(vals.linearmode);
     const useheader = this.parseBoolean(vals.useheader);
     const { initial, centeronrefonly } = chooseStart(reference, target, given, useheader);
     let start = initial;

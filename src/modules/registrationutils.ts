@@ -254,19 +254,20 @@ export function getLinearMode(name = "Mode", prefix = "", defaultMode = "Rigid")
   };
 }
 
-export function getOptimizationCode(name?: string | null): number {
+/** The library's numbers for the choices; what is none of them counts as the default. */
+export function getOptimizationCode(name?: unknown): number {
   const codes = new Map([["hillclimb", 0], ["gradientdescent", 1]]); // prettier-ignore
-  return codes.get((name ?? "").toLowerCase()) ?? 2;
+  return codes.get(String(name).toLowerCase()) ?? 2;
 }
 
-export function getMetricCode(name?: string | null): number {
+export function getMetricCode(name?: unknown): number {
   const codes = new Map([["SSD", 0], ["CC", 1], ["MI", 2]]); // prettier-ignore
-  return codes.get((name ?? "").toUpperCase()) ?? 3;
+  return codes.get(String(name).toUpperCase()) ?? 3;
 }
 
-export function getLinearModeCode(name?: string | null): number {
+export function getLinearModeCode(name?: unknown): number {
   const codes = new Map([["similarity", 1], ["affine9", 2], ["affine", 3], ["none", -1]]); // prettier-ignore
-  return codes.get((name ?? "").toLowerCase()) ?? 0;
+  return codes.get(String(name).toLowerCase()) ?? 0;
 }
 
 /** The target as the reference sees it through the transformation. The library must have started. */
