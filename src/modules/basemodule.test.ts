@@ -92,7 +92,7 @@ describe("running a module", () => {
 
   it("refuses to start without its inputs, and passes failures on", async () => {
     const module = new OffsetModule();
-    await expect(module.execute({})).rejects.toThrow(
+    await expect(module.execute()).rejects.toThrow(
       /^No\/empty Input Image specified\.\nNo\/empty Weights specified\.$/,
     );
     expect(module.seen).toEqual({});

@@ -72,7 +72,7 @@ export abstract class BaseModule {
 
   /** Runs the module; the results wait under `getOutputObject`. */
   async execute(
-    inputs: Record<string, QivWebDataObject | null | undefined>,
+    inputs: Record<string, QivWebDataObject | null | undefined> = {},
     params: ParameterValues = {},
   ): Promise<unknown> {
     const values = this.parseValuesAndAddDefaults(params);
