@@ -124,7 +124,10 @@ test("a run that fails says why, and its panel can be used again", async () => {
   await fails("Segmentation", "Mask Image", "Mask", "No/empty Mask Image specified.");
   await page.evaluate(() => {
     const worker = document.querySelector("qivweb-webworkercontroller")!.getWorker()!;
-    worker.postMessage = () => worker.dispatchEvent(new ErrorEvent("error", { message: "Gone." }));
+    worker.postMessage = (text: string) => {
+      if (text === "initialize") Worker.prototype.postMessage.call(worker, text);
+      else worker.dispatchEvent(new ErrorEvent("error", { message: "Gone." }));
+    };
   });
   await fails("Registration", "Linear Registration", "Run", "worker has stopped. Gone.");
   expect(await shownIn(page)).toEqual(before);

@@ -1,3 +1,4 @@
+import { packBase64, unpackBase64 } from "../core/encodings.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { Bytes, FileHandle, OpenedFile } from "../core/qiv_genericio.js";
 import { QivHeader } from "../core/qiv_header.js";
@@ -336,10 +337,26 @@ export class QivWebImage extends QivWebDataObject {
     };
   }
 
+  /** `serializeToJSON` for pages that must answer while the voxels are packed. */
+  async packToJSON(): Promise<string> {
+    const data = await packBase64(this.serializeToNII());
+    return JSON.stringify({ ...super.serializeToDictionary(), data });
+  }
+
   /** Keeps the stored order of the voxels unless another is `wanted`. */
   override parseFromDictionary(record: JsonRecord, wanted: OrientationOption = ""): boolean {
     if (typeof record.data !== "string") throw new Error("The record holds no image.");
-    this.parseNII(genericio.fromzbase64(record.data), wanted);
+    return this.parseRecord(record, genericio.fromzbase64(record.data), wanted);
+  }
+
+  /** Becomes the image in a JSON text, which is unpacked while the page answers. */
+  async unpackFromJSON(text: string): Promise<void> {
+    const record = JSON.parse(text) as JsonRecord;
+    this.parseRecord(record, await unpackBase64(String(record.data)), "");
+  }
+
+  private parseRecord(record: JsonRecord, file: Bytes, wanted: OrientationOption): boolean {
+    this.parseNII(file, wanted);
     const comments = this.commentlist;
     super.parseFromDictionary(record);
     this.commentlist = comments;

@@ -1,6 +1,9 @@
+import type { JsonRecord } from "../core/types.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import { packImages, unpackObjects } from "./jobimages.js";
 import type { NamedObjects, ParameterValues } from "./records.js";
 import * as webworkermoduleutil from "./webworkermoduleutil.js";
+import type { ModuleJobReply } from "./webworkermoduleutil.js";
 
 interface RunningWorker {
   worker: Worker;
@@ -8,6 +11,16 @@ interface RunningWorker {
   started: Promise<void>;
   /** The library was told to start. */
   isasked: boolean;
+}
+
+async function finishJob(reply: Partial<ModuleJobReply>): Promise<void> {
+  try {
+    const outputs = await unpackObjects((reply.outputs ?? {}) as JsonRecord);
+    webworkermoduleutil.inMainThreadModuleDone(reply, outputs);
+  } catch (error) {
+    const failure = { ...reply, outputs: [] as [], error: (error as Error).message };
+    webworkermoduleutil.inMainThreadModuleDone(failure);
+  }
 }
 
 /** Runs the modules of a page in its background worker. The library starts there with the first. */
@@ -30,20 +43,27 @@ export class ModuleWorker {
     inputs: Record<string, QivWebDataObject | null | undefined>,
     parameters: ParameterValues = {},
   ): Promise<NamedObjects> {
-    const running = (this.running ??= this.createWorker());
-    const { worker, started } = running;
-    if (!running.isasked) worker.postMessage("initialize");
-    running.isasked = true;
+    this.wakeWorker();
+    const packed = await packImages(inputs);
+    // The first one may have died meanwhile.
+    const { worker, started } = this.wakeWorker();
     await started;
     return new Promise((resolve, reject) => {
       webworkermoduleutil.inMainThreadExecuteModule(
         worker,
         modulename,
-        inputs,
+        packed,
         parameters,
         (outputs, error) => (error === undefined ? resolve(outputs) : reject(new Error(error))),
       );
     });
+  }
+
+  private wakeWorker(): RunningWorker {
+    const running = (this.running ??= this.createWorker());
+    if (!running.isasked) running.worker.postMessage("initialize");
+    running.isasked = true;
+    return running;
   }
 
   private createWorker(): RunningWorker {
@@ -63,7 +83,7 @@ export class ModuleWorker {
         giveUp(`The background worker has stopped. ${message}`.trim());
       worker.onmessage = ({ data: text }: MessageEvent<string>) => {
         if (text === "initialized") return resolve();
-        let message: Partial<webworkermoduleutil.ModuleJobReply>;
+        let message: Partial<ModuleJobReply>;
         try {
           message = JSON.parse(text);
         } catch (error) {
@@ -72,7 +92,7 @@ export class ModuleWorker {
         }
         if (message.modulename) {
           console.log("WebWorker: Received module done command", message.modulename);
-          webworkermoduleutil.inMainThreadModuleDone(message);
+          void finishJob(message);
         } else {
           console.log("WebWorker: error", text);
           giveUp(message.error ?? "The background worker has failed.");

@@ -53,7 +53,7 @@ function pack(objects: GivenObjects): JsonRecord {
   return collection.serializeToDictionary();
 }
 
-function unpack(record: JsonRecord): NamedObjects {
+export function unpack(record: JsonRecord): NamedObjects {
   const collection = new QivWebDataObjectCollection();
   collection.parseFromDictionary(record);
   const objects = emptyRecord<QivWebDataObject | null>();
@@ -94,8 +94,11 @@ export function inMainThreadExecuteModule(
   }
 }
 
-/** Gives the outputs in a reply to whoever waits for them. */
-export function inMainThreadModuleDone(reply: Partial<ModuleJobReply>): void {
+/** Gives the outputs in a reply, unless they are unpacked already, to whoever waits for them. */
+export function inMainThreadModuleDone(
+  reply: Partial<ModuleJobReply>,
+  unpacked: NamedObjects | null = null,
+): void {
   const { id = 0, modulename, outputs, error } = reply;
   const job = workerparams.pending.get(id);
   if (!job || job.modulename !== modulename) {
@@ -106,7 +109,7 @@ export function inMainThreadModuleDone(reply: Partial<ModuleJobReply>): void {
   let objects = emptyRecord<QivWebDataObject | null>();
   let failure = error;
   try {
-    objects = unpack((outputs ?? {}) as JsonRecord);
+    objects = unpacked ?? unpack((outputs ?? {}) as JsonRecord);
   } catch (damage) {
     failure = (damage as Error).message;
   }
