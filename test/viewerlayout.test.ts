@@ -1,0 +1,135 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { launchBrowser } from "./browser.js";
+import { openViewer } from "./orthogonalpage.js";
+import type { ViewerPage } from "./pages/orthogonal.js";
+
+declare const viewerpage: ViewerPage;
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+interface Box {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+/** The boxes that lie on a later one. */
+function findOverlaps(boxes: Box[]): Box[] {
+  return boxes.filter((a, i) =>
+    boxes
+      .slice(i + 1)
+      .some((b) => a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom),
+  );
+}
+
+async function drag(page: Page, name: string, to: number): Promise<void> {
+  const strip = (await page.getByRole("separator", { name }).boundingBox())!;
+  // Beside the line, which may lie above its strip.
+  const [x, y] = [strip.x + 2, strip.y + 300];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(to, y, { steps: 3 });
+  await page.mouse.up();
+}
+
+test("two viewers share a layout and a snapshot", async () => {
+  const { page, errors } = await openViewer(browser, "dual");
+  await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    viewers[0].setimage(makeImage([40, 40, 40, 3]));
+    viewers[1].setimage(makeImage([20, 20, 20, 3], [2, 2, 2]));
+    viewers[1].setDualViewerMode();
+  });
+  const shares = () => page.evaluate(() => viewerpage.viewers.map(({ cleararea }) => cleararea));
+  expect(await shares()).toEqual([
+    [0, 0.5],
+    [0.5, 0.5],
+  ]);
+
+  // Each viewer has buttons of its own, none upon another.
+  const buttons = await page.evaluate(() =>
+    [...document.querySelectorAll(".qivarrow:not([hidden])")].map((button) => {
+      const { left, right, top, bottom } = button.getBoundingClientRect();
+      return { left, right, top, bottom };
+    }),
+  );
+  expect(buttons.length).toBe(2 * 12);
+  expect(findOverlaps(buttons)).toEqual([]);
+
+  const colors = await page.evaluate(async () => {
+    const { viewers, snapshot, pixelOf } = viewerpage;
+    snapshot.setElementState({ scale: 2, dowhite: true, crop: false });
+    const context = (await snapshot.getTestImage()).getContext("2d")!;
+    const colorAt = ([x, y]: number[]) => context.getImageData(2 * x, 2 * y, 1, 1).data.join(" ");
+    // Beside the cross-hairs.
+    const shown = viewers.map((viewer) =>
+      colorAt(pixelOf(viewer.internal.subviewers![2]!, [10, 10, 20])),
+    );
+    return [...shown, colorAt([5, 100])];
+  });
+  const [grey, white] = ["0 0 0 255", "255 255 255 255"];
+  expect(colors).toEqual([grey, grey, white]);
+
+  const hint = "Drag the line to adjust the relative width of the two viewers";
+  await drag(page, hint, 700);
+  await page.getByText(hint).waitFor();
+  await page.waitForFunction(() => viewerpage.viewers[0].cleararea[1] !== 0.5);
+  const [[, share]] = await shares();
+  expect(share).toBeCloseTo((700 - 1) / 1099, 2);
+  await drag(page, hint, 40);
+  await page.waitForFunction(() => viewerpage.viewers[0].cleararea[1] === 0.1);
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
+/** The parts of the layout that can be seen, in pixels of the page. */
+function lookAtParts() {
+  const { layout } = viewerpage;
+  const [image, dock, sidebar] = [
+    layout.renderer.domElement,
+    layout.getdockbar().closest(".qivlayoutdock")!,
+    layout.getsidebar(),
+  ].map((part) => {
+    const { left, top, right, bottom, width, height } = part.getBoundingClientRect();
+    return { left, top: top + scrollY, right, bottom: bottom + scrollY, width, height };
+  });
+  return { image, dock, sidebar, pagewidth: document.documentElement.scrollWidth };
+}
+
+test("nothing covers the image, however large the window is", async () => {
+  const { page, errors } = await openViewer(browser);
+  await page.evaluate(() => {
+    const { layout, viewers, makeImage, QivWebPanel } = viewerpage;
+    viewers[0].setimage(makeImage([20, 20, 20, 3]));
+    new QivWebPanel(layout, { name: "Cluster Analyzer", mode: "sidebar" }).show();
+  });
+  const check = async (viewerwidth: number) => {
+    await expect.poll(async () => (await page.evaluate(lookAtParts)).image.width).toBe(viewerwidth);
+    const { image, dock, sidebar, pagewidth } = await page.evaluate(lookAtParts);
+    expect(pagewidth).toBe(page.viewportSize()!.width);
+    expect(findOverlaps([image, dock, sidebar])).toEqual([]);
+  };
+  const toggle = page.getByRole("button", { name: "Minimize or enlarge the dock" });
+  for (const { size, viewer, minimized } of [
+    { size: { width: 390, height: 844 }, viewer: 390, minimized: 390 },
+    { size: { width: 1400, height: 900 }, viewer: 785, minimized: 1035 },
+    { size: { width: 1000, height: 800 }, viewer: 385, minimized: 635 },
+  ]) {
+    await page.setViewportSize(size);
+    await check(viewer);
+    await toggle.click();
+    await check(minimized);
+    await toggle.click();
+    await check(viewer);
+  }
+  await page.getByRole("button", { name: "Close" }).click();
+  await check(1000 - 300 - 1);
+  expect(errors).toEqual([]);
+  await page.close();
+});
