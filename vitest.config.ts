@@ -21,8 +21,10 @@ export default defineConfig({
           environment: "node",
           include: ["test/**/*.test.ts"],
           globalSetup: ["test/processinglibrary.ts", "test/server.ts"],
-          testTimeout: 60_000,
+          // Pages that draw without a graphics card are slow beside each other.
+          testTimeout: 120_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 30_000 } },
         },
       },
     ],

@@ -13,12 +13,13 @@ import { findPartner, type PaintTool } from "./applicationpartners.js";
 /** The desktop's shell answers a page that has stood for so long, in milliseconds. */
 const settlingTime = 120;
 
-async function readImage(file: FileHandle): Promise<QivWebImage> {
+/** Reads an image for `show`, and tells the user when one of the two fails. */
+async function openImage(file: FileHandle, show: (image: QivWebImage) => void): Promise<void> {
   showProgress(`Loading image from ${genericio.getFixedLoadFileName(file)}`);
   const image = new QivWebImage();
   try {
     await image.load(file);
-    return image;
+    show(image);
   } catch (error) {
     console.log("---- Failed to load an image", error);
     webutil.createAlert(reasonText(error), true);
@@ -31,21 +32,23 @@ async function readImage(file: FileHandle): Promise<QivWebImage> {
  * the page's address and the command line of the desktop. Viewers are meant by their index.
  */
 export abstract class ApplicationFilesElement extends ApplicationStateElement {
-  async loadImage(file: FileHandle, viewerno = 0): Promise<void> {
-    const image = await readImage(file);
-    this.VIEWERS[viewerno].setimage(image);
-    webutil.createAlert(`Image loaded from ${image.getDescription()}`);
+  loadImage(file: FileHandle, viewerno = 0): Promise<void> {
+    return openImage(file, (image) => {
+      this.VIEWERS[viewerno].setimage(image);
+      webutil.createAlert(`Image loaded from ${image.getDescription()}`);
+    });
   }
 
-  async loadOverlay(file: FileHandle, viewerno = 0): Promise<void> {
-    const image = await readImage(file);
-    const viewer = this.VIEWERS[viewerno];
-    const previous = viewer.getobjectmap();
-    webutil.dismissAlerts();
-    viewer.setobjectmap(image, false);
-    // A viewer that refuses an overlay says why.
-    if (viewer.getobjectmap() === previous) return;
-    webutil.createAlert(`Objectmap loaded from ${image.getDescription()}`);
+  loadOverlay(file: FileHandle, viewerno = 0): Promise<void> {
+    return openImage(file, (image) => {
+      const viewer = this.VIEWERS[viewerno];
+      const previous = viewer.getobjectmap();
+      webutil.dismissAlerts();
+      viewer.setobjectmap(image, false);
+      // A viewer that refuses an overlay says why.
+      if (viewer.getobjectmap() === previous) return;
+      webutil.createAlert(`Objectmap loaded from ${image.getDescription()}`);
+    });
   }
 
   private labelOf(kind: string, viewerno: number): string {

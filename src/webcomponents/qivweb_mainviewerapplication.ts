@@ -117,6 +117,7 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
       if (this.applicationName === "overlayviewer") this.addSampleEntry(helpmenu);
     }
     this.fixMobileMouseHandling();
+    window.addEventListener("resize", () => this.repeatPrompt());
     if (this.num_independent_viewers > 1) this.VIEWERS[1].setDualViewerMode(0.5);
     this.finalizeConnectedEvent();
   }
@@ -195,6 +196,13 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
     }
   }
 
+  /** A new layout of the page clears what it says to those who have no image yet. */
+  private repeatPrompt(): void {
+    if (this.VIEWERS.some((viewer) => viewer.getimage())) return;
+    const layouts = new Set(this.VIEWERS.map((viewer) => viewer.getLayoutController()));
+    for (const layout of layouts) layout?.drawPrompt();
+  }
+
   private addSampleEntry(helpmenu: HTMLElement): void {
     webutil.createMenuItem(helpmenu);
     webutil.createMenuItem(helpmenu, "Load Sample Data", () =>
@@ -240,6 +248,7 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
     try {
       const dark = await colormode.toggleColorMode();
       for (const viewer of this.VIEWERS) viewer.handleColorModeChange(dark);
+      this.repeatPrompt();
       if (save) userpreferences.setItem("darkmode", dark, true);
     } catch (error) {
       console.log("Failed to switch colors, staying with", colormode.isDark(), error);

@@ -216,8 +216,8 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     window.dispatchEvent(new Event("resize"));
   }
 
-  /** Until the next layout pass. */
-  private drawPrompt(): void {
+  /** Says how to begin, until the next layout pass. */
+  drawPrompt(): void {
     const { context, canvas } = this;
     const text = this.getAttribute("qiv-defaulttext") ?? "";
     const write = (line: string, x: number, y: number) =>
@@ -229,7 +229,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
       write(text, canvas.width / 2, canvas.height / 2);
       return;
     }
-    context.fillStyle = "#dd7700";
+    context.fillStyle = this.darkcanvas ? "#dd7700" : "#884400";
     write("Load (or Drag) an Image (.nii.gz or .nii)", 20, 100);
     write(" or an application viewer file (.qivwebstate)", 20, 140);
     write("and it will appear here!", 30, 180);
