@@ -36,6 +36,16 @@ const arrows = Object.keys(rooms).flatMap((room) => {
 const markupMessage =
   "Text is shown as text and markup comes from lit-html templates; see the toolkit's markup().";
 
+/** What makes markup of any text that it is given. */
+const unsafeProperties = [
+  "innerHTML",
+  "outerHTML",
+  "insertAdjacentHTML",
+  "setHTMLUnsafe",
+  "createContextualFragment",
+  "srcdoc",
+];
+
 export default tseslint.config(
   { ignores: ["build/", "node_modules/", "dovozavadi/assembly/", "src/images/", "test/fixtures/"] },
   ...tseslint.configs.recommended,
@@ -68,16 +78,19 @@ export default tseslint.config(
       eqeqeq: "error",
       "no-restricted-properties": [
         "error",
-        ...["innerHTML", "outerHTML", "insertAdjacentHTML"].map((property) => ({
+        ...unsafeProperties.map((property) => ({ property, message: markupMessage })),
+        ...["write", "writeln"].map((property) => ({
+          object: "document",
           property,
           message: markupMessage,
         })),
-        { object: "document", property: "write", message: markupMessage },
       ],
       "no-restricted-imports": [
         "error",
-        { paths: [{ name: "lit-html/directives/unsafe-html.js", message: markupMessage }] },
+        { patterns: [{ group: ["lit-html/directives/unsafe-*"], message: markupMessage }] },
       ],
+      "no-eval": "error",
+      "no-new-func": "error",
     },
   },
   {
