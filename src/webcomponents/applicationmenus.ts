@@ -20,21 +20,37 @@ function loadWith(load: (file: FileHandle) => Promise<unknown>): webfileutil.Fil
   return (file) => attempt(load(file!));
 }
 
-function fillFileMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
-  createFileMenuItem(
-    menu,
-    "Load Image",
-    loadWith((file) => app.loadImage(file, viewerno)),
-    { title: "Load image", suffix: "NII" },
-  );
-  createFileMenuItem(menu, "Save Image", (file) => app.saveImage(file, viewerno), {
-    title: "Save Image",
+interface ImageActions {
+  load(file: FileHandle): Promise<unknown>;
+  save(file?: FileHandle): unknown;
+  /** The name that a save proposes. */
+  name(): string;
+}
+
+function createImageEntries(
+  menu: HTMLElement,
+  kind: "Image" | "Overlay",
+  { load, save, name }: ImageActions,
+): void {
+  const files = { suffix: "NII" };
+  const title = `Load ${kind.toLowerCase()}`;
+  createFileMenuItem(menu, `Load ${kind}`, loadWith(load), { ...files, title });
+  createFileMenuItem(menu, `Save ${kind}`, save, {
+    ...files,
+    title: `Save ${kind}`,
     save: true,
     filters: "NII",
-    suffix: "NII",
-    initialCallback: () => app.getSaveImageInitialFilename(viewerno),
+    initialCallback: name,
   });
   createMenuItem(menu);
+}
+
+function fillFileMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
+  createImageEntries(menu, "Image", {
+    load: (file) => app.loadImage(file, viewerno),
+    save: (file) => app.saveImage(file, viewerno),
+    name: () => app.getSaveImageInitialFilename(viewerno),
+  });
   const load = (file: string) => attempt(app.loadImage(file, viewerno));
   apputilities.createMNIImageLoadMenuEntries(menu, load, viewerno);
 }
@@ -50,20 +66,11 @@ function createAtlasEntries(
 }
 
 function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
-  createFileMenuItem(
-    menu,
-    "Load Overlay",
-    loadWith((file) => app.loadOverlay(file, viewerno)),
-    { title: "Load overlay", suffix: "NII" },
-  );
-  createFileMenuItem(menu, "Save Overlay", (file) => app.saveOverlay(file, viewerno), {
-    title: "Save Overlay",
-    save: true,
-    filters: "NII",
-    suffix: "NII",
-    initialCallback: () => app.getSaveOverlayInitialFilename(viewerno),
+  createImageEntries(menu, "Overlay", {
+    load: (file) => app.loadOverlay(file, viewerno),
+    save: (file) => app.saveOverlay(file, viewerno),
+    name: () => app.getSaveOverlayInitialFilename(viewerno),
   });
-  createMenuItem(menu);
   createMenuItem(menu, "Clear Overlay", () => app.VIEWERS[viewerno].clearobjectmap());
   if (app.applicationName === "overlayviewer") {
     createMenuItem(menu);
