@@ -35,6 +35,10 @@ function viewersOf(page: Page) {
 test("two images of other sizes and directions show the same place", async () => {
   const { page, errors } = await openPage(user, `dualviewer.html?image=${fine}&image2=${coarse}`);
   await expect.poll(() => viewersOf(page)).toMatchObject([{ size: 181 }, { size: 91 }]);
+  const saved = page.waitForEvent("download");
+  await choose(page, "Image2", "Save Image");
+  expect((await saved).suggestedFilename()).toBe("MNI_T1_2mm_stripped_ras.nii.gz");
+
   // The axial view of the first viewer stands below on the left.
   await page.mouse.click(120, 640);
   const place = async () => {

@@ -51,7 +51,8 @@ const besideThePage: GzipCodec = {
 function download(data: Blob, filename: string): void {
   const link = document.createElement("a");
   link.href = URL.createObjectURL(data);
-  link.download = filename;
+  // Browsers would make the folder that an image came from part of its name.
+  link.download = filename.split("/").at(-1)!;
   link.click();
   // The browser may still be asking where to put it.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
