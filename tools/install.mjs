@@ -6,7 +6,10 @@ export const root = join(import.meta.dirname, "..");
 
 /** Runs a program of this project in the foreground and ends with it when it fails. */
 export function run(program, ...args) {
-  const result = spawnSync(program, args, { cwd: root, stdio: "inherit" });
+  // On Windows npm is a script, which only a shell can start.
+  const shell = program === "npm" && process.platform === "win32";
+  const result = spawnSync(program, args, { cwd: root, stdio: "inherit", shell });
+  if (result.error) console.error(result.error.message);
   if (result.status !== 0) process.exit(result.status ?? 1);
 }
 
@@ -28,13 +31,7 @@ export function installPackages() {
     if (!missing) return;
   }
   console.log("Installing the packages ...");
-  run(
-    process.platform === "win32" ? "npm.cmd" : "npm",
-    "ci",
-    "--no-audit",
-    "--no-fund",
-    "--loglevel=error",
-  );
+  run("npm", "ci", "--no-audit", "--no-fund", "--loglevel=error");
 }
 
 function onPath(name) {
