@@ -40,9 +40,10 @@ test("keeps copies, and lists and texts only", () => {
   const stack = new UndoStack();
   stack.addOperation(record);
   record[0] = 5;
-  expect(() => stack.addOperation(5 as never)).toThrow(
-    "bad item to stack :5 not a string or an array",
+  expect(() => stack.addOperation(0 as never)).toThrow(
+    "bad item to stack :0 not a string or an array",
   );
+  expect(() => stack.addOperation(undefined as never)).toThrow("bad item to stack :null");
   expect(stack.getUndo()).toEqual([1, 2]);
 });
 

@@ -49,8 +49,10 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
 
   /** Keeps a copy of the record; lists inside it are shared. */
   addOperation(record: Entry): void {
-    if (typeof record !== "string" && !Array.isArray(record) && !ArrayBuffer.isView(record))
-      throw new Error(`bad item to stack :${record}${record ? " not a string or an array" : ""}`);
+    if (typeof record !== "string" && !Array.isArray(record) && !ArrayBuffer.isView(record)) {
+      const reason = (record ?? null) === null ? "null" : `${record} not a string or an array`;
+      throw new Error(`bad item to stack :${reason}`);
+    }
     this.records.length = this.done;
     if (this.done === this.size) this.shuffle();
     this.resetundoredoflags();
