@@ -171,14 +171,10 @@ export function prepareImageForRegistrationWASM(
   const prepared = reduce(input, frame, factor, factor, factor, sigma, sigma, sigma);
   if (!options.boolean("normalize", true)) return prepared.address;
 
-  scaleIntensities(prepared, true);
   const bins = clamp(options.integer("numbins", 64), 2, 4096);
-  const brightest = f32x4.splat(<f32>(bins * clamp(options.integer("intscale", 1), 1, 8) - 1));
+  const brightest = bins * clamp(options.integer("intscale", 1), 1, 8) - 1;
+  scaleIntensities(prepared, true, <f32>brightest);
   const result = createLike(prepared, INT16);
-  for (let at: usize = 0; at < (<usize>prepared.volume) << 2; at += 16) {
-    const voxels = prepared.data + at;
-    v128.store(voxels, f32x4.mul(brightest, v128.load(voxels)));
-  }
   writeFloats(INT16, prepared.data, result.data, prepared.volume);
   return result.address;
 }

@@ -10,7 +10,7 @@ import { LabelField } from "../segmentation/labelfield";
 import { ObjectmapField } from "../segmentation/objectmapfield";
 
 /** A robust range leaves out this share of the voxels at either end. */
-const OUTLIERS: f64 = 0.005;
+const OUTLIERS: f64 = 0.001;
 
 /** Sweeps over the labels until an iteration changes fewer than `convergence` percent of them. */
 function settle(
@@ -48,11 +48,13 @@ export function segmentImageWASM(image: usize, parameters: usize, debug: i32): u
   const range = options.boolean("robust", true)
     ? new RobustRange(volume, OUTLIERS, 1 - OUTLIERS)
     : new IntensityRange(volume);
-  const smooth = options.boolean("smoothhisto", true);
-  let histogram = new Histogram(volume, range.low, range.high, bins, smooth);
   let end = -Infinity;
-  if (count > 2) end = new Classes(histogram, 2).endOfBackground;
-  if (end > -Infinity) histogram = new Histogram(volume, end, range.high, bins, smooth);
+  if (count > 2) {
+    end = new Histogram(volume, range.low, range.high, bins, false).endOfBackground;
+  }
+  const low = max(range.low, end);
+  const smooth = options.boolean("smoothhisto", true);
+  const histogram = new Histogram(volume, low, range.high, bins, smooth);
   const classes = new Classes(histogram, count);
   if (debug > 0) console.log(`Means of the classes: ${classes.means.join(", ")}`);
 

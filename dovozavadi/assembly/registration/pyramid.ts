@@ -11,18 +11,13 @@ const BRIGHTEST: f64 = 0.99;
 /** Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. */
 const BLUR: f64 = 0.5;
 
-/** Voxels along the longest side that the coarsest copy should keep. */
+/** Voxels that even the coarsest copy should have along the longest side, and along any. */
 const LEAST: f64 = 20;
+const LEAST_ACROSS: f64 = 4;
 
 function finestSpacing(image: ImageBlock): f64 {
   const inPlane = min(image.sx, image.sy);
   return image.nz > 1 ? min(inPlane, image.sz) : inPlane;
-}
-
-/** Both images are looked at with the same voxels, which are no finer than either has. */
-export function workingSpacing(a: ImageBlock, b: ImageBlock, resolution: f64): f64 {
-  const finer = min(finestSpacing(a), finestSpacing(b));
-  return max(resolution * finer, max(finestSpacing(a), finestSpacing(b)));
 }
 
 function longestSide(image: ImageBlock): f64 {
@@ -30,21 +25,38 @@ function longestSide(image: ImageBlock): f64 {
   return max(inPlane, <f64>image.sz * image.nz);
 }
 
-/** Brings the intensities to 0 to 1. */
-export function scaleIntensities(image: ImageBlock, normalise: bool): void {
+/**
+ * Both images are looked at with the same voxels, which are no finer than either has, and small
+ * enough to show something.
+ */
+export function workingSpacing(a: ImageBlock, b: ImageBlock, resolution: f64): f64 {
+  if (min(min(a.nx, a.ny), min(b.nx, b.ny)) < 2) {
+    throw new Error("Images to register need at least two voxels along x and y.");
+  }
+  const wanted = resolution * min(finestSpacing(a), finestSpacing(b));
+  const most = min(longestSide(a), longestSide(b)) / LEAST;
+  return max(min(wanted, most), max(finestSpacing(a), finestSpacing(b)));
+}
+
+/** Brings the intensities of a volume of floats to 0 to `top`. */
+export function scaleIntensities(image: ImageBlock, normalise: bool, top: f32 = 1): void {
   let range = new IntensityRange(image);
   if (normalise) {
     const robust = new RobustRange(image, DARKEST, BRIGHTEST);
     if (robust.high > robust.low) range = robust;
   }
-  const low = f32x4.splat(<f32>range.low);
-  const scale = f32x4.splat(range.high > range.low ? <f32>(1 / (range.high - range.low)) : 0);
-  const zero = f32x4.splat(0);
-  const one = f32x4.splat(1);
-  for (let at = image.data, end = at + ((<usize>image.volume) << 2); at < end; at += 16) {
-    const four = f32x4.mul(scale, f32x4.sub(v128.load(at), low));
-    v128.store(at, f32x4.pmin(one, f32x4.pmax(zero, four)));
+  const low = <f32>range.low;
+  const span = <f32>(range.high - range.low);
+  const scale = span > 0 ? top / span : 0;
+  for (let at = image.data, end = at + ((<usize>image.volume) << 2); at < end; at += 4) {
+    store<f32>(at, min(max(scale * (load<f32>(at) - low), 0), top));
   }
+}
+
+/** How much further apart voxels can lie on an axis without making it flat. */
+function factorOf(image: ImageBlock, axis: i32, spacing: f64): f64 {
+  const most = <f64>(image.dimension(axis) - 1) / (LEAST_ACROSS - 1);
+  return max(min(spacing / image.spacing(axis), most), 1);
 }
 
 /** A copy with voxels of about `spacing`, smoothed by `sigma`, both in millimetres. */
@@ -52,9 +64,9 @@ function coarsen(image: ImageBlock, volume: i32, spacing: f64, sigma: f64): Imag
   return reduce(
     image,
     volume,
-    max(1, spacing / image.sx),
-    max(1, spacing / image.sy),
-    max(1, spacing / image.sz),
+    factorOf(image, 0, spacing),
+    factorOf(image, 1, spacing),
+    factorOf(image, 2, spacing),
     sigma / image.sx,
     sigma / image.sy,
     sigma / image.sz,

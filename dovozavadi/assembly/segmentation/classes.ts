@@ -8,12 +8,19 @@ const FIELDS: i32 = 3;
 const SMOOTH: StaticArray<f64> = [1 / 16, 4 / 16, 6 / 16, 4 / 16, 1 / 16];
 
 /**
- * A background is empty when it has at least this share of the voxels, and they differ by no more
- * than this part of the distance to what it surrounds. It ends so many deviations from its mean.
+ * An empty background takes up at least this share of the voxels, and they differ by less than this
+ * part of the distance to what it surrounds.
  */
 const BACKGROUND: f64 = 0.3;
-const NARROW: f64 = 0.3;
-const FAR: f64 = 3;
+const NARROW: f64 = 0.25;
+
+/**
+ * It ends so many deviations above its mean; further away where half of its noise is missing, since
+ * many scanners store nothing below 0. Then this share of it has the lowest intensity.
+ */
+const FAR: f64 = 4;
+const FAR_OF_HALF: f64 = 5;
+const LOWEST_OF_HALF: f64 = 0.3;
 
 export class Histogram {
   private readonly upTo: StaticArray<f64>;
@@ -21,8 +28,8 @@ export class Histogram {
   /** Counts the voxels from `low` to `high` of a volume of floats. */
   constructor(
     volume: ImageBlock,
-    low: f64,
-    high: f64,
+    private readonly low: f64,
+    private readonly high: f64,
     readonly bins: i32,
     smooth: bool,
   ) {
@@ -49,6 +56,30 @@ export class Histogram {
     const count = this.count(first, end);
     const sum = this.upTo[FIELDS * end + 1] - this.upTo[FIELDS * first + 1];
     return count > 0 ? sum / count : 0;
+  }
+
+  /** Where an empty background around something brighter ends; -Infinity when there is none. */
+  get endOfBackground(): f64 {
+    const middle = cut(this, 2)[1];
+    const gap = this.mean(middle, this.bins) - this.mean(0, middle);
+    const isWide = this.deviation(0, middle) > NARROW * gap;
+    if (isWide || this.count(0, middle) < BACKGROUND * this.count(0, this.bins)) return -Infinity;
+    // Without the dark places of the object, which are not many, it gets narrower and narrower.
+    const isHalf = this.count(0, 1) > LOWEST_OF_HALF * this.count(0, middle);
+    const far = isHalf ? FAR_OF_HALF : FAR;
+    const width = (this.high - this.low) / this.bins;
+    let edge = middle;
+    let end = middle;
+    do {
+      edge = end;
+      const furthest = this.mean(0, edge) + far * this.deviation(0, edge);
+      end = min(edge, 1 + <i32>((furthest - this.low) / width));
+    } while (end < edge);
+    return this.low + end * width;
+  }
+
+  deviation(first: i32, end: i32): f64 {
+    return Math.sqrt(this.spread(first, end) / max(this.count(first, end), 1));
   }
 
   /** The sum of the squared distances from the mean of the bins from `first` to before `end`. */
@@ -79,8 +110,6 @@ function smoothed(sums: StaticArray<f64>): StaticArray<f64> {
 /** From the darkest to the brightest. */
 export class Classes {
   readonly means: StaticArray<f64>;
-  readonly deviations: StaticArray<f64>;
-  private readonly shares: StaticArray<f64>;
 
   /** The best of all ways to cut the histogram into `count` pieces. */
   constructor(
@@ -88,25 +117,8 @@ export class Classes {
     readonly count: i32,
   ) {
     const edges = cut(histogram, count);
-    const all = max(histogram.count(0, histogram.bins), 1);
     this.means = new StaticArray<f64>(count);
-    this.deviations = new StaticArray<f64>(count);
-    this.shares = new StaticArray<f64>(count);
-    for (let n = 0; n < count; n++) {
-      const members = histogram.count(edges[n], edges[n + 1]);
-      this.means[n] = histogram.mean(edges[n], edges[n + 1]);
-      this.shares[n] = members / all;
-      const variance = histogram.spread(edges[n], edges[n + 1]) / max(members, 1);
-      this.deviations[n] = Math.sqrt(variance);
-    }
-  }
-
-  /** Where the darkest class ends if it is an empty background, else -Infinity. */
-  get endOfBackground(): f64 {
-    const gap = this.means[1] - this.means[0];
-    const deviation = this.deviations[0];
-    if (this.shares[0] < BACKGROUND || deviation > NARROW * gap) return -Infinity;
-    return this.means[0] + min(FAR * deviation, 0.5 * gap);
+    for (let n = 0; n < count; n++) this.means[n] = histogram.mean(edges[n], edges[n + 1]);
   }
 
   /** The class whose mean is nearest. */

@@ -1,0 +1,88 @@
+import { beforeAll, describe, expect, test } from "vitest";
+import type { LoadedLibrary } from "../loader.js";
+import { readBrain, worsen, type Brain } from "./brains.js";
+import { call, startLibrary } from "./library.js";
+
+let library: LoadedLibrary;
+let brain: Brain;
+/** For each voxel the nearest of the three means around which the brain's intensities gather. */
+let tissues: number[];
+beforeAll(async () => {
+  library = await startLibrary();
+  brain = await readBrain("MNI_T1_2mm_stripped_ras.nii.gz");
+  const counts = new Array<number>(256).fill(0);
+  for (const value of brain.data) if (value > 0) counts[value]++;
+  let means = [40, 80, 120];
+  const nearest = (value: number) => {
+    const distances = means.map((mean) => Math.abs(value - mean));
+    return distances.indexOf(Math.min(...distances));
+  };
+  for (let round = 0; round < 100; round++) {
+    const sums = means.map(() => [0, 0]);
+    counts.forEach((count, value) => {
+      sums[nearest(value)][0] += count * value;
+      sums[nearest(value)][1] += count;
+    });
+    means = sums.map(([sum, count]) => sum / count);
+  }
+  const tissueOf = counts.map((_, value) => nearest(value));
+  tissues = Array.from(brain.data, (value) => tissueOf[value]);
+});
+
+/** The share of the brain's voxels that get their tissue's label. */
+function agreement(image: Brain, options: object): number {
+  const labels = call(library, "segmentImageWASM", image, { ...options }, 0).data;
+  const inside = [...brain.data.keys()].filter((n) => brain.data[n] > 0);
+  return inside.filter((n) => labels[n] === tissues[n]).length / inside.length;
+}
+
+test("finds the tissues of a brain, in noise with the neighbours' help", () => {
+  const noisy = (noise: number) => {
+    const { data, ...grid } = worsen(brain, { noise, shading: 0 });
+    return { data: data.map((value, n) => (brain.data[n] > 0 ? value : 0)), ...grid };
+  };
+  expect(agreement(noisy(0.01), {})).toBeGreaterThan(0.95);
+  expect(agreement(noisy(0.01), { smoothness: 1 })).toBeGreaterThan(0.95);
+  const alone = agreement(noisy(0.1), {});
+  expect(agreement(noisy(0.1), { smoothness: 4 })).toBeGreaterThan(alone + 0.03);
+});
+
+test("labels an empty background with the darkest of three classes", () => {
+  const data = Float32Array.from({ length: 1000 }, (_, n) =>
+    n < 600 ? n % 3 : 100 * (n % 3) + 50,
+  );
+  const image = { data, dimensions: [10, 10, 10], spacing: [1, 1, 1] };
+  const labels = call(library, "segmentImageWASM", image, { numclasses: 3 }, 0).data;
+  expect([...labels]).toEqual(Array.from(data, (value) => (value < 100 ? 0 : value < 200 ? 1 : 2)));
+  const halves = call(library, "segmentImageWASM", image, { numclasses: 2 }, 0).data;
+  expect(new Set(halves.slice(0, 600))).toEqual(new Set([0]));
+});
+
+describe("regularised objectmaps", () => {
+  const size = 7;
+  const middle = 3 + size * (3 + size * 3);
+  /** One voxel of 2 in a block of 5, and at the corner a label that is no whole number. */
+  const data = Float32Array.from({ length: size ** 3 }, () => 5);
+  data[middle] = 2;
+  data[0] = 9.7;
+  const map = { data, dimensions: [size, size, size], spacing: [1, 1, 1] };
+  const run = (options: object) =>
+    call(library, "regularizeObjectmapWASM", map, { ...options }, 0).data;
+
+  test("lose single voxels when the neighbours weigh enough, but never at the edge", () => {
+    const kept = Int16Array.from(data);
+    const smoothed = Int16Array.from(kept);
+    smoothed[middle] = 5;
+    // At a weight of 1 the voxel and its neighbours are even, and the neighbours win.
+    expect(run({ smoothness: 1 })).toEqual(smoothed);
+    expect(run({ smoothness: 0.9 })).toEqual(kept);
+  });
+
+  test("keep thin plates that coarse slices separate", () => {
+    const plate = { ...map, data: data.map((_, n) => (Math.floor(n / size ** 2) === 3 ? 1 : 0)) };
+    const labels = (spacing: number[]) =>
+      call(library, "regularizeObjectmapWASM", { ...plate, spacing }, { smoothness: 4 }, 0).data;
+    expect(labels([1, 1, 1])[middle]).toBe(0);
+    expect(labels([1, 1, 5])[middle]).toBe(1);
+  });
+});
