@@ -105,6 +105,22 @@ describe("TIFF decoder", () => {
     expect(() => tiff2.pageCount(file)).toThrow("fields of the TIFF page are larger than its file");
   });
 
+  test("refuses pages that share a long field to keep the reader busy", () => {
+    const pageBytes = 18;
+    const view = new DataView(new ArrayBuffer(8 + 20 * pageBytes));
+    view.setUint32(0, 0x4d4d002a);
+    view.setUint32(4, 8);
+    for (let page = 8; page < view.byteLength; page += pageBytes) {
+      view.setUint16(page, 1);
+      view.setUint16(page + 4, 1);
+      view.setUint32(page + 6, view.byteLength);
+      const next = page + pageBytes;
+      view.setUint32(page + 14, next < view.byteLength ? next : 0);
+    }
+    const file = new Uint8Array(view.buffer);
+    expect(() => tiff2.pageCount(file)).toThrow("fields of the TIFF page are larger than its file");
+  });
+
   test("refuses what is no TIFF file, or only the beginning of one", () => {
     const file = makeFile(samples);
     expect(() => tiff2.pageCount(file.subarray(0, 40))).toThrow("The TIFF file is cut off.");

@@ -64,10 +64,14 @@ const subdirectories: readonly { tag: number; kind: "exif" | "gps" }[] = [
 
 const entryBytes = 12;
 
+/** Pages may share fields, such as a description: in all, they may be so many times the file. */
+const mostSharing = 10;
+
 /** Makes one pass over a file: first the header, then page after page. */
 export class TIFFDecoder {
   private readonly view: DataView;
   private readonly visited = new Set<number>();
+  private bytesRead = 0;
   private littleEndian = true;
   private next = 0;
 
@@ -135,9 +139,12 @@ export class TIFFDecoder {
     this.requireBytes(start, end + 4 - start);
     let valueBytes = 0;
     for (let entry = start + 2; entry < end; entry += entryBytes) {
-      valueBytes += this.readEntry(directory, entry);
-      // Fields that share their bytes could ask for far more memory than the file is long.
-      if (valueBytes > this.bytes.length)
+      const size = this.readEntry(directory, entry);
+      valueBytes += size;
+      this.bytesRead += entryBytes + size;
+      // Fields that share their bytes could ask for far more memory than the file is long, and
+      // pages that share them for hours.
+      if (valueBytes > this.bytes.length || this.bytesRead > mostSharing * this.bytes.length)
         throw new RangeError("The fields of the TIFF page are larger than its file.");
     }
     for (const { tag, kind } of subdirectories) {
