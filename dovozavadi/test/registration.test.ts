@@ -1,0 +1,213 @@
+import { beforeAll, describe, expect, test } from "vitest";
+import { QivWebComboTransformation } from "../../src/dataobjects/qivweb_combotransformation.js";
+import { QivWebGridTransformation } from "../../src/dataobjects/qivweb_gridtransformation.js";
+import { QivWebLinearTransformation } from "../../src/dataobjects/qivweb_lineartransformation.js";
+import { QivWebTransformationCollection } from "../../src/dataobjects/qivweb_transformationcollection.js";
+import type { LoadedLibrary } from "../loader.js";
+import {
+  aboutCentre,
+  bend,
+  leastVolume,
+  mappingOf,
+  meanDistance,
+  overlaps,
+  pointsOf,
+  readBrain,
+  register,
+  seeThrough,
+  wayBack,
+  withBlocks,
+  worsen,
+  type Brain,
+  type Point,
+} from "./brains.js";
+import { call, startLibrary, type Input } from "./library.js";
+
+let library: LoadedLibrary;
+let brain: Brain;
+beforeAll(async () => {
+  library = await startLibrary();
+  brain = await readBrain("MNI_T1_2mm_stripped_ras.nii.gz");
+});
+
+const far = [12, -8, 6, 10, 0, 16];
+
+describe("linear registration", () => {
+  const same = (value: number) => value;
+  const motion = { metric: 1, optimization: 0, steps: 4, stepsize: 0.125, resolution: 1.01 };
+
+  test.each([
+    ["rigid", far, same, {}, 0.1],
+    ["dark for bright", far, (value: number) => 140 - value, {}, 0.1],
+    ["another contrast", far, (value: number) => value * value, {}, 0.1],
+    ["lying on its side", [30, 20, -25, 40, -35, 45], same, {}, 0.1],
+    ["affine", [...far, 1.1, 0.9, 1.08, 10, -15, 20], same, { mode: 3 }, 0.3],
+    ["motion between frames", [0.4, 0.2, -0.3, 0.3, -0.2, 0.4], same, motion, 0.1],
+    ["squared differences", far, same, { metric: 0 }, 0.1],
+  ])("%s", (_name, parameters, contrast, options, limit) => {
+    const truth = aboutCentre(brain, parameters);
+    const data = brain.data.map((value) => (value > 0 ? contrast(value) : 0));
+    const target = worsen(seeThrough(library, { ...brain, data }, wayBack(truth)));
+    const result = new QivWebLinearTransformation();
+    register(library, "runLinearRegistrationWASM", result, brain, target, 0, options);
+    expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(limit);
+  });
+
+  test.each([0, 1, 2, 3, 4, 5, 6])("tells the parameters of its matrix in mode %i", (mode) => {
+    const truth = aboutCentre(brain, [...far, 1.1, 0.9, 1.08, 10, -15, 20]);
+    const target = seeThrough(library, brain, wayBack(truth));
+    const options = { mode, resolution: 4, return_vector: "true" };
+    const { data } = call(library, "runLinearRegistrationWASM", brain, target, 0, options, 0);
+    const parameters = { data: data.slice(16, 28), dimensions: [12] };
+    const rebuilt = call(library, "test_create_4x4matrix", brain, target, parameters, { mode }, 0);
+    expect(data[28]).toBe(mode);
+    data.forEach((value, n) => expect(rebuilt.data[n]).toBeCloseTo(value, 3));
+  });
+
+  test("goes on from an initial transformation", () => {
+    // The target lies upside down and has another size, which no search would find.
+    const initial = new QivWebLinearTransformation();
+    initial.setMatrix([
+      [-1, 0, 0, 180],
+      [0, 1, 0, 10],
+      [0, 0, -1, 180],
+      [0, 0, 0, 1],
+    ]);
+    const truth = mappingOf(aboutCentre(brain, [3, 2, -4, 5, 0, 8]), initial);
+    const back = [initial, aboutCentre(brain, [3, 2, -4, 5, 0, 8])].map(wayBack);
+    const target = seeThrough(library, seeThrough(library, brain, back[1]), back[0]);
+    const result = new QivWebLinearTransformation();
+    withBlocks(library, [initial], (block) =>
+      register(library, "runLinearRegistrationWASM", result, brain, target, block, {
+        centeronrefonly: true,
+      }),
+    );
+    expect(meanDistance(pointsOf(brain), mappingOf(result), truth)).toBeLessThan(0.2);
+  });
+
+  test("registers single slices in their plane", () => {
+    const slice = call(library, "extractImageSliceWASM", brain, { plane: 2 }, 0);
+    const flat = { ...slice, data: Float32Array.from(slice.data), spacing: [2, 2, 2] };
+    const truth = aboutCentre(flat, [8, -5, 0, 0, 0, 20]);
+    const target = seeThrough(library, flat, wayBack(truth));
+    const result = new QivWebLinearTransformation();
+    const options = { return_vector: true };
+    register(library, "runLinearRegistrationWASM", result, flat, target, 0, options);
+    expect(result.mode).toBe(4);
+    expect(meanDistance(pointsOf(flat), mappingOf(result), mappingOf(truth))).toBeLessThan(0.1);
+  });
+});
+
+describe("non-linear registration", () => {
+  /** Brain and areas in a body that leans and is bent; the way from there back to the brain. */
+  function bentBody(areas: Brain) {
+    const bending = bend(brain);
+    const leaning = aboutCentre(brain, [3, -2, 2, 4, 0, 5, 1.04, 0.96, 1.03]);
+    const seen = (image: Brain, interpolation: number) =>
+      seeThrough(
+        library,
+        seeThrough(library, image, leaning, interpolation),
+        bending,
+        interpolation,
+      );
+    return {
+      back: mappingOf(bending, leaning),
+      target: worsen(seen(brain, 3)),
+      areas: seen(areas, 0),
+    };
+  }
+
+  test("finds what a linear one leaves, without folds", async () => {
+    const areas = await readBrain("velmor_broadmann_2mm_ras.nii.gz");
+    const { back, target, areas: targetAreas } = bentBody(areas);
+    const linear = new QivWebLinearTransformation();
+    register(library, "runLinearRegistrationWASM", linear, brain, target, 0, { mode: 3 });
+    const result = new QivWebComboTransformation();
+    withBlocks(library, [linear], (block) =>
+      register(library, "runNonLinearRegistrationWASM", result, brain, target, block, {}),
+    );
+
+    const points = pointsOf(target).filter((point) => pointIsIn(brain, back(point)));
+    const displaced = meanDistance(points, mappingOf(bend(brain)), stay);
+    const left = meanDistance(points, (point) => mappingOf(result)(back(point)), stay);
+    expect(left).toBeLessThan(0.2 * displaced);
+    expect(leastVolume(pointsOf(brain), mappingOf(result))).toBeGreaterThan(0);
+
+    const before = overlaps(areas, seeThrough(library, targetAreas, linear, 0));
+    const after = overlaps(areas, seeThrough(library, targetAreas, result, 0));
+    const gains = [...before].map(([area, overlap]) => after.get(area)! - overlap);
+    expect(Math.min(...gains)).toBeGreaterThan(-0.02);
+    expect(gains.reduce((sum, gain) => sum + gain, 0) / gains.length).toBeGreaterThan(0.05);
+  });
+
+  test.each([
+    { appendmode: true, grids: 3 },
+    { appendmode: false, grids: 2 },
+  ])("keeps the grids that it is given, appendmode $appendmode", ({ appendmode, grids }) => {
+    const first = new QivWebComboTransformation(aboutCentre(brain, [1, -1, 0, 1, 0, 2]));
+    const dictionary = first.serializeToDictionary();
+    first.parseFromDictionary({
+      ...dictionary,
+      numgrids: 1,
+      grids: [bend(brain).serializeToDictionary()],
+    });
+    const target = worsen(brain);
+    const result = new QivWebComboTransformation();
+    const options = { appendmode, levels: 2 };
+    withBlocks(library, [first], (block) =>
+      register(library, "runNonLinearRegistrationWASM", result, brain, target, block, options),
+    );
+    expect(result.getNumberOfGridTransformations()).toBe(grids);
+    expect(result.getGridTransformation(0)!.compareWithOther(bend(brain)).value).toBeLessThan(1e-5);
+    const linear = result.getLinearTransformation();
+    expect(linear.compareWithOther(first.getLinearTransformation()).value).toBeLessThan(1e-4);
+    const points = pointsOf(brain);
+    const before = meanDistance(points, mappingOf(first), stay);
+    expect(meanDistance(points, mappingOf(result), stay)).toBeLessThan(0.3 * before);
+  });
+});
+
+test("a chain that is no grids and then a matrix is taken over nearly as it is", () => {
+  const chain = new QivWebTransformationCollection();
+  const parts = [aboutCentre(brain, [2, -3, 1, 5, 4, -6]), bend(brain), aboutCentre(brain, far)];
+  for (const part of parts) chain.addTransformation(part);
+  // Nothing can be found in an empty image, so nothing is added.
+  const empty = { ...brain, data: brain.data.map(() => 0) };
+  const result = new QivWebComboTransformation();
+  withBlocks(library, [chain], (block) =>
+    register(library, "runNonLinearRegistrationWASM", result, empty, empty, block, { levels: 1 }),
+  );
+  expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(chain))).toBeLessThan(0.1);
+});
+
+test("a grid takes over displacements, also on the way back", () => {
+  const bending = bend(brain);
+  const grid = { dimensions: brain.dimensions, spacing: brain.spacing };
+  const field = withBlocks(library, [bending], (block) =>
+    call(library, "computeDisplacementFieldWASM", block, grid, 0),
+  );
+  const points = pointsOf(brain);
+  const fit = (...inputs: Input[]) =>
+    mappingOf(
+      register(library, inputs[0] as string, new QivWebGridTransformation(), ...inputs.slice(1)),
+    );
+  const there = fit("approximateDisplacementFieldWASM2", field, { spacing: 20 });
+  const back = fit("approximateDisplacementFieldWASM2", field, { spacing: 20, inverse: true });
+  expect(meanDistance(points, there, mappingOf(bending))).toBeLessThan(0.05);
+  expect(meanDistance(points, (point) => back(there(point)), stay)).toBeLessThan(0.1);
+
+  const given = new QivWebGridTransformation([9, 10, 9], [25, 25, 25], [-25, -25, -25]);
+  const fitted = withBlocks(library, [given], (block) =>
+    fit("approximateDisplacementFieldWASM", field, block, {}),
+  );
+  expect(meanDistance(points, fitted, mappingOf(bending))).toBeLessThan(0.2);
+});
+
+function stay(point: Point): Point {
+  return point;
+}
+
+function pointIsIn({ data, dimensions, spacing }: Brain, point: number[]): boolean {
+  const [i, j, k] = point.map((value, axis) => Math.round(value / spacing[axis]));
+  return data[i + dimensions[0] * (j + dimensions[1] * k)] > 0;
+}
