@@ -21,7 +21,9 @@ export default defineConfig({
           environment: "node",
           include: ["test/**/*.test.ts"],
           globalSetup: ["test/processinglibrary.ts", "test/server.ts"],
-          // Pages that draw without a graphics card are slow beside each other.
+          // Pages that draw without a graphics card take several cores each.
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
           testTimeout: 120_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 30_000 } },
