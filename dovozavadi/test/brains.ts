@@ -140,16 +140,20 @@ export function mappingOf(...chain: QivWebBaseTransformation[]): Mapping {
   };
 }
 
-/** Some thousand points all over the brain. */
-export function pointsOf({ data, dimensions, spacing }: Brain): Point[] {
-  const [nx, ny, nz] = dimensions;
-  const step = Math.round(6 / spacing[0]);
+/** Some thousand points that lie all over the brain, or that a mapping takes there. */
+export function pointsOf(
+  { data, dimensions, spacing }: Brain,
+  mapping: Mapping = (point) => point,
+): Point[] {
+  const isInside = (point: Point) => {
+    const [i, j, k] = mapping(point).map((value, axis) => Math.round(value / spacing[axis]));
+    return data[i + dimensions[0] * (j + dimensions[1] * k)] > 0;
+  };
+  const [width, depth, height] = dimensions.map((size, axis) => size * spacing[axis]);
   const points: Point[] = [];
-  for (let k = 0; k < nz; k += step)
-    for (let j = 0; j < ny; j += step)
-      for (let i = 0; i < nx; i += step)
-        if (data[i + nx * (j + ny * k)] > 0)
-          points.push([i * spacing[0], j * spacing[1], k * spacing[2]]);
+  for (let z = 0; z < height; z += 6)
+    for (let y = 0; y < depth; y += 6)
+      for (let x = 0; x < width; x += 6) if (isInside([x, y, z])) points.push([x, y, z]);
   return points;
 }
 

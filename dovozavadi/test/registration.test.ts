@@ -127,7 +127,7 @@ describe("non-linear registration", () => {
       register(library, "runNonLinearRegistrationWASM", result, brain, target, block, {}),
     );
 
-    const points = pointsOf(target).filter((point) => pointIsIn(brain, back(point)));
+    const points = pointsOf(brain, back);
     const displaced = meanDistance(points, mappingOf(bend(brain)), stay);
     const left = meanDistance(points, (point) => mappingOf(result)(back(point)), stay);
     expect(left).toBeLessThan(0.2 * displaced);
@@ -205,9 +205,4 @@ test("a grid takes over displacements, also on the way back", () => {
 
 function stay(point: Point): Point {
   return point;
-}
-
-function pointIsIn({ data, dimensions, spacing }: Brain, point: number[]): boolean {
-  const [i, j, k] = point.map((value, axis) => Math.round(value / spacing[axis]));
-  return data[i + dimensions[0] * (j + dimensions[1] * k)] > 0;
 }
