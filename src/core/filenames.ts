@@ -9,10 +9,9 @@ const nameMark = "?=realname=";
  * A web address without what follows its "?": signed addresses hold passwords there, which must not
  * end up in logs and files. Addresses of picked files give the name that they carry.
  */
-export function publicName(name: string): string {
-  const mark = name.indexOf(nameMark);
-  if (mark > 0) return name.slice(mark + nameMark.length);
-  return name.startsWith("http") ? name.split("?")[0] : name;
+export function publicName(address: string): string {
+  const mark = address.indexOf(nameMark);
+  return mark > 0 ? address.slice(mark + nameMark.length) : address.split("?")[0];
 }
 
 /** The name under which a loaded file is shown. */
@@ -20,6 +19,7 @@ export function getFixedLoadFileName(handle: FileHandle | null | undefined): str
   if (!handle) return "";
   if (typeof handle !== "string")
     return ("filename" in handle && handle.filename) || nameIn(handle);
+  if (!handle.startsWith("http") && handle.indexOf(nameMark) <= 0) return handle;
   const name = publicName(handle);
   if (!name.startsWith("http")) return name;
   const parts = name.split("/");

@@ -224,10 +224,10 @@ export class QivWebImage extends QivWebDataObject {
       wanted || userpreferences.getImageOrientationOnLoad(),
     );
     const opened = await genericio.open(file);
-    // What was chosen in a dialog is known only now.
-    const handle = typeof file === "object" && "filters" in file ? opened.filename : file;
-    const filename = genericio.getFixedLoadFileName(handle);
-    const source = typeof handle === "string" ? genericio.publicName(handle) : filename;
+    // What was chosen in a dialog is known only now, and signed addresses come without passwords.
+    const isNamedNow = typeof file === "string" || "filters" in file;
+    const filename = genericio.getFixedLoadFileName(isNamedNow ? opened.filename : file);
+    const source = isNamedNow ? opened.filename : filename;
     const loaded = new QivWebImage();
     loaded.debug = this.debug;
     try {

@@ -71,6 +71,9 @@ test("a background worker reads what it is given, and can't save", async () => {
   expect(genericio.getimagepath()).toBe("");
   const file = new File([zlib.gzipSync("text")], "a.gz");
   expect(Buffer.from((await genericio.read(file, true)).data).toString()).toBe("text");
+  vi.stubGlobal("fetch", async () => new Response("text"));
+  const named = { data: "text", filename: "data/a.txt" };
+  expect(await genericio.read("data/a.txt?token=secret")).toEqual(named);
   await expect(genericio.write("a", "text")).rejects.toThrow("Failed to save in a");
   await expect(genericio.isDirectory("a")).rejects.toThrow(
     "isDirectory can not be  done in a  Browser",
