@@ -131,3 +131,23 @@ test("both tabs show the same image, overlay, colours and frame", async () => {
   expect(errors).toEqual([]);
   await page.close();
 });
+
+test("an overlay of labels on another grid is put on that of the image", async () => {
+  const { page } = await openPage(user, `overlayviewer.html?image=${fine}`);
+  await alertOf(page, "info").filter({ hasText: "Image loaded from" }).waitFor();
+  await choose(page, "Overlay", "Reslice Overlay To Match Image");
+  await alertOf(page, "danger").filter({ hasText: "No Overlay in memory!" }).waitFor();
+  await choose(page, "Overlay", "Load Velmor Brodmann Atlas (2mm)");
+  await expect.poll(() => viewersOf(page)).toMatchObject([{ overlay: 91 }, { overlay: 91 }]);
+  const labels = () =>
+    page.evaluate(() => {
+      const overlay = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap()!;
+      return [...new Set(overlay.voxels)].sort((a, b) => a - b);
+    });
+  const before = await labels();
+  expect(before.length).toBeGreaterThan(50);
+  await choose(page, "Overlay", "Reslice Overlay To Match Image");
+  await expect.poll(() => viewersOf(page)).toMatchObject([{ overlay: 181 }, { overlay: 181 }]);
+  expect(await labels()).toEqual(before);
+  await page.close();
+});

@@ -148,3 +148,23 @@ test("the state of another application leads there and is shown there, once", as
   await alert.filter({ hasText: "Failed to load application state from viewer" }).waitFor();
   await page.close();
 });
+
+test("what the user has set holds for the next pages too", async () => {
+  const context = await browser.newContext();
+  const { page } = await openPage(context, "viewer.html");
+  await page.getByRole("button", { name: "Close" }).click();
+  await choose(page, "Help", "Toggle Dark/Bright Mode");
+  await choose(page, "Help", "Set Image Orientation On Load");
+  await page.getByLabel("Axial LPS (DICOM, Qivara legacy)").check();
+  await page.locator(".modal.show").getByRole("button", { name: "Close" }).click();
+  await page.reload();
+
+  const greeting = page.locator(".modal.show");
+  await greeting.filter({ hasText: "automatically reoriented to LPS" }).waitFor();
+  expect(await greeting.getByRole("button").allInnerTexts()).toEqual(["Close"]);
+  await greeting.getByRole("button").click();
+  await expect.poll(() => page.locator("html").getAttribute("data-bs-theme")).toBe("light");
+  await choose(page, "File", "Load MNI T1 (2mm)");
+  await alertOf(page, "info").filter({ hasText: "orient=LPS" }).waitFor();
+  await context.close();
+});

@@ -6,7 +6,7 @@ import * as webutil from "../coreweb/qivweb_webutil.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { createLinearTransformation } from "../dataobjects/qiv_transformationutil.js";
 import { ResliceImageModule } from "../modules/resliceimage.js";
-import { attempt, reasonText, showProgress } from "./applicationfeedback.js";
+import { announce, attempt, reasonText, showProgress } from "./applicationfeedback.js";
 import { ApplicationStateElement } from "./applicationstateelement.js";
 import { findPartner, type PaintTool } from "./applicationpartners.js";
 
@@ -92,7 +92,7 @@ export abstract class ApplicationFilesElement extends ApplicationStateElement {
     const module = new ResliceImageModule("overlay");
     // Between two labels there is no third one.
     const interpolation = viewer.getcolortype() === "Objectmap" ? 0 : 3;
-    showProgress("Reslicing the overlay");
+    await announce("Reslicing the overlay");
     try {
       await module.execute({ input, reference, xform }, { addgrid: false, interpolation });
       webutil.dismissAlerts();

@@ -9,15 +9,12 @@ import {
   type ApplicationDocument,
   type ApplicationState,
 } from "./applicationdocument.js";
-import { reasonText, showProgress } from "./applicationfeedback.js";
+import { announce, reasonText, showProgress } from "./applicationfeedback.js";
 import { findPartner, type LandmarkEditor, type SideTool } from "./applicationpartners.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
 /** Time between the first look at a restored application and its side tools, in milliseconds. */
 const toolDelays = { atlascontrol: 100, clustertool: 500 };
-
-/** Work that leaves the page no time to draw waits so long, in milliseconds. */
-const nextDrawing = 20;
 
 /**
  * The viewers and tools of an application page, and how their state is kept: in memory, in files, in
@@ -114,8 +111,7 @@ export abstract class ApplicationStateElement extends HTMLElement {
     storeImages = true,
   ): Promise<string> {
     try {
-      showProgress("Saving application state");
-      await new Promise((resolve) => setTimeout(resolve, nextDrawing));
+      await announce("Saving application state");
       this.storeState(storeImages);
       const pieces = stringifyInPieces({ app: this.applicationName, params: this.saveState }, 4);
       const name = this.getApplicationStateFilename(storeImages);
@@ -150,10 +146,16 @@ export abstract class ApplicationStateElement extends HTMLElement {
     }
     if (stored.app !== this.applicationName) {
       await this.handOver(stored, name);
-    } else if (this.restoreState(stored.params, stored.app)) {
-      webutil.createAlert(`Application state loaded from ${name}`);
+      return "Done";
     }
-    return "Done";
+    try {
+      const isrestored = this.restoreState(stored.params, stored.app);
+      if (isrestored) webutil.createAlert(`Application state loaded from ${name}`);
+      return "Done";
+    } catch (error) {
+      webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);
+      throw error;
+    }
   }
 
   /** Keeps the state for the application that wrote it, and shows the way there. */
