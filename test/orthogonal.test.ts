@@ -290,3 +290,29 @@ test("an overlay that runs in other directions than the image is refused", async
   expect(await page.evaluate(() => viewerpage.viewers[0].getobjectmap())).toBe(null);
   expect(errors).toEqual([]);
 });
+
+test("the viewer comes back, upon its labels, after the graphics processor was reset", async () => {
+  const colors = await page.evaluate(async () => {
+    const { layout, viewers, storeOctants, colorsAt } = viewerpage;
+    const [viewer] = viewers;
+    viewer.setimage(storeOctants("RAS"));
+    viewer.setRenderMode(3);
+    const reset = layout.renderer.getContext().getExtension("WEBGL_lose_context")!;
+    const restored = new Promise((resolve) =>
+      layout.renderer.domElement.addEventListener("webglcontextrestored", resolve),
+    );
+    reset.loseContext();
+    setTimeout(() => reset.restoreContext(), 100);
+    await restored;
+    viewer.renderloop();
+    const [width, height] = viewer.getViewerDimensions();
+    const inimage: [number, number] = [0.45 * width, 0.4 * height];
+    return colorsAt(layout.renderer, [[5, 5], inimage]).map(([grey, , , alpha]) => [grey, alpha]);
+  });
+  expect(colors).toEqual([
+    [0, 0],
+    [expect.toSatisfy((grey) => grey > 0), 255],
+  ]);
+  // The page says in the log that it lost its context.
+  expect(errors.filter((error) => !error.includes("Context Lost"))).toEqual([]);
+});

@@ -7,7 +7,10 @@ ColorManagement.enabled = false;
 export function createRenderer(): WebGLRenderer {
   const renderer = new WebGLRenderer({ alpha: true, antialias: true });
   renderer.outputColorSpace = LinearSRGBColorSpace;
-  renderer.setClearColor(0x000000, 0);
+  const clearToTransparent = () => renderer.setClearColor(0x000000, 0);
+  clearToTransparent();
+  // A graphics processor that was reset clears to black.
+  renderer.domElement.addEventListener("webglcontextrestored", clearToTransparent);
   renderer.autoClear = false;
   return renderer;
 }

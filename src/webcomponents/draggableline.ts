@@ -10,7 +10,8 @@ export interface DragListeners {
 }
 
 interface LineOptions {
-  classname: string;
+  /** For rules of its own. */
+  classname?: string;
   /** What dragging it does, for its tooltip and for screen readers. */
   label: string;
   /** The nearest place where the line may stand, in pixels from the left of its parent. */
@@ -36,7 +37,7 @@ export class DraggableLine {
     private readonly parent: HTMLElement,
     private readonly options: LineOptions,
   ) {
-    const { classname, label } = options;
+    const { classname = "", label } = options;
     this.line = webutil.creatediv({ classname: `qivline ${classname}` });
     this.strip = webutil.creatediv({ classname: `qivlinestrip ${classname}` });
     Object.assign(this.strip, { role: "separator", tabIndex: 0, title: label });

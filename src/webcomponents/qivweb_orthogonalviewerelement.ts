@@ -54,6 +54,9 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
   /** Shows an image. One of the same size leaves cursor, cameras, display mode and overlay. */
   override setimage(image: QivWebImage): true {
     const { internal } = this;
+    // Both can fail, and do so before anything has changed.
+    internal.layoutcontroller!.getrenderer();
+    const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
     const dimensions = this.foldeddimensions(image);
     const samesize =
       internal.volume !== null &&
@@ -70,7 +73,6 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
       internal.maxnumframes = Math.max(dimensions[3], internal.objectmapnumframes);
     }
     if (!samesize) this.startover(image, dimensions);
-    const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
     internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
     controller.setimage(
       image,
@@ -111,13 +113,11 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
       return slice;
     });
     const element = this.create3DElement(image, slices, true, false, !simplemode);
-    internal.slices = [...slices, element] as ShownObjects;
+    const objects = [...slices, element] as ShownObjects;
+    internal.slices = objects;
 
     if (samesize) {
-      internal.slices.forEach((object, view) => {
-        const { scene, camera } = internal.subviewers![view]!;
-        object!.addtoscene(scene, internal.layoutcontroller!.renderer, camera);
-      });
+      this.addtoviews(objects);
       return;
     }
     const size = Math.max(1, ...image.getImageSize());
@@ -174,12 +174,18 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     const { internal } = this;
     const slices = planes.map((plane) => create2dslice(image, plane, 0, true));
     const element = this.create3DElement(image, slices, false, true, !internal.simplemode, true);
-    internal.overlayslices = [...slices, element] as ShownObjects;
-    internal.overlayslices.forEach((object, view) => {
-      const { scene, camera } = internal.subviewers![view]!;
-      object!.addtoscene(scene, internal.layoutcontroller!.renderer, camera);
-    });
+    const objects = [...slices, element] as ShownObjects;
+    internal.overlayslices = objects;
+    this.addtoviews(objects);
     this.updateobjectmapdisplay();
+  }
+
+  private addtoviews(objects: ShownObjects): void {
+    const { subviewers, layoutcontroller } = this.internal;
+    objects.forEach((object, view) => {
+      const { scene, camera } = subviewers![view]!;
+      object.addtoscene(scene, layoutcontroller!.renderer, camera);
+    });
   }
 
   override clearobjectmap(): void {

@@ -143,19 +143,19 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   private async readPreferences(): Promise<void> {
     const scale = parseInt(String(await userpreferences.safeGetItem("snapshotscale")), 10);
     const dowhite = await userpreferences.safeGetItem("snapshotdowhite");
-    this.setElementState(this.simplemode ? { scale } : { scale, dowhite });
+    this.setElementState({ scale, dowhite });
   }
 
   getElementState(): SnapshotSettings {
     return { ...this.settings };
   }
 
-  /** Takes the settings that the record holds. */
+  /** Takes the settings that the record holds; in simple mode the background stays white. */
   setElementState(state: unknown): void {
     const { scale, dowhite, crop } = (state ?? {}) as Record<string, unknown>;
     const { settings } = this;
     if (isScale(scale)) settings.scale = scale;
-    if (typeof dowhite === "boolean") settings.dowhite = dowhite;
+    if (typeof dowhite === "boolean" && !this.simplemode) settings.dowhite = dowhite;
     if (typeof crop === "boolean") settings.crop = crop;
     this.scaleselect.value = String(settings.scale - 1);
     if (this.whitebox) this.whitebox.checked = settings.dowhite;
@@ -178,7 +178,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   private async offersnapshot(dataURL: string, hascolorbar: boolean): Promise<void> {
     webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
     try {
-      await this.showsnapshot(await loadPicture(dataURL), hascolorbar);
+      await this.createsnapshot(await loadPicture(dataURL), hascolorbar);
       webutil.dismissAlerts();
     } catch (error) {
       webutil.createAlert(`Failed to take a snapshot (${String(error)})`, true);
@@ -244,12 +244,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   /** Shows the snapshot in a dialog, from which it can be saved. */
-  createsnapshot(picture: HTMLImageElement, hascolorbar = false): false {
-    void this.showsnapshot(picture, hascolorbar);
-    return false;
-  }
-
-  private async showsnapshot(picture: HTMLImageElement, hascolorbar: boolean): Promise<void> {
+  async createsnapshot(picture: HTMLImageElement, hascolorbar = false): Promise<void> {
     const { scale, dowhite } = this.settings;
     userpreferences.setItem("snapshotscale", scale, this.simplemode);
     if (!this.simplemode) userpreferences.setItem("snapshotdowhite", dowhite, true);

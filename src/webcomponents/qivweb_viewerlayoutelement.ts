@@ -195,13 +195,11 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
 
   private createLines(): void {
     this.sidebarline = new DraggableLine(this, {
-      classname: "",
       label: "Drag to change the width of the sidebar",
       limit: (x) => limitSidebarLine(x, this.getInnerWidth()),
       drop: (x) => this.setsidebarwidth(x),
     });
     this.dockline = new DraggableLine(this, {
-      classname: "",
       label: "Drag to change the width of the dock",
       limit: (x) => limitDockLine(x, this.getInnerWidth(), this.sidebarwidth),
       drop: (x) => {
