@@ -40,8 +40,10 @@ const sidebar = async () => ({
 });
 
 test("the oldest panel makes room in the dock and keeps what was done in it", async () => {
-  await show("Snapshot", "Smooth Image");
+  await show("Smooth Image");
   await page.locator("#dock").getByLabel("Overwrite").last().check();
+  await show("Snapshot");
+  expect(await dock()).toEqual(["Smooth Image", "Viewer Snapshot open"]);
   await show("Threshold", "Atlas Tool", "Landmark Editor", "Reslice");
   const others = ["Viewer Snapshot", "Threshold", "Atlas Tool", "Landmark Editor"];
   expect(await dock()).toEqual([...others, "Reslice open"]);

@@ -200,7 +200,7 @@ export class QivWebPanel {
   }
 
   /** Below 100 pixels only the way back remains, below 10 nothing. */
-  private drawInSidebarWithWidth(width: number): void {
+  drawInSidebarWithWidth(width: number): void {
     this.layoutController.setsidebarwidth(width);
     const { header, widget } = this.layoutController.getSidebarElements();
     if (width < 100) {

@@ -61,12 +61,7 @@ export {
   promptDialog,
 } from "./toolkit/questions.js";
 export { onTabShown, showTab } from "./toolkit/tabs.js";
-export {
-  createWithTemplate,
-  getTemplates,
-  getuniqueid,
-  type Template,
-} from "./toolkit/templates.js";
+export { createWithTemplate, fixDomTree, getTemplates, getuniqueid } from "./toolkit/templates.js";
 export {
   addtooltip,
   createbutton,

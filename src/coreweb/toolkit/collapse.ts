@@ -58,7 +58,7 @@ export function createCollapseElement(
     else open(section);
   });
   wrapper.replaceWith(section);
-  setOpen(section, startopen);
+  if (startopen) open(section);
   return body;
 }
 

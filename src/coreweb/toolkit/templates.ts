@@ -1,8 +1,5 @@
 import { html, render, type TemplateResult } from "lit-html";
 
-/** Markup whose ids all end in the suffix, so that copies can stand in one page. */
-export type Template = (suffix: string) => TemplateResult;
-
 let idcounter = 0;
 
 export function getuniqueid(prefix = ""): string {
@@ -10,23 +7,41 @@ export function getuniqueid(prefix = ""): string {
   return `${prefix ? `${prefix}_` : ""}B_${idcounter}`;
 }
 
+/** Attributes that hold an id or refer to one. */
+const references = ["for", "id", "name", "aria-controls", "href", "aria-labelledby"];
+
+/**
+ * Makes the ids below `root` unique, with whatever refers to them, so that copies can stand in one
+ * page. Gives what they all end in now.
+ */
+export function fixDomTree(root: HTMLElement, prefix = ""): string {
+  const suffix = getuniqueid(prefix);
+  for (const element of root.querySelectorAll("*")) {
+    for (const name of references) {
+      const value = element.getAttribute(name);
+      if (value) element.setAttribute(name, value + suffix);
+    }
+  }
+  return suffix;
+}
+
 const templates = {
   /** A section that opens and closes; see `createCollapseElement`. */
-  qivpanel: (suffix: string) => html`
+  qivpanel: html`
     <div class="accordion-item qivcollapse">
-      <div class="accordion-header" id="heading${suffix}">
+      <div class="accordion-header" id="heading">
         <button
           class="accordion-button collapsed"
           type="button"
           aria-expanded="false"
-          aria-controls="contents${suffix}"
+          aria-controls="contents"
         ></button>
       </div>
       <div
         class="accordion-collapse collapse"
-        id="contents${suffix}"
+        id="contents"
         role="region"
-        aria-labelledby="heading${suffix}"
+        aria-labelledby="heading"
       >
         <div class="accordion-body"></div>
       </div>
@@ -37,12 +52,12 @@ const templates = {
    * A dialog that keeps the page waiting; see `createmodal`. Its fading is left to the style sheet,
    * since the kit would refuse to close a dialog that still fades in.
    */
-  qivmodal: (suffix: string) => html`
-    <div class="modal" tabindex="-1" aria-labelledby="title${suffix}">
+  qivmodal: html`
+    <div class="modal" tabindex="-1" aria-labelledby="title">
       <div class="modal-dialog modal-dialog-centered modal-dialog-scrollable">
         <div class="modal-content">
           <div class="modal-header">
-            <h4 class="modal-title" id="title${suffix}"></h4>
+            <h4 class="modal-title" id="title"></h4>
             <button
               class="btn-close"
               type="button"
@@ -60,11 +75,11 @@ const templates = {
   `,
 
   /** The frame of a dialog that floats over the page. */
-  qivdialog: (suffix: string) => html`
-    <div class="modal-dialog qivdialog" role="dialog" aria-labelledby="title${suffix}">
+  qivdialog: html`
+    <div class="modal-dialog qivdialog" role="dialog" aria-labelledby="title">
       <div class="modal-content">
         <div class="modal-header">
-          <h4 class="modal-title" id="title${suffix}"></h4>
+          <h4 class="modal-title" id="title"></h4>
           <button class="qivtoggle" type="button" aria-label="Close">
             <i class="bi bi-x-lg" aria-hidden="true"></i>
           </button>
@@ -81,7 +96,7 @@ const templates = {
    * A table whose head stays while its body scrolls. Fill `.qivthead` and `.qivtbody` with rows
    * and give `.qivtscroll` its height.
    */
-  qivscrolltable: () => html`
+  qivscrolltable: html`
     <div class="table-responsive qivtscroll">
       <table class="table table-striped table-hover table-sm">
         <thead class="qivthead"></thead>
@@ -89,16 +104,20 @@ const templates = {
       </table>
     </div>
   `,
-} satisfies Record<string, Template>;
+} satisfies Record<string, TemplateResult>;
 
 export function getTemplates(): typeof templates {
   return templates;
 }
 
-export function instantiate(template: Template, parent: HTMLElement, prefix = ""): HTMLElement {
+export function instantiate(
+  template: TemplateResult,
+  parent: HTMLElement,
+  prefix = "",
+): HTMLElement {
   const wrapper = document.createElement("div");
-  wrapper.id = getuniqueid(prefix === "none" ? "" : prefix);
-  render(template(prefix === "none" ? "" : wrapper.id), wrapper);
+  render(template, wrapper);
+  wrapper.id = prefix === "none" ? getuniqueid() : fixDomTree(wrapper, prefix);
   parent.append(wrapper);
   return wrapper;
 }
@@ -107,6 +126,10 @@ export function instantiate(template: Template, parent: HTMLElement, prefix = ""
  * Copies a template into a new block below the parent and gives the block's id. The ids inside
  * are made unique, unless the prefix is "none".
  */
-export function createWithTemplate(template: Template, parent: HTMLElement, prefix = ""): string {
+export function createWithTemplate(
+  template: TemplateResult,
+  parent: HTMLElement,
+  prefix = "",
+): string {
   return instantiate(template, parent, prefix).id;
 }
