@@ -59,6 +59,24 @@ test("strings are shown as they are written, templates as markup", async () => {
   expect(await page.evaluate(() => "broken" in window)).toBe(false);
 });
 
+test("every id is there once, and whatever refers to one finds it", async () => {
+  const wrong = await page.evaluate(() => {
+    for (const panel of Object.values(gallery.panels)) panel.show();
+    const ids = [...document.querySelectorAll("[id]")].map(({ id }) => id);
+    const references = ["for", "aria-controls", "aria-labelledby", "data-bs-target"];
+    const named = references.flatMap((name) =>
+      [...document.querySelectorAll(`[${name}]`)].map((element) =>
+        element.getAttribute(name)!.replace(/^#/, ""),
+      ),
+    );
+    return {
+      repeated: ids.filter((id, i) => ids.indexOf(id) < i),
+      missing: named.filter((id) => !ids.includes(id)),
+    };
+  });
+  expect(wrong).toEqual({ repeated: [], missing: [] });
+});
+
 test.each([
   ["<h3>Image</h3><ul><li>a &lt; b</li></ul><hr>", "<h3>Image</h3><ul><li>a &lt; b</li></ul><hr>"],
   ["<b onclick='evil()' style='position:fixed'>x</b>", "<b>x</b>"],
@@ -207,11 +225,16 @@ test("the console collects the log while it is open, whatever is logged", async 
     consoleelement.show();
     console.log("a", 1, { x: 2 });
     console.log(circle, undefined, new Error("broken"));
+    console.log({ voxels: new Uint8Array(2 ** 28) });
     consoleelement.hide();
     console.log("after");
     return consoleelement.getWidgetBase()!.textContent;
   });
-  expect(text).toBe('"a" 1 {"x":2} \n[object Object] undefined Error: broken \n');
+  expect(text.trimEnd().split(" \n")).toEqual([
+    '"a" 1 {"x":2}',
+    "[object Object] undefined Error: broken",
+    '{"voxels":"[object Uint8Array]"}',
+  ]);
   expect(logged).toEqual(expect.arrayContaining(["before", "a 1 {x: 2}", "after"]));
 });
 

@@ -13,11 +13,16 @@ type LogFunction = typeof console.log;
 /** The page's own log function while a console stands in for it; one console does at a time. */
 let original: LogFunction | null = null;
 
+/** The voxels of an image would make a line of many megabytes. */
+function withoutVoxels(_key: string, part: unknown): unknown {
+  return ArrayBuffer.isView(part) ? Object.prototype.toString.call(part) : part;
+}
+
 /** A value as JSON, or as short a text as it has when it can't be written so. */
 function describe(value: unknown): string {
   if (value instanceof Error) return String(value);
   try {
-    return JSON.stringify(value) ?? String(value);
+    return JSON.stringify(value, withoutVoxels) ?? String(value);
   } catch {
     return Object.prototype.toString.call(value);
   }

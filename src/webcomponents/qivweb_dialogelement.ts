@@ -37,7 +37,7 @@ export class QivWebDialogElement extends HTMLElement {
   private dimensions: Dimensions = { left: 10, top: 10, width: 100, height: 100 };
   /** From the pointer to the dialog's corner, during a drag. */
   private grip: { x: number; y: number } | null = null;
-  private readonly drag = new AbortController();
+  private drag = new AbortController();
 
   isVisible(): boolean {
     return this.visible;
@@ -127,7 +127,7 @@ export class QivWebDialogElement extends HTMLElement {
         else this.hide();
       });
     }
-    if (motion) this.bindMouseEvents(this.header, footer);
+    if (motion) this.bindMouseEvents();
   }
 
   /** Shows the dialog where `create` put it, as far as the window reaches. */
@@ -149,9 +149,9 @@ export class QivWebDialogElement extends HTMLElement {
     this.visible = false;
   }
 
-  /** Hides the dialog and ends dragging for good. */
+  /** Hides the dialog, which can't be dragged any more. */
   cleanup(): void {
-    this.drag.abort();
+    this.unbindMouseEvents();
     this.hide();
   }
 
@@ -160,9 +160,22 @@ export class QivWebDialogElement extends HTMLElement {
     return document.querySelector("qivweb-draganddropelement");
   }
 
-  private bindMouseEvents(...handles: HTMLElement[]): void {
+  /** By these people drag the dialog. */
+  private getHandles(): HTMLElement[] {
+    return [...(this.dialog?.querySelectorAll<HTMLElement>(".modal-header, .modal-footer") ?? [])];
+  }
+
+  unbindMouseEvents(): void {
+    this.drag.abort();
+    this.endDrag();
+    for (const handle of this.getHandles()) handle.classList.remove("qivdraghandle");
+  }
+
+  bindMouseEvents(): void {
+    this.unbindMouseEvents();
+    this.drag = new AbortController();
     const { signal } = this.drag;
-    for (const handle of handles) {
+    for (const handle of this.getHandles()) {
       handle.classList.add("qivdraghandle");
       handle.addEventListener("pointerdown", (event) => this.startDrag(event, handle), { signal });
       handle.addEventListener("pointermove", (event) => this.moveDrag(event), { signal });
@@ -197,7 +210,7 @@ export class QivWebDialogElement extends HTMLElement {
 
   private endDrag(): void {
     this.grip = null;
-    this.header!.classList.remove("qivwebactive");
+    this.header?.classList.remove("qivwebactive");
   }
 }
 

@@ -30,29 +30,27 @@ export class QivWebDragAndDropElement extends HTMLElement {
   }
 
   connectedCallback(): void {
-    window.addEventListener("dragover", this.dragOver);
-    window.addEventListener("dragleave", this.dragLeave);
-    window.addEventListener("drop", this.drop);
+    window.addEventListener("dragover", this.fileDragHover);
+    window.addEventListener("dragleave", this.fileDragHover);
+    window.addEventListener("drop", this.fileSelectHandler);
   }
 
-  private dragOver = (event: DragEvent): void => {
-    if (this.takes(event)) this.showBanner(true);
-  };
-
-  private dragLeave = (event: DragEvent): void => {
+  readonly fileDragHover = (event: DragEvent): void => {
+    if (!this.processEvent(event)) return;
+    if (event.type === "dragover") this.showBanner(true);
     // Within the window the pointer also leaves one part of the page for another.
-    if (this.takes(event) && !event.relatedTarget) this.showBanner(false);
+    else if (!event.relatedTarget) this.showBanner(false);
   };
 
-  private drop = (event: DragEvent): void => {
-    if (!this.takes(event)) return;
+  readonly fileSelectHandler = (event: DragEvent): void => {
+    if (!this.processEvent(event)) return;
     this.showBanner(false);
     const files = event.dataTransfer!.files;
     if (files.length > 0) this.callback?.(files, event);
   };
 
   /** Whether the event is ours; a page would open a dropped file itself, so that is always stopped. */
-  private takes(event: DragEvent): boolean {
+  processEvent(event: DragEvent): boolean {
     if (!event.dataTransfer?.types.includes("Files")) return false;
     event.preventDefault();
     event.stopPropagation();
