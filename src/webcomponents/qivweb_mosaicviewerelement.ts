@@ -260,12 +260,12 @@ export class MosaicViewerElement extends BaseViewerElement {
     colormapmode: OverlayMode | "Auto" = "Auto",
   ): void {
     const { internal } = this;
-    this.disableClustering();
     const objection = this.objectiontoobjectmap(overlay);
     if (objection) {
       webutil.createAlert(objection, true);
       return;
     }
+    this.disableClustering();
     this.keepobjectmap(overlay);
     internal.maxnumframes = Math.max(internal.imagedim[3], internal.objectmapnumframes);
     this.setobjectmapplane(
