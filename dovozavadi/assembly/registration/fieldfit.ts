@@ -5,7 +5,8 @@ import { Grid, createGrid } from "../base/grid";
 import { allocate, allocateZeroed, release } from "../base/memory";
 import { Objective, minimise } from "./optimiser";
 import { FitOptions } from "./options";
-import { storeSplineWeights, sumLanes } from "./splinefield";
+import { sumLanes } from "./points";
+import { storeSplineWeights } from "./splinefield";
 
 /** Floats a point: its position, then its displacement. */
 const POINT_BYTES: usize = 24;

@@ -5,8 +5,8 @@ import { halfway } from "../base/linear";
 import { allocate } from "../base/memory";
 import { setMatrix, unknownsOf } from "./linearmodel";
 import { Objective } from "./optimiser";
-import { Points, readTarget } from "./points";
-import { Similarity } from "./similarity";
+import { Points, readTarget, sumLanes } from "./points";
+import { Similarity, WORST } from "./similarity";
 
 /** Bytes of a 4 × 4 matrix of doubles, row by row. */
 export const MATRIX_BYTES: usize = 128;
@@ -142,6 +142,10 @@ export class LinearObjective extends Objective {
     this.look(point);
     const cost = this.similarity.compare(this.points);
     if (slopes === 0) return cost;
+    if (cost === WORST) {
+      memory.fill(slopes, 0, 8 * this.unknowns);
+      return cost;
+    }
     this.similarity.pull(this.points);
     sumPulls(this.points, this.points.slopeX, this.pulls);
     sumPulls(this.points, this.points.slopeY, this.pulls + 32);
@@ -181,13 +185,4 @@ function sumPulls(points: Points, slopes: usize, to: usize): void {
     store<f64>(to, load<f64>(to, 16) + sumLanes(z), 16);
     store<f64>(to, load<f64>(to, 24) + sumLanes(one), 24);
   }
-}
-
-function sumLanes(four: v128): f64 {
-  return (
-    <f64>f32x4.extract_lane(four, 0) +
-    f32x4.extract_lane(four, 1) +
-    f32x4.extract_lane(four, 2) +
-    f32x4.extract_lane(four, 3)
-  );
 }

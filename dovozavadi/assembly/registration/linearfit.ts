@@ -1,7 +1,7 @@
 /** Linear registration, from coarse to fine. */
 import { ImageBlock } from "../base/image";
 import { PARAMETERS } from "../base/linear";
-import { allocate, release } from "../base/memory";
+import { allocate } from "../base/memory";
 import { LinearObjective, MATRIX_BYTES, Placement } from "./linear";
 import { axesOf, modeInPlane, storeParameters, unknownsOf, widen } from "./linearmodel";
 import { minimise } from "./optimiser";
@@ -83,7 +83,7 @@ export class LinearFit {
         if (longest(moves, objective.unknowns) < tolerance) break;
         step *= 0.5;
       }
-      release(points.x);
+      points.release();
     }
   }
 

@@ -50,6 +50,7 @@ export class NonlinearObjective extends Objective {
     this.setUnits();
   }
 
+  /** All axes share the units, so the sums for x are enough. */
   private setUnits(): void {
     const points = this.points;
     for (let at: usize = 0; at < points.bytes; at += 4) {
@@ -107,7 +108,11 @@ export class NonlinearObjective extends Objective {
 
   evaluate(unknowns: usize, slopes: usize): f64 {
     this.look(unknowns);
-    let cost = this.isFolded() ? WORST : this.similarity.compare(this.points);
+    const likeness = this.isFolded() ? WORST : this.similarity.compare(this.points);
+    if (likeness === WORST) {
+      if (slopes !== 0) memory.fill(slopes, 0, 8 * this.unknowns);
+      return WORST;
+    }
     if (slopes !== 0) {
       this.similarity.pull(this.points);
       this.spline.gather(this.points, this.sums);
@@ -117,12 +122,12 @@ export class NonlinearObjective extends Objective {
     }
     // Per square spacing, so that the unit of length doesn't matter.
     const weight = this.smoothness * this.grid.sx * this.grid.sx;
-    cost += weight * bendingEnergy(this.grid, this.field, slopes, weight);
+    const energy = bendingEnergy(this.grid, this.field, slopes, weight);
     for (let n = 0; n < this.unknowns && slopes !== 0; n++) {
       const slope = slopes + 8 * n;
       store<f64>(slope, load<f64>(slope) * load<f64>(this.units + 8 * n));
     }
-    return cost;
+    return likeness + weight * energy;
   }
 
   /** Whether a cell between every other point has lost its volume. */

@@ -1,6 +1,6 @@
 /** Points of the reference image, and what the target image holds where they are mapped to. */
 import { ImageBlock } from "../base/image";
-import { allocate } from "../base/memory";
+import { allocate, release } from "../base/memory";
 
 const FAR_OUTSIDE: f32 = -1e9;
 
@@ -52,6 +52,10 @@ export class Points {
     for (let n: usize = 0; n < 3 && bytes > 0; n++) {
       v128.store(last + n * bytes, f32x4.splat(FAR_OUTSIDE));
     }
+  }
+
+  release(): void {
+    release(this.x);
   }
 }
 
@@ -197,6 +201,11 @@ function blend(ab: v128, cd: v128, share: v128): v128 {
   return f32x4.add(left, f32x4.mul(share, f32x4.sub(right, left)));
 }
 
+export function sumLanes(four: v128): f32 {
+  const two = f32x4.add(four, v128.shuffle<f32>(four, four, 2, 3, 2, 3));
+  return f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1);
+}
+
 /** Deterministic, so that every run gives the same result. */
 class Random {
   private state: u32 = 1;
@@ -213,9 +222,9 @@ export function spread(reference: ImageBlock, most: i32): Points {
   const is2d = reference.nz === 1;
   const all = <f64>(reference.nx - 1) * (reference.ny - 1) * max(reference.nz - 1, 1);
   const step = max(1, Math.pow(all / most, is2d ? 1 / 2.0 : 1 / 3.0));
-  const nx = <i32>((reference.nx - 1) / step);
-  const ny = <i32>((reference.ny - 1) / step);
-  const nz = is2d ? 1 : <i32>max(1, (reference.nz - 1) / step);
+  const nx = <i32>max(1, (reference.nx - 1) / step);
+  const ny = <i32>max(1, (reference.ny - 1) / step);
+  const nz = <i32>max(1, (reference.nz - 1) / step);
   const sx = (<f64>reference.sx * (reference.nx - 1)) / nx;
   const sy = (<f64>reference.sy * (reference.ny - 1)) / ny;
   const sz = (<f64>reference.sz * (reference.nz - 1)) / nz;

@@ -6,7 +6,7 @@
  * bins by a cubic B-spline, so that the cost is smooth. Both images have intensities from 0 to 1.
  */
 import { allocate } from "../base/memory";
-import { Points } from "./points";
+import { Points, sumLanes } from "./points";
 
 export const SQUARED_DIFFERENCES: i32 = 0;
 export const CORRELATION: i32 = 1;
@@ -25,12 +25,17 @@ export class Similarity {
   private readonly rowBytes: usize;
   private readonly cells: usize;
   private readonly cellBytes: usize;
-  /** What a point more in a cell changes the cost by. */
+  /** How the cost changes with the count of each cell; at first the cells' logarithms. */
   private readonly changes: usize;
+  /** Logarithms of the sums over the reference's bins, and these sums. */
   private readonly columnLogs: usize;
-  private slope: f64 = 0;
-  private offset: f64 = 0;
-  private bend: f64 = 0;
+  private readonly columns: usize;
+  /** Factors of both logarithms in the changes. */
+  private ofJoint: f64 = 0;
+  private ofTarget: f64 = 0;
+  /** Without a histogram, the pull on a point from its intensities. */
+  private ofReference: f64 = 0;
+  private constant: f64 = 0;
 
   constructor(
     readonly metric: i32,
@@ -41,6 +46,7 @@ export class Similarity {
     this.cells = allocate(2 * this.cellBytes + 2 * this.rowBytes);
     this.changes = this.cells + this.cellBytes;
     this.columnLogs = this.changes + this.cellBytes;
+    this.columns = this.columnLogs + this.rowBytes;
   }
 
   /** The cost at the points, whose `target` and `inside` are set. */
@@ -51,9 +57,8 @@ export class Similarity {
     }
     if (count < OVERLAP * points.count) return WORST;
     if (this.metric < MUTUAL_INFORMATION) return this.compareValues(points, count);
-    const share = min(FINEST, Math.floor(WHOLE / count));
-    this.fill(points, <f32>share);
-    return this.information(count, share);
+    this.fill(points, <f32>min(FINEST, Math.floor(WHOLE / count)));
+    return this.information(count);
   }
 
   private compareValues(points: Points, count: f64): f64 {
@@ -72,11 +77,9 @@ export class Similarity {
       sumTT += t * t;
       sumRT += r * t;
     }
-    // The pull on a point is offset + slope · reference + bend · target.
     if (this.metric === SQUARED_DIFFERENCES) {
-      this.bend = 2 / count;
-      this.slope = -this.bend;
-      this.offset = 0;
+      this.ofTarget = 2 / count;
+      this.ofReference = -this.ofTarget;
       return (sumRR + sumTT - 2 * sumRT) / count;
     }
     const varianceR = sumRR - (sumR * sumR) / count;
@@ -84,9 +87,9 @@ export class Similarity {
     const covariance = sumRT - (sumR * sumT) / count;
     if (!(varianceR > 0 && varianceT > 0)) return WORST;
     const size = 1 / Math.sqrt(varianceR * varianceT);
-    this.slope = -size;
-    this.bend = (covariance * size) / varianceT;
-    this.offset = (size * sumR - this.bend * sumT) / count;
+    this.ofReference = -size;
+    this.ofTarget = (covariance * size) / varianceT;
+    this.constant = (size * sumR - this.ofTarget * sumT) / count;
     return -covariance * size;
   }
 
@@ -111,8 +114,8 @@ export class Similarity {
     }
   }
 
-  private information(count: f64, share: f64): f64 {
-    const columns = this.columnLogs + this.rowBytes;
+  private information(count: f64): f64 {
+    const columns = this.columns;
     memory.fill(columns, 0, this.rowBytes);
     let total: f64 = 0;
     let entropyR: f64 = 0;
@@ -147,32 +150,28 @@ export class Similarity {
     entropyR = entropyR / total + logTotal;
     entropyT = entropyT / total + logTotal;
     entropyRT = entropyRT / total + logTotal;
-    // Changes of the cost with ln p(r, t) and with ln p(t).
-    const normalised = this.metric === NORMALISED_MUTUAL_INFORMATION;
     if (!(entropyRT > 0)) return WORST;
     const scale = (<f64>this.bins - 3) / count;
-    if (normalised) {
-      this.slope = (-scale * (entropyR + entropyT)) / (entropyRT * entropyRT);
-      this.bend = scale / entropyRT;
-      this.offset = -logTotal * (this.slope + this.bend);
-      return -(entropyR + entropyT) / entropyRT;
+    if (this.metric === MUTUAL_INFORMATION) {
+      this.ofJoint = -scale;
+      this.ofTarget = scale;
+      return entropyRT - entropyR - entropyT;
     }
-    this.slope = -scale;
-    this.bend = scale;
-    this.offset = 0;
-    return entropyRT - entropyR - entropyT;
+    this.ofJoint = (-scale * (entropyR + entropyT)) / (entropyRT * entropyRT);
+    this.ofTarget = scale / entropyRT;
+    return -(entropyR + entropyT) / entropyRT;
   }
 
-  /** Stores the pull on each point, after `compare`. */
+  /** Stores the pull on each point, once after each `compare` that gave less than `WORST`. */
   pull(points: Points): void {
     if (this.metric < MUTUAL_INFORMATION) return this.pullValues(points);
-    const slope = f32x4.splat(<f32>this.slope);
-    const bend = f32x4.splat(<f32>this.bend);
+    const ofJoint = f32x4.splat(<f32>this.ofJoint);
+    const ofTarget = f32x4.splat(<f32>this.ofTarget);
     for (let row = 0; row < this.bins; row++) {
       const changes = this.changes + row * this.rowBytes;
       for (let at: usize = 0; at < this.rowBytes; at += 16) {
-        const column = f32x4.mul(bend, v128.load(this.columnLogs + at));
-        v128.store(changes + at, f32x4.add(column, f32x4.mul(slope, v128.load(changes + at))));
+        const target = f32x4.mul(ofTarget, v128.load(this.columnLogs + at));
+        v128.store(changes + at, f32x4.add(target, f32x4.mul(ofJoint, v128.load(changes + at))));
       }
     }
     const referenceScale = <f32>(this.bins - 1);
@@ -187,20 +186,18 @@ export class Similarity {
       const f = f32x4.splat(t - <f32>column);
       const weights = f32x4.add(w1, f32x4.mul(f, f32x4.add(w2, f32x4.mul(f, w3))));
       const four = f32x4.mul(weights, v128.load(this.changes + r * this.rowBytes + (column << 2)));
-      const two = f32x4.add(four, v128.shuffle<f32>(four, four, 2, 3, 2, 3));
-      const sum = f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1);
-      store<f32>(points.pull + i, sum * load<f32>(points.inside + i));
+      store<f32>(points.pull + i, sumLanes(four) * load<f32>(points.inside + i));
     }
   }
 
   private pullValues(points: Points): void {
-    const offset = f32x4.splat(<f32>this.offset);
-    const slope = f32x4.splat(<f32>this.slope);
-    const bend = f32x4.splat(<f32>this.bend);
+    const constant = f32x4.splat(<f32>this.constant);
+    const ofReference = f32x4.splat(<f32>this.ofReference);
+    const ofTarget = f32x4.splat(<f32>this.ofTarget);
     for (let i: usize = 0; i < points.bytes; i += 16) {
-      const r = f32x4.mul(slope, v128.load(points.reference + i));
-      const t = f32x4.mul(bend, v128.load(points.target + i));
-      const sum = f32x4.add(offset, f32x4.add(r, t));
+      const r = f32x4.mul(ofReference, v128.load(points.reference + i));
+      const t = f32x4.mul(ofTarget, v128.load(points.target + i));
+      const sum = f32x4.add(constant, f32x4.add(r, t));
       v128.store(points.pull + i, f32x4.mul(sum, v128.load(points.inside + i)));
     }
   }

@@ -7,7 +7,7 @@ import { ImageBlock } from "../base/image";
 import { storeWeights } from "../base/interpolate";
 import { halfway } from "../base/linear";
 import { allocate, release } from "../base/memory";
-import { Points } from "./points";
+import { Points, sumLanes } from "./points";
 
 /** The weights of the four control points around a position, as floats. */
 export function storeSplineWeights(to: usize, fraction: f64): void {
@@ -55,11 +55,6 @@ function addScaled(from: usize, factor: f32, to: usize, bytes: usize): void {
   for (; at < bytes; at += 4) {
     store<f32>(to + at, load<f32>(to + at) + factor * load<f32>(from + at));
   }
-}
-
-export function sumLanes(four: v128): f32 {
-  const two = f32x4.add(four, v128.shuffle<f32>(four, four, 2, 3, 2, 3));
-  return f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1);
 }
 
 /** Points between two control points: enough to feel all that a grid can do. */
