@@ -22,7 +22,7 @@ import type { ColorMapControllerPayload } from "./colormappayload.js";
 import { ImageVolumeGeometry } from "./qiv_3dimagevolumegeometry.js";
 import { create3cardslice, type Qiv2DImageSlice } from "./qiv_3dorthogonalslice.js";
 import { getVolumeLimit, VolumeRenderShader } from "./qiv_3dvolrenutils.js";
-import { createAlert } from "./qivweb_webutil.js";
+import { createAlert } from "./qiv_webutil.js";
 import { createImageFrame, disposeMeshes } from "./sceneparts.js";
 import type { Viewer3DElement } from "./viewer3delement.js";
 import { chooseByteMapping, cropBounds, makeVolumeBytes, type ByteMapping } from "./volumebytes.js";

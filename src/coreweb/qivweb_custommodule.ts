@@ -17,7 +17,7 @@ import { convertValue } from "./formparameters.js";
 import * as webfileutil from "./qiv_webfileutil.js";
 import { QivWebPanel, type PanelLayout } from "./qivweb_panel.js";
 import * as webparser from "./qivweb_webparser.js";
-import * as webutil from "./qivweb_webutil.js";
+import * as webutil from "./qiv_webutil.js";
 import { showReport } from "./reportdialog.js";
 import "./modulepanel.css";
 

@@ -3,7 +3,7 @@ import { GUI, type Controller } from "lil-gui";
 import type { InputItem, ModuleDescription, ParameterValues } from "../modules/basemodule.js";
 import { emptyRecord } from "../modules/records.js";
 import { initialValue, sliderRange, type FormParameter } from "./formparameters.js";
-import * as webutil from "./qivweb_webutil.js";
+import * as webutil from "./qiv_webutil.js";
 
 export type FormDescription = Pick<ModuleDescription, "buttonName" | "inputs" | "outputs"> & {
   params: FormParameter[];

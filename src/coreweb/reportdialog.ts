@@ -1,6 +1,6 @@
 import { html } from "lit-html";
 import * as genericio from "../core/qiv_genericio.js";
-import * as webutil from "./qivweb_webutil.js";
+import * as webutil from "./qiv_webutil.js";
 
 const lineEnds = /<\/(?:h\d|li|p|tr)>|<br ?\/?>/gi;
 

@@ -1,5 +1,5 @@
 /** How an application tells its user of work that takes time or fails. */
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 
 export function reasonText(reason: unknown): string {
   return reason instanceof Error ? reason.message : String(reason);

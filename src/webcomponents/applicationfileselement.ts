@@ -2,7 +2,7 @@ import { platform } from "#platform";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as apputilities from "../coreweb/qivweb_apputilities.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { createLinearTransformation } from "../dataobjects/qiv_transformationutil.js";
 import { ResliceImageModule } from "../modules/resliceimage.js";

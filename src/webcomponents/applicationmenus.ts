@@ -6,7 +6,7 @@ import type { FileHandle } from "../core/qiv_genericio.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as webfileutil from "../coreweb/qiv_webfileutil.js";
 import * as apputilities from "../coreweb/qivweb_apputilities.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { attempt } from "./applicationfeedback.js";
 import { findPartner, type Grapher, type PaintTool, type SideTool } from "./applicationpartners.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";

@@ -3,7 +3,7 @@ import { parsePieces, stringifyInPieces } from "../core/longjson.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as clipboard from "../coreweb/qivweb_clipboard.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import {
   readApplicationDocument,
   type ApplicationDocument,

@@ -1,4 +1,4 @@
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 
 export interface ArrowActions {
   /** Moves the cursor by a slice along an image axis, or by a frame along axis 3. */

@@ -1,6 +1,6 @@
 import * as util from "../core/qiv_util.js";
 import type { ColorMapperFunction } from "../core/qiv_util.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { layOutColorScale, type ScaleSpace } from "./colorscale.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 

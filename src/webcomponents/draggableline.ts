@@ -1,4 +1,4 @@
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 
 /** 0 pressed, 1 moved, 2 released. */
 export type DragMode = 0 | 1 | 2;

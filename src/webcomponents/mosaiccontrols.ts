@@ -1,6 +1,6 @@
 import { GUI, type NumberController, type OptionController } from "lil-gui";
 import type { Plane } from "../core/types.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { MAXCOLS, MAXROWS } from "./mosaiclayout.js";
 import type { MosaicViewerElement } from "./qivweb_mosaicviewerelement.js";
 import { addViewButtons } from "./viewbuttons.js";

@@ -1,5 +1,5 @@
 import { GUI } from "lil-gui";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { displayModeNames, offeredModes } from "./displaymodes.js";
 import type { OrthogonalControls } from "./orthogonalfields.js";
 import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";

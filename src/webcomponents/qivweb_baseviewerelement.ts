@@ -2,7 +2,7 @@ import type { GUI } from "lil-gui";
 import { html } from "lit-html";
 import type { Vec3 } from "../core/types.js";
 import type { ColorMapControllerPayload } from "../coreweb/colormappayload.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
 import { DrawnViewerElement } from "./drawnviewerelement.js";

@@ -4,7 +4,7 @@ import type { FileHandle } from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
 import * as webfileutil from "../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../coreweb/qivweb_panel.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
 import {
   QivWebDataObjectCollection,

@@ -1,6 +1,6 @@
 import type { GUI } from "lil-gui";
 import type { ColorMapControllerPayload, OverlayMode } from "../coreweb/colormappayload.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ClusterRecord } from "../legacy/qiv_imagealgorithms.js";
 import * as imagesmoothreslice from "../legacy/qiv_imagesmoothreslice.js";

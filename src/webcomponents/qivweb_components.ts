@@ -1,5 +1,5 @@
 import { html, render } from "lit-html";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { qivdate } from "../wasm/qivdate.js";
 
 declare global {

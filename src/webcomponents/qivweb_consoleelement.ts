@@ -1,5 +1,5 @@
 import * as genericio from "../core/qiv_genericio.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { QivWebDialogElement } from "./qivweb_dialogelement.js";
 
 declare global {

@@ -1,4 +1,4 @@
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 
 declare global {
   interface HTMLElementTagNameMap {

@@ -1,7 +1,7 @@
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as colormode from "../coreweb/qivweb_css.js";
 import * as webfileutil from "../coreweb/qiv_webfileutil.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { attempt } from "./applicationfeedback.js";
 import { ApplicationFilesElement } from "./applicationfileselement.js";
 import * as menus from "./applicationmenus.js";

@@ -6,7 +6,7 @@ import {
   type CustomModule,
   type CustomModuleOptions,
 } from "../coreweb/qivweb_custommodule.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { BaseModule } from "../modules/basemodule.js";
 import * as moduleindex from "../modules/moduleindex.js";
 import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";

@@ -6,7 +6,7 @@ import {
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../coreweb/qiv_3dorthogonalslice.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { Qiv_Viewport } from "../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../legacy/qiv_imagesmoothreslice.js";

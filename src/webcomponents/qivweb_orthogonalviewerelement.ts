@@ -2,7 +2,7 @@ import * as util from "../core/qiv_util.js";
 import type { Plane, Vec3 } from "../core/types.js";
 import type { OverlayMode } from "../coreweb/colormappayload.js";
 import { create2dslice } from "../coreweb/qiv_3dorthogonalslice.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../legacy/qiv_imagesmoothreslice.js";
 import { nearestVoxel, type Cursor } from "./cursorreadout.js";

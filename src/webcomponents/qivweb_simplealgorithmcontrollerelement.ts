@@ -1,5 +1,5 @@
 import type { AlgorithmController, UpdateOptions } from "../coreweb/algorithmcontroller.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { UndoStack } from "../dataobjects/qiv_undostack.js";
 import { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";

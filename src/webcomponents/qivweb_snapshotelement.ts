@@ -2,7 +2,7 @@ import { html } from "lit-html";
 import * as genericio from "../core/qiv_genericio.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import { QivWebPanel } from "../coreweb/qivweb_panel.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 import type { ViewerLayoutElement } from "./qivweb_viewerlayoutelement.js";

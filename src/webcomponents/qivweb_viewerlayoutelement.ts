@@ -3,7 +3,7 @@ import type { WebGLRenderer } from "three";
 import { WEBGL } from "../coreweb/qiv_3dvolrenutils.js";
 import * as colormode from "../coreweb/qivweb_css.js";
 import type { PanelLayout } from "../coreweb/qivweb_panel.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { createRenderer } from "../coreweb/scenerenderer.js";
 import { DraggableLine } from "./draggableline.js";
 import {

@@ -1,4 +1,4 @@
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
 import type { NamedObjects, ParameterValues } from "../modules/basemodule.js";
 import { ModuleWorker } from "../modules/moduleworker.js";

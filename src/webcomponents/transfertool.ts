@@ -1,5 +1,5 @@
 import { QivWebPanel } from "../coreweb/qivweb_panel.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { ModuleManager } from "./applicationpartners.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 

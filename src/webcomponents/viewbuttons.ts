@@ -1,4 +1,4 @@
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
 /** Adds the buttons that zoom the views and tell what they show. */

@@ -1,5 +1,5 @@
 import * as util from "../core/qiv_util.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import { DraggableLine } from "./draggableline.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 

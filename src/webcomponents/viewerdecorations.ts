@@ -1,5 +1,5 @@
 import type { Plane } from "../core/types.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { firstMovieButton } from "./arrowbuttons.js";
 import { describeCursor, indexAt, type Cursor, type ReadableImage } from "./cursorreadout.js";

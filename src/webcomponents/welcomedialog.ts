@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import * as dbase from "../core/qivweb_dbase.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
-import * as webutil from "../coreweb/qivweb_webutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
 
 /** Where the makers of the browser tell how to be asked for the folder of each download. */
 const downloadHelp = "https://support.google.com/chrome/answer/95759";

@@ -6,7 +6,7 @@ import * as apputilities from "../../src/coreweb/qivweb_apputilities.js";
 import * as colormode from "../../src/coreweb/qivweb_css.js";
 import { QivWebPanel, type PanelLayout } from "../../src/coreweb/qivweb_panel.js";
 import * as webfileutil from "../../src/coreweb/qiv_webfileutil.js";
-import * as webutil from "../../src/coreweb/qivweb_webutil.js";
+import * as webutil from "../../src/coreweb/qiv_webutil.js";
 import "../../src/webcomponents/qivweb_components.js";
 import "../../src/webcomponents/qivweb_consoleelement.js";
 import "../../src/webcomponents/qivweb_dialogelement.js";

@@ -2,7 +2,7 @@
 import * as userpreferences from "../../src/core/qivweb_userpreferences.js";
 import * as util from "../../src/core/qiv_util.js";
 import * as colormode from "../../src/coreweb/qivweb_css.js";
-import * as webutil from "../../src/coreweb/qivweb_webutil.js";
+import * as webutil from "../../src/coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 import "../../src/webcomponents/qivweb_colormapcontrollerelement.js";
 import "../../src/webcomponents/qivweb_components.js";
