@@ -53,6 +53,9 @@ test("gives the slopes of a ramp, per millimetre", () => {
   const slice = { data: Float32Array.of(1, 2, 4, 8), dimensions: [1, 4, 1] };
   const { data } = call(library, "gradientImageWASM", slice, { radiusfactor: 1 }, 0);
   expect([...data].map((slope) => Math.round(slope * 10) / 10)).toEqual([0, 0, 0, 0, 0.5, 1.5, 3, 2, 0, 0, 0, 0]); // prettier-ignore
+  const wide = { sigmas: [1.3, 1.3, 2.7], radiusfactor: 3 };
+  const across = call(library, "gradientImageWASM", slice, wide, 0).data;
+  expect([...across.slice(0, 4), ...across.slice(8)]).toEqual(Array(8).fill(0));
 });
 
 test("normalises between two points of the cumulative histogram", () => {

@@ -87,7 +87,8 @@ test.each<{
   },
   {
     entry: "blankImageWASM",
-    parameters: { i0: 1, i1: 4, j0: -3, j1: 2, k0: 1, k1: 99 },
+    // Steps are for cropping only.
+    parameters: { i0: 1, i1: 4, j0: -3, j1: 2, dj: 2, k0: 1, k1: 99 },
     dimensions: sizes,
     value: (i, j, k, t, c) => (i >= 1 && i <= 4 && j <= 2 && k >= 1 ? valueAt(i, j, k, t, c) : 0),
   },

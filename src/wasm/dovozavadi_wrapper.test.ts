@@ -107,7 +107,7 @@ describe("the door to the processing library", () => {
       expect(joined.getCommentList()).toEqual(["kept"]);
     }
     const calls = vi.spyOn(library, "call");
-    const volume = wrapper.extractImageFrameWASM(series, { frame: 3, component: 1 });
+    const volume = wrapper.extractImageFrameWASM(series, { frame: "3", component: 1.5 });
     expect([...volume.voxels]).toEqual([...series.voxels.subarray(8 * 24, 9 * 24)]);
     expect(volume.getCommentList()).toEqual(["kept"]);
     const bytes = calls.mock.calls.flatMap(([name, size]) => (name === "allocate_js_array" ? [size] : [])); // prettier-ignore

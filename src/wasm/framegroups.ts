@@ -40,15 +40,20 @@ function callOnVolumes(
   }
 }
 
+/** An index among the parameters, which may also come as a text. */
+function indexOf(value: unknown): number {
+  return Math.trunc(Number(value)) || 0;
+}
+
 /** For entries that work on one volume of a series, which `frame` and `component` name. */
 export function callOnOneVolume(
   library: LibraryModule,
   series: QivWebImage,
-  { frame, component }: { frame?: number | null; component?: number | null },
+  { frame, component }: { frame?: unknown; component?: unknown },
   callEntry: EntryCall,
 ): QivWebImage {
   const [, , , frames, components] = series.getDimensions();
-  const named = (frame || 0) + (component || 0) * frames;
+  const named = indexOf(frame) + indexOf(component) * frames;
   const volume = Math.max(0, Math.min(named, frames * components - 1));
   const part = callOnVolumes(library, series, [volume, volume + 1], callEntry);
   const result = deriveImage(series, {

@@ -22,12 +22,12 @@ export class Kernel {
 
   /** Whether every voxel stays as it is. The slope across a single slice is 0 instead. */
   get changesNothing(): bool {
-    return this.reach === 0 && load<f32>(this.weights) !== 0;
+    return this.reach === 0 && this.weight(0) !== 0;
   }
 
   add(offset: i32, weight: f64): void {
     const place = this.weights + 4 * (offset + this.reach);
-    store<f32>(place, load<f32>(place) + <f32>weight);
+    store<f32>(place, this.weight(offset) + <f32>weight);
   }
 
   /**
@@ -38,11 +38,17 @@ export class Kernel {
     const reach = min(this.reach, length - 1);
     if (reach === this.reach) return this;
     const kernel = new Kernel(reach);
-    for (let offset = -this.reach; offset <= this.reach; offset++) {
-      const weight = load<f32>(this.weights + 4 * (offset + this.reach));
-      kernel.add(max(-reach, min(offset, reach)), weight);
+    kernel.add(0, this.weight(0));
+    for (let offset = 1; offset <= this.reach; offset++) {
+      // In pairs: across a single slice the weights of a slope cancel out exactly.
+      kernel.add(min(offset, reach), this.weight(offset));
+      kernel.add(-min(offset, reach), this.weight(-offset));
     }
     return kernel;
+  }
+
+  private weight(offset: i32): f32 {
+    return load<f32>(this.weights + 4 * (offset + this.reach));
   }
 }
 

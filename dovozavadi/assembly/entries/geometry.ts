@@ -80,16 +80,19 @@ function stepOf(image: ImageBlock, axis: i32): i32 {
 /** Every n-th index from a start on, which may lie outside the axis. */
 class Span {
   readonly start: i32;
-  readonly step: i32;
   readonly count: i32;
   /** The first of them that lies on the axis, and the first behind it. */
   readonly first: i32;
   readonly end: i32;
 
-  constructor(options: Parameters, axis: string, size: i32) {
+  constructor(
+    options: Parameters,
+    axis: string,
+    size: i32,
+    readonly step: i32,
+  ) {
     this.start = options.integer(axis + "0", 0);
     const end = options.integer(axis + "1", size - 1);
-    this.step = options.integer("d" + axis, 1);
     if (this.step < 1) throw new Error("A step along " + axis + " is less than 1.");
     if (end < this.start) throw new Error("The end along " + axis + " lies before the start.");
     // 64 bits, since a start may lie far below 0.
@@ -112,10 +115,10 @@ class Span {
 export function cropImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
-  const i = new Span(options, "i", input.nx);
-  const j = new Span(options, "j", input.ny);
-  const k = new Span(options, "k", input.nz);
-  const t = new Span(options, "t", input.frames);
+  const i = new Span(options, "i", input.nx, options.integer("di", 1));
+  const j = new Span(options, "j", input.ny, options.integer("dj", 1));
+  const k = new Span(options, "k", input.nz, options.integer("dk", 1));
+  const t = new Span(options, "t", input.frames, options.integer("dt", 1));
   const frames = max(1, t.end - t.first);
   const output = createImage(
     input.type,
@@ -181,9 +184,9 @@ export function flipImageWASM(image: usize, parameters: usize, _debug: i32): usi
 export function blankImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
-  const i = new Span(options, "i", input.nx);
-  const j = new Span(options, "j", input.ny);
-  const k = new Span(options, "k", input.nz);
+  const i = new Span(options, "i", input.nx, 1);
+  const j = new Span(options, "j", input.ny, 1);
+  const k = new Span(options, "k", input.nz, 1);
   const output = createLike(input, input.type);
   memory.fill(output.data, 0, output.dataBytes);
   const bytes = elementBytes(input.type);
