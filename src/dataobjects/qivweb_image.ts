@@ -340,7 +340,9 @@ export class QivWebImage extends QivWebDataObject {
   /** `serializeToJSON` for pages that must answer while the voxels are packed. */
   async packToJSON(): Promise<string> {
     const data = await packBase64(this.serializeToNII());
-    return JSON.stringify({ ...super.serializeToDictionary(), data });
+    const rest = JSON.stringify(super.serializeToDictionary());
+    // The long text has nothing to escape in it.
+    return `${rest.slice(0, -1)},"data":"${data}"}`;
   }
 
   /** Keeps the stored order of the voxels unless another is `wanted`. */
