@@ -144,7 +144,8 @@ function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues):
 /** Gives the control, or null for what holds no value. */
 function parseParam(folder: GUI, item: FormParameter, guiVars: ParameterValues): Controller | null {
   const { varname = "", name, description = "", gui = "" } = item;
-  const tooltip = { tooltip: description };
+  // Beside the dock, where it covers none of the other controls.
+  const tooltip = { tooltip: description, position: "left" } as const;
   if (folderKinds.includes(gui)) {
     webutil.addtooltip(folder.addFolder(name).$title, tooltip);
     return null;
