@@ -299,6 +299,8 @@ export class CustomModule {
   async executeModule(): Promise<void> {
     const { module } = this;
     const parameters = this.getVars() ?? {};
+    // What a failed run left behind is no result of this one.
+    module.cleanupMemory(false);
     await module.execute(this.takeInputs(), parameters);
     const outputs: NamedObjects = emptyRecord();
     for (const { varname } of this.getDescription().outputs)

@@ -52,11 +52,9 @@ export class CollectionElement extends HTMLElement {
 
   connectedCallback(): void {
     if (this.content.hasChildNodes()) return;
-    this.elementtype =
-      this.getAttribute("qiv-elementtype") === "transform" ? "transform" : "matrix";
-    this.createGUI();
-    if (this.elementtype === "transform")
-      this.addItem(new QivWebLinearTransformation(), "identity");
+    const istransform = this.getAttribute("qiv-elementtype") === "transform";
+    this.createGUI(istransform ? "transform" : "matrix");
+    if (istransform) this.addItem(new QivWebLinearTransformation(), "identity");
   }
 
   private get typename(): string {
@@ -193,8 +191,10 @@ export class CollectionElement extends HTMLElement {
     this.panel.show();
   }
 
-  private createGUI(): void {
-    const { type, extensions } = kinds[this.elementtype];
+  /** Builds the content of the panel, for one kind of objects. */
+  createGUI(elementtype: ElementType): void {
+    this.elementtype = elementtype;
+    const { type, extensions } = kinds[elementtype];
     this.information.textContent = `No ${type} in memory.`;
     this.content.append(this.selection, this.information);
     const files = {
@@ -226,7 +226,7 @@ export class CollectionElement extends HTMLElement {
     );
     button("Delete", "Click this to delete the current object", () => this.deleteCurrentItem());
     button("Rename", "Click this to rename the current object", () => this.renameCurrentItem());
-    if (this.elementtype === "transform")
+    if (elementtype === "transform")
       button("Invert", "Invert the current transform", () => this.invertCurrentItem());
     webutil.tooltip(this.content);
   }

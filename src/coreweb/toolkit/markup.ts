@@ -4,6 +4,7 @@ import { html as statichtml, unsafeStatic } from "lit-html/static.js";
 /** The tags that may pass, without their attributes. */
 const harmless = new Set([
   ...["h1", "h2", "h3", "h4", "h5", "h6", "p", "div", "pre", "ol", "ul", "li"],
+  ...["details", "summary"],
   ...["b", "code", "em", "i", "small", "strong", "sub", "sup", "u"],
   ...["table", "thead", "tbody", "tr", "th", "td"],
 ]);
