@@ -313,7 +313,8 @@ export class CustomModule {
     const { module, threadmanager } = this;
     if (!module.useworker || !threadmanager) return this.executeModule();
     console.log("wwww Running in Web Worker Module");
-    const parameters = this.getVars() ?? {};
+    // A copy: the form stays usable while the job is made.
+    const parameters = { ...this.getVars() };
     const outputs = await threadmanager.executeModule(module.name, this.takeInputs(), parameters);
     this.moduleDone(parameters, outputs);
   }
