@@ -98,10 +98,17 @@ test("a panel that opens below the edge of the window comes into view", async ()
   await page.setViewportSize({ width: 1000, height: 500 });
   await page.getByRole("button", { name: "Viewer Controls" }).click();
   await show("Threshold", "Smooth Image");
-  const button = page.locator("#dock").getByRole("button", { name: "Run" }).last();
+  const lastcontrol = page.locator("#dock select").last();
   const bottom = async () => {
-    const box = (await button.boundingBox())!;
+    const box = (await lastcontrol.boundingBox())!;
     return box.y + box.height;
   };
   await expect.poll(bottom).toBeLessThan(475);
+
+  // There the sidebar lies below everything else.
+  await page.setViewportSize({ width: 390, height: 800 });
+  await show("Clusters");
+  const top = async () => (await page.getByText("Cluster Analyzer").boundingBox())!.y;
+  await expect.poll(top).toBeLessThan(700);
+  expect(await top()).toBeGreaterThan(60);
 });

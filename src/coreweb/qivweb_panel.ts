@@ -223,6 +223,8 @@ export class QivWebPanel {
       QivWebPanel.inSidebar = this;
     }
     this.drawInSidebarWithWidth(this.options.width + sidebarMargin);
+    // On a narrow page the sidebar lies far below what the user sees.
+    this.header.scrollIntoView();
     return moved;
   }
 
