@@ -34,6 +34,16 @@ test("smooths with a Gaussian, every volume by itself, edges repeated", () => {
   const wide = { sigmas: [1000, 1000, 1000], radiusfactor: 3 };
   const stillFlat = call(library, "gaussianSmoothImageWASM", flat, wide, 0);
   expect(largestDifference(stillFlat.data, flat.data)).toBeLessThan(1e-4);
+
+  // Slices too large to be filtered across in one go.
+  const area = 100 * 90;
+  const steps = Float32Array.from({ length: 3 * area }, (_, n) => 60 * Math.floor(n / area));
+  const across = { sigmas: [0, 0, 1], radiusfactor: 1 };
+  const stairs = call(library, "gaussianSmoothImageWASM", { data: steps, dimensions: [100, 90, 3] }, across, 0); // prettier-ignore
+  const share = Math.exp(-0.5) / (1 + 2 * Math.exp(-0.5));
+  const wanted = [60 * share, 60, 120 - 60 * share];
+  const smoothed = steps.map((_, n) => wanted[Math.floor(n / area)]);
+  expect(largestDifference(stairs.data, smoothed)).toBeLessThan(1e-4);
 });
 
 test("gives the slopes of a ramp, per millimetre", () => {

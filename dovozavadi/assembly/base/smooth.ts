@@ -6,7 +6,7 @@ import { FLOAT32, elementBytes, readFloats } from "./elements";
 import { allocate, allocateZeroed, release } from "./memory";
 
 /** Voxels of a slice that are filtered across the slices together, so that they stay in the cache. */
-const WIDTH: i32 = 1024;
+const WIDTH: i32 = 8192;
 
 /** Weights for the offsets -reach to reach. */
 export class Kernel {
