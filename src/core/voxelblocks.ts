@@ -33,14 +33,15 @@ function widen(range: [number, number], values: Float64Array): [number, number] 
   for (let i = 0; i < count; i++) {
     const value = values[i];
     if (value > max) {
+      if (value === Infinity) continue;
       max = value;
       if (value < min) min = value;
-    } else if (value < min) min = value;
+    } else if (value < min && value !== -Infinity) min = value;
   }
   return [min, max];
 }
 
-/** Smallest and largest value, passing over what is not a number; 0 and 0 without any. */
+/** Smallest and largest value, passing over what is no finite number; 0 and 0 without any. */
 export function rangeOf(voxels: VoxelArray): [min: number, max: number] {
   let range: [number, number] = [Infinity, -Infinity];
   forEachBlock([voxels], ([values]) => {

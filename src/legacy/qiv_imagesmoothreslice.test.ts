@@ -111,7 +111,8 @@ describe("robust range", () => {
     [bytes, 0.01, 0, [2, 253]],
     [bytes, 1.2, 0.5, [255, 255]],
     [[5, 5, 5], 0.01, 0.99, [5, 5]],
-    [[NaN, 1, 3], 0, 1, [1, 3]],
+    [[NaN, 1, Infinity, 3, -Infinity], 0, 1, [1, 3]],
+    [[...bytes, Infinity], 0.01, 0.99, [2, 254]],
   ])("of %o from %d to %d", (values, low, high, range) => {
     expect(imagesmoothreslice.arrayRobustRange(values, low, high)).toEqual(range);
   });
