@@ -65,6 +65,16 @@ test("forms offer what their modules take and give, on pages with one viewer and
   await panelOf(dual, "Crop Image").locator(".lil-title", { hasText: "Input Image" }).click();
   await controlOf(dual, "Crop Image", "Input Viewer").locator("select").selectOption("viewer2");
   expect(await end.inputValue()).toBe("29");
+
+  // The wheel scrolls a long dock, and turns no slider on the way.
+  const dock = dual.locator(".qivlayoutdockcontent");
+  const position = () => dock.evaluate(({ scrollTop }) => scrollTop);
+  await dual.setViewportSize({ width: 1000, height: 600 });
+  await controlOf(dual, "Crop Image", "I-End").locator(".lil-slider").hover();
+  const before = await position();
+  await dual.mouse.wheel(0, before > 0 ? -60 : 60);
+  await expect.poll(position).not.toBe(before);
+  expect(await end.inputValue()).toBe("29");
   await dual.close();
 });
 
