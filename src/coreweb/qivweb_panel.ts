@@ -224,7 +224,7 @@ export class QivWebPanel {
     }
     this.drawInSidebarWithWidth(this.options.width + sidebarMargin);
     // On a narrow page the sidebar lies far below what the user sees.
-    this.header.scrollIntoView();
+    this.widgetbase.scrollIntoView({ block: "nearest" });
     return moved;
   }
 
