@@ -2,13 +2,19 @@ import type { Browser, BrowserContext, Page } from "playwright-core";
 import { openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
+/** Does what changes the user's preferences, and waits until the next pages know of it. */
+export async function changePreferences(page: Page, change: () => Promise<void>): Promise<void> {
+  const saved = page.waitForEvent("console", (message) => /prefs saved/.test(message.text()));
+  await change();
+  await saved;
+}
+
 /** The pages of someone who has read the greeting; they share what they store. */
 export async function returningUser(browser: Browser): Promise<BrowserContext> {
   const context = await browser.newContext();
   const { page } = await openPage(context, "viewer.html");
-  const saved = page.waitForEvent("console", (message) => /prefs saved/.test(message.text()));
-  await page.getByRole("button", { name: "Do not show this next time" }).click();
-  await saved;
+  const button = page.getByRole("button", { name: "Do not show this next time" });
+  await changePreferences(page, () => button.click());
   await page.close();
   return context;
 }

@@ -3,7 +3,13 @@ import { gunzipSync } from "node:zlib";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { alertOf, chooseFile, dropFiles, returningUser } from "./applications.js";
+import {
+  alertOf,
+  changePreferences,
+  chooseFile,
+  dropFiles,
+  returningUser,
+} from "./applications.js";
 import { launchBrowser, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
@@ -122,14 +128,53 @@ test("what can't be opened or saved is said plainly, and what was open stays", a
   await failure(
     "Bad application state file broken.qivwebstate probably not a application state file",
   );
-  const evil = Buffer.from(JSON.stringify({ app: "//elsewhere.example/viewer", params: {} }));
-  await dropFiles(page, [{ name: "evil.qivwebstate", buffer: evil }]);
-  await failure("Bad application state file evil.qivwebstate");
+  for (const evil of [
+    { app: "//elsewhere.example/viewer", params: {} },
+    { app: "viewer", params: { viewer1: "nothing" } },
+  ]) {
+    const buffer = Buffer.from(JSON.stringify(evil));
+    await dropFiles(page, [{ name: "evil.qivwebstate", buffer }]);
+    await failure("Bad application state file evil.qivwebstate");
+  }
   const lps = fileOf("test/fixtures/images/uchar-little-lps.nii");
   await chooseFile(page, "Overlay", "Load Overlay", { ...lps, mimeType: "" });
   await dialog.filter({ hasText: "different orientation (LPS vs RAS)" }).waitFor();
   await page.keyboard.press("Escape");
   expect(await shownIn(page)).toEqual(before);
+  await page.close();
+});
+
+test("what was chosen last is on show, however long the other files take", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  const held: (() => void)[] = [];
+  await page.route("**/MNI_T1_1mm*", async (route) => {
+    await new Promise<void>((resolve) => held.push(resolve));
+    await route.continue();
+  });
+  const release = async () => {
+    await expect.poll(() => held.length).toBe(1);
+    held.pop()!();
+  };
+  const logged = (text: string) =>
+    page.waitForEvent("console", (message) => message.text().includes(text));
+
+  await choose(page, "File", "Load MNI T1 (1mm)");
+  const atlasRead = logged("loaded image from");
+  await choose(page, "Overlay", "Load Velmor Brodmann Atlas (1mm)");
+  await atlasRead;
+  await release();
+  await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
+
+  await choose(page, "File", "Load MNI T1 (1mm)");
+  await choose(page, "File", "Load MNI T1 (2mm)");
+  await alertOf(page, "info").filter({ hasText: "Image loaded from MNI_T1_2mm" }).waitFor();
+  const late = logged("A later choice is on show");
+  await release();
+  await late;
+  const size = await page.evaluate(
+    () => document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getDimensions()[0],
+  );
+  expect(size).toBe(91);
   await page.close();
 });
 
@@ -153,10 +198,11 @@ test("what the user has set holds for the next pages too", async () => {
   const context = await browser.newContext();
   const { page } = await openPage(context, "viewer.html");
   await page.getByRole("button", { name: "Close" }).click();
-  await choose(page, "Help", "Toggle Dark/Bright Mode");
+  await changePreferences(page, () => choose(page, "Help", "Toggle Dark/Bright Mode"));
   await choose(page, "Help", "Set Image Orientation On Load");
   await page.getByLabel("Axial LPS (DICOM, Qivara legacy)").check();
-  await page.locator(".modal.show").getByRole("button", { name: "Close" }).click();
+  const close = page.locator(".modal.show").getByRole("button", { name: "Close" });
+  await changePreferences(page, () => close.click());
   await page.reload();
 
   const greeting = page.locator(".modal.show");

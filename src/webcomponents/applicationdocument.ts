@@ -18,13 +18,17 @@ export interface ApplicationDocument {
   params: Partial<ApplicationState>;
 }
 
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null;
+}
+
 /** Checks a document that came from outside. */
 export function readApplicationDocument(document: unknown): ApplicationDocument {
-  const { app, params } = (document ?? {}) as Record<string, unknown>;
+  const { app, params } = isRecord(document) ? document : {};
   const name = typeof app === "string" ? app.replace(/2$/, "") : "";
+  const isState =
+    isRecord(params) && [params.viewer1, params.viewer2].every((part) => !part || isRecord(part));
   // The name becomes part of an address.
-  if (!/^[\w-]+$/.test(name) || typeof params !== "object" || !params) {
-    throw new Error("This is no application state.");
-  }
+  if (!/^[\w-]+$/.test(name) || !isState) throw new Error("This is no application state.");
   return { app: name, params };
 }

@@ -13,16 +13,19 @@ import { findPartner, type PaintTool } from "./applicationpartners.js";
 /** The desktop's shell answers a page that has stood for so long, in milliseconds. */
 const settlingTime = 120;
 
+/** For an image that arrives after one which the user chose later. */
+class TooLate extends Error {}
+
 /** Reads an image for `show`, and tells the user when one of the two fails. */
-async function openImage(file: FileHandle, show: (image: QivWebImage) => void): Promise<void> {
+async function openImage(file: FileHandle, show: (image: QivWebImage) => unknown): Promise<void> {
   showProgress(`Loading image from ${genericio.getFixedLoadFileName(file)}`);
   const image = new QivWebImage();
   try {
     await image.load(file);
-    show(image);
+    await show(image);
   } catch (error) {
     console.log("---- Failed to load an image", error);
-    webutil.createAlert(reasonText(error), true);
+    if (!(error instanceof TooLate)) webutil.createAlert(reasonText(error), true);
     throw error;
   }
 }
@@ -32,15 +35,26 @@ async function openImage(file: FileHandle, show: (image: QivWebImage) => void): 
  * the page's address and the command line of the desktop. Viewers are meant by their index.
  */
 export abstract class ApplicationFilesElement extends ApplicationStateElement {
+  /** For each viewer the image that it was asked for last, which may still be on its way. */
+  private readonly arrivals: Promise<void>[] = [];
+  /** For each viewer when the image that it shows was asked for. */
+  private readonly askedAt: number[] = [];
+
   loadImage(file: FileHandle, viewerno = 0): Promise<void> {
-    return openImage(file, (image) => {
+    const asked = performance.now();
+    const arrival = openImage(file, (image) => {
+      if (asked < this.askedAt[viewerno]) throw new TooLate("A later choice is on show.");
       this.VIEWERS[viewerno].setimage(image);
+      this.askedAt[viewerno] = asked;
       webutil.createAlert(`Image loaded from ${image.getDescription()}`);
     });
+    this.arrivals[viewerno] = arrival;
+    return arrival;
   }
 
   loadOverlay(file: FileHandle, viewerno = 0): Promise<void> {
-    return openImage(file, (image) => {
+    return openImage(file, async (image) => {
+      await Promise.allSettled([this.arrivals[viewerno]]);
       const viewer = this.VIEWERS[viewerno];
       const previous = viewer.getobjectmap();
       webutil.dismissAlerts();

@@ -273,8 +273,7 @@ async function chooseOrientation(): Promise<void> {
       await userpreferences.safeGetImageOrientationOnLoad(),
       orientations,
     );
-    userpreferences.setImageOrientationOnLoad(choice);
-    await userpreferences.storeUserPreferences();
+    userpreferences.setItem("orientationOnLoad", choice, true);
   } catch (error) {
     console.log("Error ", error);
   }
