@@ -9,7 +9,7 @@ import {
   type ApplicationDocument,
   type ApplicationState,
 } from "./applicationdocument.js";
-import { announce, reasonText, showProgress } from "./applicationfeedback.js";
+import { announce, reasonText } from "./applicationfeedback.js";
 import { findPartner, type LandmarkEditor, type SideTool } from "./applicationpartners.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
@@ -130,7 +130,7 @@ export abstract class ApplicationStateElement extends HTMLElement {
   /** Restores a state file, or leads to the application that wrote it. */
   async loadApplicationState(handle: FileHandle): Promise<"Done"> {
     const name = genericio.getFixedLoadFileName(handle);
-    showProgress(`Loading application state from ${name}`);
+    await announce(`Loading application state from ${name}`);
     const bytes = await genericio.readTextBytes(handle).catch((error) => {
       console.log("---- Failed to read an application state", error);
       webutil.createAlert(reasonText(error), true);
@@ -195,7 +195,7 @@ export abstract class ApplicationStateElement extends HTMLElement {
         return webutil.createAlert(complaint, true);
       }
       const { app, params } = readApplicationDocument(stored);
-      showProgress(`Loading application state from ${filename}`);
+      await announce(`Loading application state from ${filename}`);
       const isrestored = this.restoreState(params, app);
       await clipboard.setItem("lastappstate", "");
       if (isrestored) webutil.createAlert(`Loaded application state from ${filename}`);
@@ -209,8 +209,10 @@ export abstract class ApplicationStateElement extends HTMLElement {
   /** Lets every page of the system paste what this viewer shows. */
   async copyViewer(index = 0): Promise<void> {
     try {
+      await announce("Copying the viewer");
       await clipboard.setItem("viewer", this.VIEWERS[index].getElementState(true));
       console.log("copied viewer", index);
+      webutil.createAlert("Viewer copied");
     } catch (error) {
       webutil.createAlert(`Failed to copy the viewer (${reasonText(error)})`, true);
     }
@@ -218,7 +220,11 @@ export abstract class ApplicationStateElement extends HTMLElement {
 
   async pasteViewer(index = 0): Promise<void> {
     try {
-      this.VIEWERS[index].setElementState(await clipboard.getItem("viewer"));
+      const stored = await clipboard.getItem("viewer");
+      if (!stored) return webutil.createAlert("No viewer was copied yet");
+      await announce("Pasting the viewer");
+      this.VIEWERS[index].setElementState(stored);
+      webutil.dismissAlerts();
     } catch (error) {
       webutil.createAlert(`Failed to paste a viewer (${reasonText(error)})`, true);
     }
