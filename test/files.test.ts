@@ -69,7 +69,7 @@ test("a page reads files of the web and of the user, packed in any way", async (
     });
     expect(await readInPage(`data/${name}`, true)).toEqual({ ...content, filename: name });
   }
-  expect(await readInPage("missing.nii.gz", false)).toBe("Error: missing.nii.gz");
+  expect(await readInPage("missing.nii.gz", false)).toBe("Error: failed to read missing.nii.gz");
   expect(await readInPage("data/damaged.nii.gz", true)).toMatch("failed to read damaged.nii.gz");
 });
 

@@ -157,7 +157,7 @@ async function openAddress(
     throw new Error(`Failed to get url=${shown}`, { cause });
   };
   const response = await fetch(address, { headers }).catch(unreachable);
-  if (response.status !== 200) throw new Error(binary ? shown : `failed to read ${shown}`);
+  if (response.status !== 200) throw new Error(`failed to read ${shown}`);
   const content = await response.blob().catch(unreachable);
   // The name of a packed file may stand before the "?" or behind it.
   const names = realname ? [realname] : [address, address.split("?")[0]];

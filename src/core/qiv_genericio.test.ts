@@ -161,7 +161,7 @@ describe("files from the web", () => {
     const fail = (read: Promise<unknown>, message: string) =>
       expect(read).rejects.toThrow(new Error(message));
     await fail(genericio.read(`${gone}?key=secret`), `failed to read ${gone}`);
-    await fail(genericio.read(`${gone}?key=secret`, true), gone);
+    await fail(genericio.read(`${gone}?key=secret`, true), `failed to read ${gone}`);
     await fail(genericio.read(`${unreachable}?key=secret`), `Failed to get url=${unreachable}`);
   });
 

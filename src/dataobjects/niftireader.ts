@@ -15,6 +15,9 @@ interface HeadLayout {
 /** Big-endian files are known by the place of their voxels, which makes no sense little-endian. */
 function readLayout(start: Uint8Array): HeadLayout {
   if (start.length < headerBytes) throw new Error("The file is too short for an image.");
+  if (start[0] === 0x1f && start[1] === 0x8b) {
+    throw new Error('The file is packed, but its name does not end in ".gz".');
+  }
   const view = new DataView(start.buffer, start.byteOffset);
   const littleEndian = Math.floor(view.getFloat32(108, true));
   const swapped = littleEndian < 300;

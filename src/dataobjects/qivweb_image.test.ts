@@ -113,6 +113,7 @@ describe("files that can't be right", () => {
     ["cut in its voxels.nii", sane.subarray(0, -1), "ends inside its voxels"],
     ["cut and packed.nii.gz", gzipSync(sane.subarray(0, -1)), "ends inside its voxels"],
     ["packed and cut.nii.gz", gzipSync(sane).subarray(0, -40), "Failed to load"],
+    ["packed all the same.nii", gzipSync(sane), "is packed"],
     ["not packed.nii.gz", sane, "Failed to load"],
     ["text.nii", Buffer.from("no image at all ".repeat(100)), "Failed to load"],
     ["a terabyte.nii", field(42, 30000, 30000, 600), "ends inside its voxels"],
