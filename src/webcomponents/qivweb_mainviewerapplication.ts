@@ -2,7 +2,7 @@ import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as colormode from "../coreweb/qivweb_css.js";
 import * as webfileutil from "../coreweb/qiv_webfileutil.js";
 import * as webutil from "../coreweb/qiv_webutil.js";
-import { attempt } from "./applicationfeedback.js";
+import { attempt, reasonText } from "./applicationfeedback.js";
 import { ApplicationFilesElement } from "./applicationfileselement.js";
 import * as menus from "./applicationmenus.js";
 import {
@@ -168,7 +168,9 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
     landmarks: LandmarkEditor | null,
   ): Promise<void> {
     const menu = webutil.createTopMenuBarMenu("Tools", menubar);
-    await painttool?.addTools(menu);
+    await painttool?.addTools(menu).catch((error: unknown) => {
+      console.log("---- The paint tool can't offer its modules", error);
+    });
     if (!landmarks) return;
     if (painttool) webutil.createMenuItem(menu);
     webutil.createMenuItem(menu, "Landmark Editor", () => landmarks.show());
@@ -233,6 +235,7 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
         if (dark !== colormode.isDark()) await this.toggleColorMode(false);
       } catch (error) {
         console.log("Error ", error);
+        webutil.createAlert(`This page did not start completely (${reasonText(error)})`, true);
       }
     });
   }

@@ -66,7 +66,7 @@ export async function showWelcomeDialog(force: boolean): Promise<void> {
       callback: () => userpreferences.setItem("showwelcome", false, true),
     });
   }
-  const { header } = webutil.showDialog({
+  const { header, titlediv } = webutil.showDialog({
     title: "Welcome to Qivara Web",
     message: html`
       ${about}
@@ -83,4 +83,6 @@ export async function showWelcomeDialog(force: boolean): Promise<void> {
     buttons,
   });
   header.querySelector(".btn-close")!.remove();
+  // The text below has headings of the levels 4 and 5.
+  titlediv.ariaLevel = "3";
 }
