@@ -179,10 +179,11 @@ test("what was chosen last is on show, however long the other files take", async
 });
 
 test("the state of another application leads there and is shown there, once", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  // As servers name the page that leave out endings.
+  const { page } = await openPage(user, "viewer");
   await dropFiles(page, [fileOf("src/images/viewer.qivwebstate")]);
   const alert = alertOf(page, "danger");
-  await alert.filter({ hasText: "This state file was not created using" }).waitFor();
+  await alert.filter({ hasText: "not created using this application(viewer)" }).waitFor();
   expect(await shownIn(page)).toMatchObject({ image: null });
   await alert.getByRole("link").click();
   await alertOf(page, "info").filter({ hasText: "Loaded application state from viewer" }).waitFor();

@@ -13,6 +13,11 @@ import { announce, reasonText } from "./applicationfeedback.js";
 import { findPartner, type LandmarkEditor, type SideTool } from "./applicationpartners.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
+/** The page file without its ending, which some servers leave out of the address. */
+function pageName(): string {
+  return webutil.getWebPageName() || location.pathname.split("/").at(-1)!;
+}
+
 /** Time between the first look at a restored application and its side tools, in milliseconds. */
 const toolDelays = { atlascontrol: 100, clustertool: 500 };
 
@@ -22,7 +27,7 @@ const toolDelays = { atlascontrol: 100, clustertool: 500 };
  */
 export abstract class ApplicationStateElement extends HTMLElement {
   /** The name of the page; a page whose name ends in a "2" is another form of the same application. */
-  applicationName = webutil.getWebPageName().replace(/2$/, "");
+  applicationName = pageName().replace(/2$/, "");
   /** The first viewer, and the second one where the page has two. */
   VIEWERS: BaseViewerElement[] = [];
   /** How many of the viewers have images of their own. */
@@ -167,7 +172,7 @@ export abstract class ApplicationStateElement extends HTMLElement {
       return webutil.createAlert(reason, true);
     }
     const query = new URLSearchParams({ restorestate: filename });
-    const address = `${webutil.getScope()}${stored.app}.html?${query}`;
+    const address = new URL(`${stored.app}.html?${query}`, location.href).href;
     webutil.createAlert(
       html`
         <p>
