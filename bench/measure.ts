@@ -9,10 +9,19 @@ export interface Figure {
 
 const rounds = 15;
 
+/** Pages have coarse clocks: what takes less is repeated for so many milliseconds. */
+const shortestTime = 5;
+
 async function timeOf(work: () => unknown): Promise<number> {
   const start = performance.now();
-  await work();
-  return performance.now() - start;
+  let elapsed = 0;
+  let runs = 0;
+  while (elapsed < shortestTime) {
+    await work();
+    runs++;
+    elapsed = performance.now() - start;
+  }
+  return elapsed / runs;
 }
 
 /** Lets the code under measurement log what it likes without disturbing the figures. */

@@ -56,7 +56,7 @@ test("a cursor moves through a large image with an overlay", async () => {
     skipDrawing(layout.renderer);
     let step = 0;
     return measure(`move the cursor in ${size}³ short with an overlay`, 6 * 4 * size ** 2, () => {
-      step++;
+      step = (step + 1) % 30;
       viewer.setcoordinates([100 + 9 * step, 400 - 9 * step, 120 + 7 * step]);
       viewer.renderloop();
     });
