@@ -123,6 +123,54 @@ test("known voxels have the colours of the image and of a coarser overlay", asyn
   expect(errors).toEqual([]);
 });
 
+test.each([
+  { stored: "RAS", counts: [24, 24, 1], mode: "Axial" },
+  { stored: "RSP", counts: [24, 1, 24], mode: "Coronal" },
+  { stored: "ASL", counts: [1, 24, 24], mode: "Sagittal" },
+  { stored: "RAS", counts: [24, 1, 24], mode: "Coronal" },
+])("a single slice of $counts voxels fills its own view, however small", async (slice) => {
+  const seen = await page.evaluate(({ stored, counts }) => {
+    const { viewers, storeOctants, pixelOf } = viewerpage;
+    const [viewer] = viewers;
+    const image = storeOctants(stored, { counts, spacing: [0.002, 0.002, 0.002] });
+    viewer.setimage(image);
+    const dimensions = image.getDimensions().slice(0, 3);
+    const view = viewer.internal.subviewers![dimensions.indexOf(1)]!;
+    const last = dimensions.map((count) => 0.002 * (count - 1)) as Vec3;
+    const [[x0], [x1]] = [[0, 0, 0] as Vec3, last].map((corner) => pixelOf(view, corner));
+    const { normViewport, screen } = view.controls;
+    const width = (normViewport.x1 - normViewport.x0) * screen.width;
+    return { mode: viewer.internal.datgui.data.displaymode, part: Math.abs(x1 - x0) / width };
+  }, slice);
+  expect(seen.mode).toBe(slice.mode);
+  expect(seen.part).toBeGreaterThan(0.6);
+  expect(seen.part).toBeLessThan(1);
+  expect(errors).toEqual([]);
+});
+
+test("lines thinner than a pixel of the screen stay visible", async () => {
+  const brightness = await page.evaluate(() => {
+    const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerpage;
+    const [viewer] = viewers;
+    const image = makeImage([1600, 1600, 1], [1, 1, 1], "uchar");
+    const period = 16;
+    image.voxels.forEach((_, i, voxels) => (voxels[i] = i % period === 0 ? 255 : 0));
+    viewer.setimage(image);
+    const controller = viewer.getColormapController()!;
+    controller.setElementState({ interpolate: true });
+    controller.updateTransferFunctions(true);
+    viewer.renderloop();
+    const view = viewer.internal.subviewers![2]!;
+    return Array.from({ length: 40 }, (_, line) => {
+      const [x, y] = pixelOf(view, [(line + 5) * period, 400, 0]);
+      const around = [-2, -1, 0, 1, 2].map((step): [number, number] => [x + step, y]);
+      return colorsAt(layout.renderer, around).reduce((sum, [grey]) => sum + grey, 0);
+    });
+  });
+  expect(Math.min(...brightness)).toBeGreaterThan(0.5 * Math.max(...brightness));
+  expect(errors).toEqual([]);
+});
+
 /** What stays or starts over with a new image. */
 function lookAtViewer() {
   const [viewer] = viewerpage.viewers;

@@ -1,6 +1,7 @@
 import {
   DataTexture,
   LinearFilter,
+  LinearMipmapNearestFilter,
   Mesh,
   NearestFilter,
   Vector3,
@@ -69,6 +70,9 @@ export class Qiv2DImageSlice {
     const { volume, plane, decorationmode } = this;
     this.imageslicer = new QivImageSlicer(volume, { plane, objectmap: this.isobjectmap });
     this.texture = new DataTexture(null, ...this.imageslicer.getslicedims());
+    // Smaller copies keep in view what is thinner than a pixel; thick slices they would mix up.
+    const [across, up] = crosshairAxes[plane].map((axis) => this.imagespa[axis]);
+    this.texture.generateMipmaps = Math.max(across, up) < 1.5 * Math.min(across, up);
     this.interpolate(!this.isobjectmap);
     this.imageplane = this.createpicture(true);
     if (decorationmode > 0) {
@@ -268,9 +272,11 @@ export class Qiv2DImageSlice {
   interpolate(flag = false): void {
     if (flag === this.lastinterpolate) return;
     this.lastinterpolate = flag;
-    this.texture.magFilter = flag ? LinearFilter : NearestFilter;
-    this.texture.minFilter = this.texture.magFilter;
-    this.texture.needsUpdate = true;
+    const { texture } = this;
+    const reducing = texture.generateMipmaps ? LinearMipmapNearestFilter : LinearFilter;
+    texture.magFilter = flag ? LinearFilter : NearestFilter;
+    texture.minFilter = flag ? reducing : NearestFilter;
+    texture.needsUpdate = true;
   }
 }
 

@@ -91,7 +91,8 @@ export class QivImageSlicer {
     this.outputslice = null;
     this.canvasdata = null;
 
-    this.cameradepth = Math.round(2 * Math.max(...image.getImageSize()));
+    const depth = 2 * Math.max(...image.getImageSize());
+    this.cameradepth = Math.round(depth) || depth;
     const [low, high] = image.getIntensityRange();
     this.mapfunction = options.objectmap
       ? util.mapobjectmapfactory(255)

@@ -113,8 +113,8 @@ export const offeredModes: readonly string[] = [0, 1, 2, 3, 4, 5, 9, 6, 10].map(
   (mode) => displayModeNames[mode],
 );
 
-/** The modes in which viewers start. */
-export const startModes = { usual: 0, singleSlice: 3, simple: 7 };
+/** The modes in which viewers start; a single slice has one for each direction that it may lie in. */
+export const startModes = { usual: 0, simple: 7, singleSlice: [1, 2, 3] };
 
 export function limitDisplayMode(mode: number): number {
   return util.range(mode, 0, modes.length - 1);

@@ -100,7 +100,10 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     internal.slicecoord = [i, j, k, 0];
     internal.subviewers = noObjects();
     internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
-    if (dimensions[2] < 2) internal.rendermode = startModes.singleSlice;
+    const flataxis = dimensions.lastIndexOf(1, 2);
+    if (flataxis >= 0) {
+      internal.rendermode = startModes.singleSlice[image.getOrientation().invaxis[flataxis]];
+    }
   }
 
   private showimage(image: QivWebImage, samesize: boolean): void {
@@ -120,8 +123,8 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
       this.addtoviews(objects);
       return;
     }
-    const size = Math.max(1, ...image.getImageSize());
-    const scale: ViewScale = { width: Math.round(0.667 * size), depth: Math.round(2 * size) };
+    const size = Math.max(...image.getImageSize());
+    const scale: ViewScale = { width: 0.667 * size, depth: 2 * size };
     internal.subviewers = [
       ...slices.map((slice) => this.createsliceview(slice, scale)),
       this.create3dview(image, element, scale),
@@ -304,9 +307,12 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
   ): void {
     const { ignoremouseobservers, volume } = this.internal;
     if (ignoremouseobservers || !volume) return;
-    const partner = (this.master_viewer ?? this.slave_viewer)?.getimage();
-    const there = partner ? followCursor(mm, plane, partner, volume) : { mm, plane };
-    this.updatescene(there.mm, there.plane, mousestate);
+    const partner = this.master_viewer ?? this.slave_viewer;
+    const image = partner?.getimage();
+    const there = image ? followCursor(mm, plane, image, volume) : { mm, plane };
+    // An image without frames has no say in which one shows here.
+    const hasframes = !partner || partner.internal.maxnumframes > 1;
+    this.updatescene(hasframes ? there.mm : there.mm.slice(0, 3), there.plane, mousestate);
   }
 
   /** Goes round at both ends. Without a slider for frames it does nothing. */
@@ -314,8 +320,8 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     const { internal } = this;
     if (!internal.framecontroller) return;
     const last = internal.maxnumframes - 1;
-    const next = frame < 0 ? last : frame;
-    internal.slicecoord[3] = next > last ? 0 : Math.floor(next);
+    const next = frame < 0 ? last : Math.floor(frame);
+    internal.slicecoord[3] = next > last ? 0 : next;
     this.setcoordinates();
     this.updateFrameChangedObservers();
   }

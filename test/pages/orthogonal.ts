@@ -41,7 +41,7 @@ if (options.has("dual")) {
   });
 }
 add("qivweb-snapshotelement", {
-  "qiv-viewerid": options.has("dual") ? "#viewer2" : "#viewer1",
+  "qiv-viewerid": "#viewer1",
   "qiv-layoutwidgetid": "#layout",
 });
 webutil.registerElements();
@@ -69,14 +69,14 @@ const head = { counts: [20, 24, 30], spacing: [2, 1.5, 1] };
  * A head that is stored in the order that the name says, such as "LPS" or, for coronal slices,
  * "RSP". Its octants hold 40 + 25 · (1 right + 2 front + 4 top).
  */
-function storeOctants(name: string): QivWebImage {
+function storeOctants(name: string, { counts, spacing: sizes } = head): QivWebImage {
   const axes = [...name].map((letter) =>
     ["RL", "AP", "SI"].findIndex((ends) => ends.includes(letter)),
   );
   const isflipped = [...name].map((letter) => "LPI".includes(letter));
   const image = new QivWebImage();
-  const dimensions = axes.map((axis) => head.counts[axis]);
-  const spacing = axes.map((axis) => head.spacing[axis]);
+  const dimensions = axes.map((axis) => counts[axis]);
+  const spacing = axes.map((axis) => sizes[axis]);
   image.createImage({ type: "uchar", dimensions, spacing });
   image.voxels.forEach((_, i, voxels) => {
     const [x, y] = dimensions;
@@ -92,7 +92,7 @@ function storeOctants(name: string): QivWebImage {
   rows.forEach((row, world) => {
     const voxelaxis = axes.indexOf(world);
     row.fill(0);
-    row[voxelaxis] = (isflipped[voxelaxis] ? -1 : 1) * head.spacing[world];
+    row[voxelaxis] = (isflipped[voxelaxis] ? -1 : 1) * sizes[world];
   });
   Object.assign(struct, { sform_code: 1, qform_code: 0 });
   const stored = new QivWebImage();
