@@ -1,9 +1,9 @@
-import type { Browser, Page } from "playwright-core";
+import type { Browser, BrowserContext, Page } from "playwright-core";
 import { moduleUrl, openPage } from "./browser.js";
 
 /** A page with an orthogonal viewer; see test/pages/orthogonal.ts for the options. */
 export async function openViewer(
-  browser: Browser,
+  browser: Browser | BrowserContext,
   options = "",
   size?: { width: number; height: number },
 ): Promise<{ page: Page; errors: string[] }> {

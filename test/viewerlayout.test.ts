@@ -71,10 +71,22 @@ test("two viewers share a layout and a snapshot", async () => {
     const shown = viewers.map((viewer) =>
       colorAt(pixelOf(viewer.internal.subviewers![2]!, [10, 10, 20])),
     );
-    return [...shown, colorAt([5, 100])];
+    const { width, height } = context.canvas;
+    const readout = context.getImageData(0, 0.95 * height, 0.2 * width, 0.05 * height).data;
+    return [...shown, colorAt([5, 100]), readout.some((value) => value < 64)];
   });
   const [grey, white] = ["0 0 0 255", "255 255 255 255"];
-  expect(colors).toEqual([grey, grey, white]);
+  expect(colors).toEqual([grey, grey, white, true]);
+
+  // An image without frames leaves those of the other one alone.
+  const cursor = await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    viewers[1].setframe(2);
+    viewers[0].setimage(makeImage([40, 40, 40]));
+    viewers[0].setcoordinates([4, 8, 12]);
+    return viewers[1].getViewerCrossHairs();
+  });
+  expect(cursor).toEqual([2, 4, 6, 2]);
 
   const hint = "Drag the line to adjust the relative width of the two viewers";
   await drag(page, hint, 700);
@@ -86,6 +98,30 @@ test("two viewers share a layout and a snapshot", async () => {
   await page.waitForFunction(() => viewerpage.viewers[0].cleararea[1] === 0.1);
   expect(errors).toEqual([]);
   await page.close();
+});
+
+test("fine screens show finer pictures, and snapshots are alike on all", async () => {
+  const seen = [];
+  for (const deviceScaleFactor of [1, 2]) {
+    const context = await browser.newContext({ deviceScaleFactor });
+    const { page } = await openViewer(context);
+    seen.push(
+      await page.evaluate(async () => {
+        const { layout, viewers, snapshot, storeOctants, pixelOf } = viewerpage;
+        viewers[0].setimage(storeOctants("RAS"));
+        snapshot.setElementState({ scale: 1, crop: false });
+        const context = (await snapshot.getTestImage()).getContext("2d")!;
+        // Around the cross-hairs of the axial view, where there is no text.
+        const [x, y] = pixelOf(viewers[0].internal.subviewers![2]!, [20, 18, 15]);
+        const { data } = context.getImageData(x - 100, y - 100, 200, 200);
+        return { picture: data.join(), width: layout.renderer.domElement.width };
+      }),
+    );
+    await context.close();
+  }
+  const [usual, fine] = seen;
+  expect(fine.width).toBe(2 * usual.width);
+  expect(fine.picture === usual.picture).toBe(true);
 });
 
 /** The parts of the layout that can be seen, in pixels of the page. */

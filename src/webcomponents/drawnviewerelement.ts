@@ -39,6 +39,8 @@ export abstract class DrawnViewerElement extends ObservedViewerElement {
 
   abstract playStopMovie(val?: boolean): void;
   abstract clearcolorscale(): void;
+  /** Writes everything that stands around the views, in colours that suit the canvas. */
+  abstract drawlabels(): void;
 
   /** Of the views, how many may be drawn. */
   getmaxviewers(): number {
@@ -95,33 +97,38 @@ export abstract class DrawnViewerElement extends ObservedViewerElement {
   /** Draws at once, with the other viewer of the layout. */
   renderloop(): 0 {
     if (this.master_viewer) return this.master_viewer.renderloop();
-    if (this.enable_renderloop_flag || this.slave_viewer) {
-      this.internal.layoutcontroller!.renderer.clear();
+    const layout = this.internal.layoutcontroller!;
+    const draw = () => {
+      if (this.enable_renderloop_flag || this.slave_viewer) layout.renderer.clear();
+      this.drawviews();
+      this.slave_viewer?.drawviews();
+    };
+    for (const viewer of [this, this.slave_viewer]) {
+      if (viewer?.internal.preservesnapshot) viewer.handoverpicture(layout.takepicture(draw));
     }
-    this.drawviews();
-    this.slave_viewer?.drawviews();
+    draw();
     return 0;
   }
 
-  /** Draws the views over what is there, and hands the picture over when someone waits for it. */
+  /** Draws the views over what is there. */
   protected drawviews(): void {
+    if (!this.enable_renderloop_flag) return;
+    const { renderer } = this.internal.layoutcontroller!;
+    const count = this.getmaxviewers();
+    this.internal.subviewers?.forEach((view, i) => {
+      if (!view) return;
+      const { x0, y0, x1, y1 } = view.controls.normViewport;
+      const isShown =
+        x1 - x0 > 0.01 && y1 - y0 > 0.01 && view.controls.update(renderer) && i < count;
+      view.controls.enabled = isShown;
+      if (isShown) renderer.render(view.scene, view.camera);
+    });
+  }
+
+  private handoverpicture(address: string): void {
     const { internal } = this;
-    const { renderer } = internal.layoutcontroller!;
-    if (this.enable_renderloop_flag) {
-      const count = this.getmaxviewers();
-      internal.subviewers?.forEach((view, i) => {
-        if (!view) return;
-        const { x0, y0, x1, y1 } = view.controls.normViewport;
-        const isShown =
-          x1 - x0 > 0.01 && y1 - y0 > 0.01 && view.controls.update(renderer) && i < count;
-        view.controls.enabled = isShown;
-        if (isShown) renderer.render(view.scene, view.camera);
-      });
-    }
-    const { snapshotcontroller } = internal;
-    if (!internal.preservesnapshot || !snapshotcontroller) return;
     internal.preservesnapshot = false;
-    snapshotcontroller.update(renderer.domElement.toDataURL(), !internal.simplemode);
+    internal.snapshotcontroller?.update(address, !internal.simplemode);
   }
 
   setSnapShotController(controller: SnapShotController): void {

@@ -187,7 +187,21 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
 
   private compose(picture: HTMLImageElement, hascolorbar: boolean): HTMLCanvasElement {
     const { scale, dowhite, crop } = this.settings;
-    return this.createOutputCanvas(picture, hascolorbar, scale, dowhite, crop);
+    const isdark = this.layout.isCanvasDark();
+    const changescolors = isdark === dowhite;
+    if (changescolors) this.drawlabels(!isdark);
+    try {
+      return this.createOutputCanvas(picture, hascolorbar, scale, dowhite, crop);
+    } finally {
+      if (changescolors) this.drawlabels(isdark);
+    }
+  }
+
+  /** Text for a dark background can't be read on a white one. */
+  private drawlabels(dark: boolean): void {
+    const { layout, viewer } = this;
+    layout.setDarkMode(dark);
+    for (const shown of [viewer, viewer.master_viewer, viewer.slave_viewer]) shown?.drawlabels();
   }
 
   /** Lays the picture over what the layout's canvases show. */

@@ -243,6 +243,17 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.renderer;
   }
 
+  /** What `draw` draws as the data address of a PNG file, which is alike on all screens. */
+  takepicture(draw: () => void): string {
+    const { renderer } = this;
+    const ratio = renderer.getPixelRatio();
+    renderer.setPixelRatio(1);
+    draw();
+    const address = renderer.domElement.toDataURL();
+    renderer.setPixelRatio(ratio);
+    return address;
+  }
+
   getcanvas(): HTMLCanvasElement {
     return this.canvas;
   }
@@ -324,13 +335,25 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.dockbarcontent.inert = this.minimizedockpanel;
     this.sidebar.style.opacity = this.sidebarwidth < narrowestSidebar ? "0.01" : "1";
 
-    this.webglrenderer?.setSize(layout.viewer.width, layout.viewer.height);
+    this.fitRenderer(layout.viewer);
     for (const canvas of [this.canvas, this.overlaycanvas]) {
       // Setting the size also clears the canvas.
       canvas.width = layout.viewer.width;
       canvas.height = layout.viewer.height;
     }
     this.placeLines(layout);
+  }
+
+  /** Draws as finely as the screen can show. */
+  private fitRenderer({ width, height }: Box): void {
+    if (!this.webglrenderer) return;
+    const { devicePixelRatio } = window;
+    const { domElement } = this.webglrenderer;
+    this.webglrenderer.setPixelRatio(devicePixelRatio);
+    this.webglrenderer.setSize(width, height, false);
+    // Stretched by a part of a pixel, the picture would be blurred.
+    domElement.style.width = `${domElement.width / devicePixelRatio}px`;
+    domElement.style.height = `${domElement.height / devicePixelRatio}px`;
   }
 
   private fitMenus(width: number): void {

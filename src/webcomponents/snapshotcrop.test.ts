@@ -76,6 +76,18 @@ test("a colour scale stays whole, and what is narrower is centred above it", () 
   expect(placesOf(speck)).toEqual([[5, 5, 40, 30]]);
 });
 
+test("a view that reaches down beside the colour scale stays whole", () => {
+  const picture = makePicture(300, 100, [
+    [100, 20, 40, 75],
+    [150, 93, 50, 4],
+  ]);
+  const places = placesOf(planCrop(picture, false, true));
+  expect(places).toEqual([
+    [5, 5, 40, 77],
+    [46, 5, 50, 77],
+  ]);
+});
+
 test("a magnified crop is a crop of the magnified picture", () => {
   const boxes: Box[] = [
     [10, 20, 40, 30],

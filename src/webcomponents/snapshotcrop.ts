@@ -129,16 +129,18 @@ const contentPart = 0.91;
 
 /**
  * Plans a crop to the content of a picture that is magnified at the same time. A colour scale at the
- * bottom stays whole and is centred below the content.
+ * bottom stays whole and is centred below the content, unless views reach down to it.
  */
 export function planCrop(pixels: Pixels, dowhite: boolean, hascolorbar: boolean, scale = 1): Crop {
   const { width, height } = pixels;
   const border = Math.max(Math.round(0.01 * width * scale), 4);
   const padding = Math.round(border / 4);
   const rows = computeGoodRows(pixels, dowhite, border, padding, scale);
-  const contentend = hascolorbar ? Math.round(contentPart * height) : height;
+  const striptop = Math.round(contentPart * height);
+  const isseparate = hascolorbar && (rows.places[striptop - 1] < 0 || rows.places[striptop] < 0);
+  const contentend = isseparate ? striptop : height;
   const content = computeGoodColumns(pixels, dowhite, 0, contentend, border, padding, scale);
-  const strip = hascolorbar
+  const strip = isseparate
     ? computeGoodColumns(pixels, dowhite, contentend, height, border, border, scale)
     : null;
   const hasstrip = strip !== null && strip.size >= border + 10;

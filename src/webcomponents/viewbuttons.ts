@@ -5,10 +5,12 @@ import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 export function addViewButtons(viewer: BaseViewerElement, parent: HTMLElement): void {
   const row = webutil.creatediv({ parent, css: { margin: "10px" } });
   const { simplemode } = viewer.internal;
+  // Below, tooltips hide no other button.
+  const position = "bottom";
   webutil.createbutton({
     name: simplemode ? "Reset 2D/3D Views" : "Reset Slices",
     tooltip: "This resets the viewer to default camera positions and zoom level",
-    position: "bottom",
+    position,
     parent: row,
     callback: () => viewer.resetViewers(),
   });
@@ -24,7 +26,7 @@ export function addViewButtons(viewer: BaseViewerElement, parent: HTMLElement): 
   for (const options of others) {
     webutil.createbutton({
       ...options,
-      position: "left",
+      position,
       parent: row,
       css: { marginLeft: "8px" },
     });
