@@ -78,6 +78,30 @@ describe("regularised objectmaps", () => {
     expect(run({ smoothness: 0.9 })).toEqual(kept);
   });
 
+  test("give each voxel the cheapest of the labels around it", () => {
+    let seed = 7;
+    const labels = data.map(() => [-2, 0, 3, 700][(seed = (seed * 48271) % 2147483647) % 4]);
+    const smoothness = 3;
+    const once = { smoothness, iterations: 1, internaliterations: 1 };
+    const chosen = call(library, "regularizeObjectmapWASM", { ...map, data: labels }, once, 0).data;
+
+    const cube = (positions: number[]) =>
+      positions.flatMap((k) => positions.flatMap((j) => positions.map((i) => [i, j, k])));
+    const indexOf = ([i, j, k]: number[]) => i + size * (j + size * k);
+    const steps = cube([-1, 0, 1]).filter((step) => step.some((distance) => distance !== 0));
+    const weightOf = (some: number[][]) =>
+      some.reduce((sum, step) => sum + 1 / Math.hypot(...step), 0);
+    const costOf = (label: number, at: number) => {
+      const others = steps.filter((step) => labels[at + indexOf(step)] !== label);
+      const isnew = labels[at] === label ? 0 : 1;
+      return isnew + (smoothness * weightOf(others)) / weightOf(steps);
+    };
+    for (const at of cube([1, 2, 3, 4, 5]).map(indexOf)) {
+      const around = [0, ...steps.map(indexOf)].map((step) => costOf(labels[at + step], at));
+      expect(costOf(chosen[at], at)).toBeCloseTo(Math.min(...around), 5);
+    }
+  });
+
   test("keep thin plates that coarse slices separate", () => {
     const plate = { ...map, data: data.map((_, n) => (Math.floor(n / size ** 2) === 3 ? 1 : 0)) };
     const labels = (spacing: number[]) =>

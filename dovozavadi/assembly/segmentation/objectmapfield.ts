@@ -12,46 +12,59 @@ const ROUGH: f64 = 0.001;
  * to differ from all its neighbours. Only what was painted around a voxel can become its label.
  */
 export class ObjectmapField extends LabelField {
-  private readonly candidates: StaticArray<i32> = new StaticArray<i32>(27);
+  /** By 16-bit label the weight of the neighbours that have it; all 0 between two voxels. */
+  private readonly shares: StaticArray<f64> = new StaticArray<f64>(65536);
+  /** By 16-bit label the last choice for which it was a candidate. */
+  private readonly judged: StaticArray<u32> = new StaticArray<u32>(65536);
+  private choices: u32 = 0;
+  private readonly smoothness: f64;
 
   constructor(
     image: ImageBlock,
     /** The 16-bit labels of the first volume as they were painted. */
     private readonly painted: usize,
-    private readonly smoothness: f64,
+    smoothness: f64,
   ) {
     super(image);
+    this.smoothness = smoothness > ROUGH ? smoothness : 0;
     memory.copy(this.labels, painted, 2 * <usize>image.volume);
   }
 
   protected choose(at: usize): i32 {
     const own: i32 = load<i16>(this.before + 2 * at);
     if (this.isAllOver(this.painted, at, own)) return own;
-    const candidates = this.candidates;
-    candidates[0] = own;
-    let count = 1;
-    for (let n = 0; n < this.steps.length; n++) {
-      const label: i32 = load<i16>(this.painted + 2 * (at + this.steps[n]));
-      let known = 0;
-      while (known < count && candidates[known] !== label) known++;
-      if (known === count) candidates[count++] = label;
+    const steps = this.steps;
+    const weights = this.weights;
+    const shares = this.shares;
+    const judged = this.judged;
+    const before = this.before + 2 * at;
+    const painted = this.painted + 2 * at;
+    for (let n = 0; n < steps.length; n++) {
+      const label = load<u16>(before + 2 * unchecked(steps[n]));
+      unchecked((shares[label] += weights[n]));
     }
+    const choice = ++this.choices;
+    unchecked((judged[<u16>own] = choice));
     let best = own;
-    let lowest = this.costOf(own, at);
-    for (let n = 1; n < count; n++) {
-      const cost = this.costOf(candidates[n], at);
+    let lowest = this.costOf(own, painted);
+    for (let n = 0; n < steps.length; n++) {
+      const label: i32 = load<i16>(painted + 2 * unchecked(steps[n]));
+      if (unchecked(judged[<u16>label]) === choice) continue;
+      unchecked((judged[<u16>label] = choice));
+      const cost = this.costOf(label, painted);
       if (cost - lowest >= EQUAL) continue;
       lowest = cost;
-      best = candidates[n];
+      best = label;
+    }
+    for (let n = 0; n < steps.length; n++) {
+      unchecked((shares[load<u16>(before + 2 * unchecked(steps[n]))] = 0));
     }
     return best;
   }
 
-  private costOf(label: i32, at: usize): f64 {
-    let others: f64 = 0;
-    for (let n = 0; n < this.steps.length && this.smoothness > ROUGH; n++) {
-      if (load<i16>(this.before + 2 * (at + this.steps[n])) !== label) others += this.weights[n];
-    }
-    return this.smoothness * others + (load<i16>(this.painted + 2 * at) !== label ? 1 : 0);
+  /** Needs the shares of the voxel's neighbours, and the address of what was painted there. */
+  private costOf(label: i32, painted: usize): f64 {
+    const others = 1 - unchecked(this.shares[<u16>label]);
+    return this.smoothness * others + (load<i16>(painted) !== label ? 1 : 0);
   }
 }
