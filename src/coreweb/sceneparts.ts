@@ -23,6 +23,13 @@ import "./scenerenderer.js";
  */
 export function createPictureMaterial(map: Texture, isblended: boolean): MeshBasicMaterial {
   const material = new MeshBasicMaterial({ map });
+  material.onBeforeCompile = (shader) => {
+    shader.fragmentShader = shader.fragmentShader.replace(
+      "#include <map_fragment>",
+      // Down to half the size all voxels count; only from there on it takes a smaller copy.
+      "diffuseColor *= texture2D(map, vMapUv, -0.5);",
+    );
+  };
   if (!isblended) return material;
   return Object.assign(material, {
     transparent: true,

@@ -33,8 +33,15 @@ test.each([
     at: [9, 1, 0, 5] as Cursor,
     text: "(3,2,1) =123",
   },
-])("the read-out of $of", ({ frames, over, at, text }) => {
-  const overlay = over && makeImage(over, 0.125);
+  {
+    of: "an overlay with tiny values",
+    frames: 1,
+    over: [9, 9, 9, 1],
+    factor: 0.00001,
+    text: ", Ovr:0.0012",
+  },
+])("the read-out of $of", ({ frames, over, factor = 0.125, at, text }) => {
+  const overlay = over && makeImage(over, factor);
   const read = describeCursor(makeImage([9, 9, 9, frames]), [3, 2, 1, 5], overlay, at);
   expect(read.endsWith(text)).toBe(true);
 });

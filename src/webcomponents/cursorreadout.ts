@@ -35,8 +35,10 @@ function placeText(voxel: Cursor, withFrame: boolean): string {
   return `(${voxel.slice(0, withFrame ? 4 : 3).join(",")})`;
 }
 
+/** Two decimals, unless nothing of the value would be left, as in maps of diffusion. */
 function valueText(image: ReadableImage, voxel: Cursor): string {
-  return String(util.scaledround(image.getVoxel(voxel), 100));
+  const value = image.getVoxel(voxel);
+  return String(util.scaledround(value, 100) || Number(value.toPrecision(2)));
 }
 
 /**
