@@ -78,15 +78,20 @@ test("two viewers share a layout and a snapshot", async () => {
   const [grey, white] = ["0 0 0 255", "255 255 255 255"];
   expect(colors).toEqual([grey, grey, white, true]);
 
-  // An image without frames leaves those of the other one alone.
-  const cursor = await page.evaluate(() => {
+  // An image without frames leaves those of the other one alone, whose voxels are coarser.
+  const cursors = await page.evaluate(() => {
     const { viewers, makeImage } = viewerpage;
     viewers[1].setframe(2);
     viewers[0].setimage(makeImage([40, 40, 40]));
-    viewers[0].setcoordinates([4, 8, 12]);
-    return viewers[1].getViewerCrossHairs();
+    viewers[0].setcoordinates([5, 9, 13]);
+    const followed = [...viewers[1].getViewerCrossHairs()];
+    viewers[1].setframe(1);
+    return [followed, viewers[0].getViewerCrossHairs()];
   });
-  expect(cursor).toEqual([2, 4, 6, 2]);
+  expect(cursors).toEqual([
+    [3, 5, 7, 2],
+    [5, 9, 13, 0],
+  ]);
 
   const hint = "Drag the line to adjust the relative width of the two viewers";
   await drag(page, hint, 700);

@@ -30,3 +30,15 @@ export function followCursor(
     plane: isview ? (target.axis[source.invaxis[plane]] as CursorPlane) : plane,
   };
 }
+
+/** Whether a place of the image `to` lies in the voxel of `from` whose centre is at `mm`. */
+export function isInVoxel(
+  place: CursorInMm,
+  to: QivWebImage,
+  mm: CursorInMm,
+  from: QivWebImage,
+): boolean {
+  const seen = followCursor(place, -1, to, from).mm;
+  const spacing = from.getSpacing();
+  return [0, 1, 2].every((axis) => Math.abs(seen[axis] - mm[axis]) <= 0.5 * spacing[axis]);
+}

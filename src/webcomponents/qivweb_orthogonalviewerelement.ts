@@ -7,7 +7,7 @@ import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../legacy/qiv_imagesmoothreslice.js";
 import { nearestVoxel, type Cursor } from "./cursorreadout.js";
 import { displayModeNames, startModes } from "./displaymodes.js";
-import { followCursor } from "./linkedcursor.js";
+import { followCursor, isInVoxel } from "./linkedcursor.js";
 import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
 import { noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
 import { OrthogonalViewsElement, type ViewScale } from "./orthogonalviewselement.js";
@@ -299,7 +299,10 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     this.updateFrameChangedObservers();
   }
 
-  /** Follows another viewer's cursor. */
+  /**
+   * Follows another viewer's cursor, except within a voxel of the other image: a coarse image would
+   * pull the cursor away whenever its viewer changes something else.
+   */
   override updatemousecoordinates(
     mm: CursorInMm,
     plane: CursorPlane,
@@ -309,10 +312,16 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     if (ignoremouseobservers || !volume) return;
     const partner = this.master_viewer ?? this.slave_viewer;
     const image = partner?.getimage();
-    const there = image ? followCursor(mm, plane, image, volume) : { mm, plane };
+    if (!partner || !image) {
+      this.updatescene(mm, plane, mousestate);
+      return;
+    }
+    const here = this.getmmcoordinates();
+    const there = followCursor(mm, plane, image, volume);
+    const place = (isInVoxel(here, volume, mm, image) ? here : there.mm).slice(0, 3);
     // An image without frames has no say in which one shows here.
-    const hasframes = !partner || partner.internal.maxnumframes > 1;
-    this.updatescene(hasframes ? there.mm : there.mm.slice(0, 3), there.plane, mousestate);
+    if (partner.internal.maxnumframes > 1) place.push(mm[3]);
+    this.updatescene(place, there.plane, mousestate);
   }
 
   /** Goes round at both ends. Without a slider for frames it does nothing. */
