@@ -49,6 +49,39 @@ test("the history keeps the last ten images, but none that is too large", async 
   await page.close();
 });
 
+test("undo takes a first overlay away, and brings back one that a new size swept away", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const steps = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    const show = async (name: string, size: number, options = {}) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "uchar", dimensions: [size, size, size], orientation: "RAS" });
+      image.setFilename(name);
+      await controller.handleUpdate(image, options);
+    };
+    const walk = (undo: boolean) => {
+      const steps = [];
+      while (controller.undoImage(undo)) {
+        const shown = [viewer.getimage(), viewer.getobjectmap()];
+        steps.push(shown.map((image) => image?.getFilename() ?? "-").join(" "));
+      }
+      return steps;
+    };
+    await show("head", 4);
+    await show("smooth", 4);
+    await show("mask", 4, { viewersource: "overlay", colortype: "Red" });
+    await show("fine", 8);
+    return [walk(true), walk(false)];
+  });
+  expect(steps).toEqual([
+    ["smooth mask", "smooth -", "head -"],
+    ["smooth -", "smooth mask", "fine -"],
+  ]);
+  await page.close();
+});
+
 test("a viewer's observer that fails, or answers with an image of its own, blocks nothing", async () => {
   const { page } = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
@@ -179,5 +212,11 @@ test("transformations are added, renamed, inverted, saved and removed", async ()
   await press(page, manager, "Delete");
   await answer("delete the current transformation (3.reg_inverse.matr)");
   await expect.poll(list).toEqual({ texts: ["0.identity"], current: "0.identity" });
+
+  await add("1 0 0 0\n0 1 0 0\n0 0 0 0\n0 0 0 1\n");
+  await expect.poll(list).toMatchObject({ current: "4.reg.matr" });
+  await press(page, manager, "Invert");
+  await answer("This transformation has no inverse.");
+  expect((await list()).current).toBe("4.reg.matr");
   await page.close();
 });

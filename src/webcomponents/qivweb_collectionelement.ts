@@ -1,4 +1,4 @@
-import { inverse, Matrix } from "ml-matrix";
+import { LuDecomposition, Matrix } from "ml-matrix";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
@@ -169,7 +169,9 @@ export class CollectionElement extends HTMLElement {
     const { data } = item;
     if (!(data instanceof QivWebLinearTransformation))
       return webutil.alertDialog("Invert only works on linear transformations for now");
-    data.setMatrix(inverse(new Matrix(data.getMatrix())).to2DArray());
+    const matrix = new LuDecomposition(new Matrix(data.getMatrix()));
+    if (matrix.isSingular()) return webutil.alertDialog("This transformation has no inverse.");
+    data.setMatrix(matrix.solve(Matrix.eye(4)).to2DArray());
     const filename = data.getFilename();
     const stem = filename.slice(0, Math.max(filename.lastIndexOf("."), 0)) || "matrix";
     this.renameItem(item, `${stem}_inverse.matr`);

@@ -15,8 +15,9 @@ declare global {
   }
 }
 
-interface ReplacedImage {
-  image: QivWebImage;
+interface PlacedImage {
+  /** Null for an overlay where there was none. */
+  image: QivWebImage | null;
   options: UpdateOptions;
 }
 
@@ -30,6 +31,9 @@ type Viewers = Record<"viewer1" | "viewer2", BaseViewerElement | null>;
 /** Bytes of voxels; the history leaves out images of this size. */
 const largestKept = 50 * 1024 * 1024;
 
+const isTooLarge = ({ image }: PlacedImage) =>
+  image !== null && image.getMemorySize() >= largestKept;
+
 /**
  * Gives modules the images and transformations of a page, and puts what they make into its viewers.
  * It shows nothing itself. Every attribute is a selector.
@@ -40,7 +44,7 @@ const largestKept = 50 * 1024 * 1024;
  */
 export class SimpleAlgorithmControllerElement extends HTMLElement implements AlgorithmController {
   private readonly viewers: Viewers = { viewer1: null, viewer2: null };
-  private readonly history = new UndoStack<[ReplacedImage]>(5, 1, 0);
+  private readonly history = new UndoStack<PlacedImage[]>(5, 1, 0);
   private readonly identity = new QivWebLinearTransformation();
   private transformController: CollectionElement | null = null;
   private matrixController: CollectionElement | null = null;
@@ -119,9 +123,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   }
 
   handleImageUpdate(image: QivWebImage, options: UpdateOptions = {}): true {
-    this.replaceImage(image, options, (replaced) =>
-      this.pushImageToUndoStack(replaced.image, replaced.options),
-    );
+    this.placeImages([{ image, options }], (replaced) => this.keepImages(replaced));
     return true;
   }
 
@@ -132,24 +134,29 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   }
 
   /**
-   * Puts an image into its viewer and hands over what stood there, if anything did, also when an
-   * observer of the viewer failed over it. What the viewer refuses replaces nothing.
+   * Puts images into a viewer and hands over what stood there before: also an overlay that an image
+   * of another size has swept away, and also when an observer of the viewer failed over it. What the
+   * viewer refuses replaces nothing, and neither does the first image.
    */
-  private replaceImage(
-    image: QivWebImage,
-    options: UpdateOptions,
-    keep: (replaced: ReplacedImage) => void,
-  ): void {
-    const { viewername = "viewer1", viewersource = "image" } = options;
+  private placeImages(images: PlacedImage[], keep: (replaced: PlacedImage[]) => void): void {
+    const { viewername = "viewer1" } = images[0].options;
     const viewer = this.findViewer(viewername);
     if (!viewer) throw new Error(`There is no ${viewername} on this page.`);
-    const before = this.getImage(viewername, viewersource);
     const colortype = viewer.getcolortype();
+    const before = ["image", "overlay"].map((viewersource) => ({
+      image: this.getImage(viewername, viewersource),
+      options: { viewername, viewersource, colortype },
+    }));
     try {
-      this.sendImageToViewer(image, options);
+      for (const { image, options } of images) {
+        if (image) this.sendImageToViewer(image, options);
+        else this.withoutUpdates(() => viewer.clearobjectmap());
+      }
     } finally {
-      if (before && this.getImage(viewername, viewersource) !== before)
-        keep({ image: before, options: { viewername, viewersource, colortype } });
+      const replaced = before.filter(
+        ({ image, options }) => image !== this.getImage(viewername, options.viewersource),
+      );
+      if (before[0].image && replaced.length > 0) keep(replaced);
     }
   }
 
@@ -160,15 +167,21 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   sendImageToViewer(image: QivWebImage, options: UpdateOptions = {}): boolean {
     const { viewername = "viewer1", viewersource, colortype = "Auto" } = options;
     const viewer = this.findViewer(viewername)!;
-    this.blockUpdates = true;
-    try {
+    this.withoutUpdates(() => {
       if (viewersource === "overlay")
         viewer.setobjectmap(image, colortype === "Objectmap", colortype);
       else viewer.setimage(image);
+    });
+    return true;
+  }
+
+  private withoutUpdates(change: () => void): void {
+    this.blockUpdates = true;
+    try {
+      change();
     } finally {
       this.blockUpdates = false;
     }
-    return true;
   }
 
   // The history of images
@@ -176,15 +189,21 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   /** False without an image; one that is too large to keep is reported. */
   pushImageToUndoStack(image: QivWebImage | null, options: UpdateOptions): boolean {
     if (!image) return false;
-    if (image.getMemorySize() < largestKept) this.history.addOperation([{ image, options }]);
-    else {
-      const reason = `Not adding image: ${image.getFilename()} to undo stack. It is too large.`;
-      webutil.createAlert(reason, true);
-    }
+    this.keepImages([{ image, options }]);
     return true;
   }
 
-  /** Exchanges the image on screen with the one that it replaced, or forward again. */
+  /** The first of them must be kept for the others to be of use. */
+  private keepImages(images: PlacedImage[]): void {
+    for (const { image } of images.filter(isTooLarge)) {
+      const reason = `Not adding image: ${image!.getFilename()} to undo stack. It is too large.`;
+      webutil.createAlert(reason, true);
+    }
+    if (isTooLarge(images[0])) return;
+    this.history.addOperation(images.filter((image) => !isTooLarge(image)));
+  }
+
+  /** Exchanges what is on screen with what it replaced, or forward again. */
   undoImage(undo = true): boolean {
     const record = undo ? this.history.getUndo() : this.history.getRedo();
     if (!record) {
@@ -192,8 +211,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
       webutil.createAlert(`Can not do ${step} no prior data available`, true);
       return false;
     }
-    const [{ image, options }] = record;
-    this.replaceImage(image, options, (replaced) => (record[0] = replaced));
+    this.placeImages(record, (replaced) => record.splice(0, record.length, ...replaced));
     return true;
   }
 
