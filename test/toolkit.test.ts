@@ -59,6 +59,20 @@ test("strings are shown as they are written, templates as markup", async () => {
   expect(await page.evaluate(() => "broken" in window)).toBe(false);
 });
 
+test("long names of files stay inside dialogs and alerts", async () => {
+  const kept = await page.evaluate((name) => {
+    const { webutil } = gallery;
+    const modal = webutil.showDialog({ title: name, message: name, buttons: [{ name: "OK" }] });
+    webutil.createAlert(name, true);
+    const places = [...document.querySelectorAll(".modal-content, .alert")]
+      .filter((place) => place.textContent!.includes(name))
+      .map(({ scrollWidth, clientWidth }) => scrollWidth <= Math.min(clientWidth, innerWidth));
+    modal.hide();
+    return places;
+  }, "brain_".repeat(60));
+  expect(kept).toEqual([true, true]);
+});
+
 test("every id is there once, and whatever refers to one finds it", async () => {
   const wrong = await page.evaluate(() => {
     for (const panel of Object.values(gallery.panels)) panel.show();
