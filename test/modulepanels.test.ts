@@ -60,6 +60,29 @@ test("modules work on the image on screen, and undo and redo exchange it with th
   await page.close();
 });
 
+test("one menu takes the entries of two, and those for insiders follow when they are asked for", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}`);
+  const entries = await page.evaluate(async () => {
+    globalThis.qivaraweb.userPreferences.setItem("internal", true);
+    const manager = document.createElement("qivweb-modulemanager");
+    manager.setAttribute("qiv-mode", "paravision");
+    manager.setAttribute("qiv-algorithmcontrollerid", "#algorithms");
+    document.body.append(manager);
+    const menubar = document.querySelector("qivweb-topmenubar")!.getMenuBar()!;
+    const [, processing, segmentation] = await manager.initializeElements(menubar);
+    await globalThis.qivaraweb.userPreferences.safeGetItem("internal");
+    if (processing !== segmentation) return [];
+    return Array.from(processing!.children, (entry) => entry.textContent!.trim());
+  });
+  const border = entries.indexOf("Process 4D Image");
+  expect(entries.slice(border, border + 3)).toEqual(["Process 4D Image", "", "Create Mask"]);
+  expect(entries.slice(-5)).toEqual([
+    ...["Mask Image", ""],
+    ...["Quality Measures", "Change Header Spacing", "Fix Zebra Fish Images"],
+  ]);
+  await page.close();
+});
+
 test("two images are registered in the background as on the page, which answers meanwhile", async () => {
   const register = async (hasworker: boolean) => {
     const address = `dualviewer.html?image=${coarse}&image2=${coarse}&overlay=${atlas}`;
