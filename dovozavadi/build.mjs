@@ -1,5 +1,4 @@
 import {
-  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -86,13 +85,22 @@ function isRunning(pid) {
   }
 }
 
+/** The process that builds; 0 when it has just finished or not yet written its number. */
+function getOwner(lock) {
+  try {
+    return Number(readFileSync(lock, "utf8"));
+  } catch {
+    return 0;
+  }
+}
+
 /** Whether this process may build now; a lock whose owner has died is taken away. */
 function takeLock(lock) {
   try {
     writeFileSync(lock, String(process.pid), { flag: "wx" });
     return true;
   } catch {
-    const owner = existsSync(lock) ? Number(readFileSync(lock, "utf8")) : 0;
+    const owner = getOwner(lock);
     if (owner && !isRunning(owner)) rmSync(lock, { force: true });
     return false;
   }
@@ -120,6 +128,7 @@ if (!isCurrent(products)) {
   try {
     if (!isCurrent(products)) await build(folder, library);
   } finally {
-    rmSync(lock);
+    // Two that found the same dead owner may have taken the lock one from the other.
+    rmSync(lock, { force: true });
   }
 }
