@@ -146,8 +146,8 @@ test("one finger picks or turns, two zoom, and a tap picks once", async () => {
 
   await touch("touchStart", [x, y]);
   await touch("touchStart", [x, y], [x + 50, y]);
-  await touch("touchMove", [x, y], [x + 60, y]);
-  expect((await zoomFactors())[2]).toBe(0.5);
+  for (const spread of [60, 100, 101]) await touch("touchMove", [x, y], [x + spread, y]);
+  expect((await zoomFactors())[2]).toBeCloseTo(50 / 101);
   await touch("touchEnd", [x, y]);
   await touch("touchMove", [x - 30, y]);
   await touch("touchEnd");

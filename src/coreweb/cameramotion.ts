@@ -65,8 +65,8 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
   /** In fractions of the drawing surface, downwards. */
   protected readonly panWay: Way<Vector2> = { start: new Vector2(), end: new Vector2() };
   protected readonly zoomWay: Way<number> = { start: 0, end: 0 };
-  /** Between two fingers, in pixels. */
-  protected readonly pinchWay: Way<number> = { start: 0, end: 0 };
+  /** Between two fingers, in pixels; never 0. */
+  protected readonly pinchWay: Way<number> = { start: 1, end: 1 };
 
   private zoomFactor = 1;
   /** From the target to the camera. */
@@ -166,11 +166,14 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     start.copy(end);
   }
 
-  /** However much input a slow frame gathered, a fifth of the frustum remains. */
+  /**
+   * However far the mouse went in a slow frame, a fifth of the frustum remains. Two fingers magnify
+   * by as much as they spread, at any zoom speed.
+   */
   private getPendingZoom(): number {
     const { zoomWay, pinchWay } = this;
-    const way = zoomWay.end - zoomWay.start + 0.05 * (pinchWay.start - pinchWay.end);
-    return Math.max(1 + way * this.zoomSpeed, 0.2);
+    const way = zoomWay.end - zoomWay.start;
+    return (Math.max(1 + way * this.zoomSpeed, 0.2) * pinchWay.start) / pinchWay.end;
   }
 
   /** A factor below 1 magnifies; 0 means the way that input left to go. */

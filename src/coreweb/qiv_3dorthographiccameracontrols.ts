@@ -272,6 +272,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
   }
 }
 
+/** In pixels, and at least one. */
 function distanceBetween([first, second]: Touch[]): number {
-  return Math.hypot(first.pageX - second.pageX, first.pageY - second.pageY);
+  return Math.max(Math.hypot(first.pageX - second.pageX, first.pageY - second.pageY), 1);
 }
