@@ -297,4 +297,22 @@ test("an alert takes the place of what informs or shows progress, never of a fai
   expect(await texts()).toEqual(["failed"]);
   await page.locator(".alert button").click();
   await expect.poll(texts).toEqual([]);
+
+  // Of two that work in the background, one is done.
+  const endOther = await page.evaluateHandle(() => {
+    const endWork = gallery.webutil.announceWork("smoothing");
+    const endOther = gallery.webutil.announceWork("registering");
+    gallery.webutil.createAlert("smoothed");
+    endWork();
+    return endOther;
+  });
+  expect(await texts()).toEqual(["smoothed"]);
+  await page.clock.runFor(8_100);
+  expect(await texts()).toEqual(["registering"]);
+  await page.evaluate((endOther) => {
+    gallery.webutil.createAlert("registered");
+    endOther();
+  }, endOther);
+  await page.clock.runFor(8_100);
+  expect(await texts()).toEqual([]);
 });

@@ -5,7 +5,13 @@
 import "./qivweb.css";
 
 export { aboutDialog, aboutText } from "./toolkit/about.js";
-export { createAlert, dismissAlerts, setAlertTop, type AlertKind } from "./toolkit/alerts.js";
+export {
+  announceWork,
+  createAlert,
+  dismissAlerts,
+  setAlertTop,
+  type AlertKind,
+} from "./toolkit/alerts.js";
 export {
   activateCollapseElement,
   closeCollapseElement,

@@ -275,8 +275,7 @@ export class CustomModule {
 
   private async run(): Promise<void> {
     this.setBusy(true);
-    const progress = `Invoking Module ${this.module.name}`;
-    webutil.createAlert(progress, "progress", 10, 0, { makeLoadSpinner: true });
+    const endWork = webutil.announceWork(`Invoking Module ${this.module.name}`, 10);
     try {
       await new Promise((resolve) => setTimeout(resolve, startDelay));
       await this.executeModuleInWorker();
@@ -286,6 +285,7 @@ export class CustomModule {
       void webutil.alertDialog(reasonOf(error));
     } finally {
       this.setBusy(false);
+      endWork();
     }
   }
 

@@ -16,9 +16,32 @@ export function setAlertTop(offset: number): void {
   alerttop = offset;
 }
 
+const passingAlerts = ".alert-info, .alert-success";
+
 /** Removes what informs and what shows progress; failures stay for their reader. */
 export function dismissAlerts(): void {
-  for (const alert of document.querySelectorAll(".alert-info, .alert-success")) alert.remove();
+  for (const alert of document.querySelectorAll(passingAlerts)) alert.remove();
+}
+
+/** Each shows the progress of work that is under way; the latest is last. */
+const workUnderWay = new Set<() => void>();
+
+/**
+ * Shows the progress of work beside which the page can be used. Other alerts take its place for
+ * their time only. Gives what to call at the end of the work.
+ */
+export function announceWork(text: Content, top = 0): () => void {
+  const show = () => createAlert(text, "progress", top, 0, { makeLoadSpinner: true });
+  workUnderWay.add(show);
+  show();
+  return () => {
+    workUnderWay.delete(show);
+    showWorkUnderWay();
+  };
+}
+
+function showWorkUnderWay(): void {
+  if (!document.querySelector(passingAlerts)) [...workUnderWay].at(-1)?.();
 }
 
 function alertStyle(kind: AlertKind): string {
@@ -52,6 +75,10 @@ export function createAlert(
   alertcount += 1;
   document.body.append(alert);
   if (style === "info") {
-    setTimeout(() => alert.remove(), Math.min((timeout ?? 0) + alerttimeout, longestLife));
+    const end = () => {
+      alert.remove();
+      showWorkUnderWay();
+    };
+    setTimeout(end, Math.min((timeout ?? 0) + alerttimeout, longestLife));
   }
 }
