@@ -215,3 +215,12 @@ test("what the user has set holds for the next pages too", async () => {
   await alertOf(page, "info").filter({ hasText: "orient=LPS" }).waitFor();
   await context.close();
 });
+
+test("a phone that is turned upright shows the page as wide as its screen", async () => {
+  const phone = await browser.newContext({ isMobile: true, hasTouch: true });
+  const { page } = await openPage(phone, "viewer.html", { width: 844, height: 390 });
+  await expect.poll(() => page.locator("qivweb-viewerlayoutelement canvas").count()).toBe(3);
+  await page.setViewportSize({ width: 390, height: 844 });
+  await expect.poll(() => page.evaluate(() => window.innerWidth)).toBe(390);
+  await phone.close();
+});
