@@ -100,13 +100,15 @@ test("parameters are saved, and only what suits them is loaded", async () => {
 
   const before = await save();
   expect(before.params).toMatchObject({ xsp: 2, interpolation: 1, debug: false });
+  const spacing = controlOf(page, "Resample Image", "XSpacing").locator("input");
+  await spacing.fill("1");
+  await spacing.press("Enter");
+  expect((await save()).params.xsp).toBe(1);
   const given = { xsp: "3.5", ysp: [4], zsp: null, interpolation: 2, debug: "true", other: 1 };
   await load({ module: "resampleImage", params: given });
   const params = { ...before.params, xsp: 3.5, debug: true };
   await expect.poll(save).toEqual({ ...before, params });
-  expect(await controlOf(page, "Resample Image", "XSpacing").locator("input").inputValue()).toBe(
-    "3.5",
-  );
+  expect(await spacing.inputValue()).toBe("3.5");
 
   await load({ module: "smoothImage", params: { xsp: 1 } });
   const reason =

@@ -1,5 +1,5 @@
 /** Turns the description of a module into the form of its panel. */
-import { GUI, type Controller } from "lil-gui";
+import { GUI, NumberController, type Controller } from "lil-gui";
 import type { InputItem, ModuleDescription, ParameterValues } from "../modules/basemodule.js";
 import { emptyRecord } from "../modules/records.js";
 import { initialValue, sliderRange, type FormParameter } from "./formparameters.js";
@@ -132,13 +132,21 @@ function initializeDefaultParams(params: FormParameter[]): ParameterValues {
   return guiVars;
 }
 
+/** The kit counts them from the lower end: from 0.66 in steps of 0.1 nothing leads to 1. */
+function countStepsFromZero(control: NumberController): void {
+  control._snap = (value: number) =>
+    Number((Math.round(value / control._step) * control._step).toPrecision(15));
+}
+
 function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues): Controller {
   const { varname = "", gui, fields } = item;
   if (gui === "dropdown" && fields) return folder.add(guiVars, varname, fields);
   if (gui !== "slider") return folder.add(guiVars, varname);
   const { min, max, step } = sliderRange(item);
   const isfixed = min !== undefined && min === max;
-  return folder.add(guiVars, varname, min, max, step).disable(isfixed);
+  const control = folder.add(guiVars, varname, min, max, step).disable(isfixed);
+  if (control instanceof NumberController && step) countStepsFromZero(control);
+  return control;
 }
 
 /** Gives the control, or null for what holds no value. */
