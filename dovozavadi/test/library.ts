@@ -50,7 +50,10 @@ export function callForNumber(library: LoadedLibrary, entry: string, ...inputs: 
     return blocks[blocks.length - 1];
   });
   const result = library.call(entry, ...packed);
+  const { failure } = library;
   for (const block of blocks) release_memory(library, block);
+  // Releasing is a call as well, and has none.
+  library.failure = failure;
   return result;
 }
 

@@ -21,7 +21,7 @@ import {
   type Brain,
   type Point,
 } from "./brains.js";
-import { call, startLibrary, type Input } from "./library.js";
+import { call, startLibrary, type Input, type Values } from "./library.js";
 
 let library: LoadedLibrary;
 let brain: Brain;
@@ -51,6 +51,34 @@ describe("linear registration", () => {
     const result = new QivWebLinearTransformation();
     register(library, "runLinearRegistrationWASM", result, brain, target, 0, options);
     expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(limit);
+  });
+
+  test("finds a brain in its head, also in a coarse scan that is dark for bright", async () => {
+    const head = await readBrain("mean_reg2mean.nii.gz");
+    const truth = aboutCentre(head, far);
+    const target = worsen(seeThrough(library, head, wayBack(truth)));
+    const errorFrom = (reference: Values) => {
+      const result = new QivWebLinearTransformation();
+      register(library, "runLinearRegistrationWASM", result, reference, target, 0, {});
+      return meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth));
+    };
+    expect(errorFrom(brain)).toBeLessThan(0.1);
+    const dark = { ...brain, data: brain.data.map((value) => (value > 0 ? 140 - value : 0)) };
+    const spacing = [4, 4, 4];
+    expect(errorFrom(call(library, "resampleImageWASM", dark, { spacing }, 0))).toBeLessThan(1);
+  });
+
+  test("sees past a few wild voxels, and refuses images that show nothing", () => {
+    const truth = aboutCentre(brain, far);
+    const target = worsen(seeThrough(library, brain, wayBack(truth)));
+    for (let n = 0; n < 20; n++) target.data[300001 + 10007 * n] = 1e9;
+    const result = new QivWebLinearTransformation();
+    register(library, "runLinearRegistrationWASM", result, brain, target, 0, {});
+    expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(0.2);
+    const even = { ...brain, data: brain.data.map(() => 7) };
+    expect(() => call(library, "runLinearRegistrationWASM", brain, even, 0, {}, 0)).toThrow(
+      "An image to register has the same intensity everywhere.",
+    );
   });
 
   test.each([0, 1, 2, 3, 4, 5, 6])("tells the parameters of its matrix in mode %i", (mode) => {
@@ -171,13 +199,13 @@ test("a chain that is no grids and then a matrix is taken over nearly as it is",
   const chain = new QivWebTransformationCollection();
   const parts = [aboutCentre(brain, [2, -3, 1, 5, 4, -6]), bend(brain), aboutCentre(brain, far)];
   for (const part of parts) chain.addTransformation(part);
-  // Nothing can be found in an empty image, so nothing is added.
-  const empty = { ...brain, data: brain.data.map(() => 0) };
+  // With this reference there is nothing left to find.
+  const seen = seeThrough(library, brain, chain);
   const result = new QivWebComboTransformation();
   withBlocks(library, [chain], (block) =>
-    register(library, "runNonLinearRegistrationWASM", result, empty, empty, block, { levels: 1 }),
+    register(library, "runNonLinearRegistrationWASM", result, seen, brain, block, { levels: 1 }),
   );
-  expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(chain))).toBeLessThan(0.1);
+  expect(meanDistance(pointsOf(seen), mappingOf(result), mappingOf(chain))).toBeLessThan(0.1);
 });
 
 test("a grid takes over displacements, also on the way back", () => {

@@ -168,8 +168,9 @@ export function prepareImageForRegistrationWASM(
   const factor = options.number("resolution", 2);
   const sigma = max(options.number("sigma", 1), 0);
   if (!(factor > 0)) throw new Error("The resolution factor has to be above 0.");
-  const prepared = reduce(input, frame, factor, factor, factor, sigma, sigma, sigma);
-  if (!options.boolean("normalize", true)) return prepared.address;
+  const normalise = options.boolean("normalize", true);
+  const prepared = reduce(input, frame, factor, factor, factor, sigma, sigma, sigma, normalise);
+  if (!normalise) return prepared.address;
 
   const bins = clamp(options.integer("numbins", 64), 2, 4096);
   const brightest = bins * clamp(options.integer("intscale", 1), 1, 8) - 1;

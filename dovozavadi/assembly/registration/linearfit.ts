@@ -9,7 +9,6 @@ import { Options } from "./options";
 import { spread } from "./points";
 import { Pyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
-import { Similarity } from "./similarity";
 import { findStart } from "./start";
 
 const POINTS: i32 = 100000;
@@ -51,7 +50,7 @@ export class LinearFit {
         widen(this.unknowns, this.mode);
       }
       const points = spread(from, POINTS);
-      const similarity = new Similarity(options.metric, options.bins);
+      const similarity = options.createSimilarity(points.count);
       const voxel = <f64>min(from.sx, from.sy);
       const tolerance = voxel * (level === 0 ? TOLERANCE : COARSE_TOLERANCE);
       let step = options.stepSize * voxel;

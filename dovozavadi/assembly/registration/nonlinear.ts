@@ -4,6 +4,7 @@ import { Grid } from "../base/grid";
 import { ImageBlock } from "../base/image";
 import { allocate } from "../base/memory";
 import { Objective } from "./optimiser";
+import { NonlinearOptions } from "./options";
 import { Points, identityMatrix, readTarget } from "./points";
 import { Similarity, WORST } from "./similarity";
 import { SplineField } from "./splinefield";
@@ -17,6 +18,7 @@ const FEW_EDGES: f64 = 0.1;
 /** Unknowns are the grid's displacements, those near many edges in smaller units. */
 export class NonlinearObjective extends Objective {
   readonly points: Points;
+  private readonly similarity: Similarity;
   private readonly spline: SplineField;
   private readonly identity: usize = identityMatrix();
   private readonly units: usize;
@@ -30,13 +32,14 @@ export class NonlinearObjective extends Objective {
     private readonly grid: Grid,
     reference: ImageBlock,
     private readonly target: ImageBlock,
-    private readonly similarity: Similarity,
-    private readonly smoothness: f64,
+    private readonly options: NonlinearOptions,
   ) {
     super(3 * grid.points);
     const spline = new SplineField(grid, reference);
     this.spline = spline;
-    this.points = new Points(spline.nx * spline.ny * spline.nz);
+    const points = new Points(spline.nx * spline.ny * spline.nz);
+    this.points = points;
+    this.similarity = options.createSimilarity(points.count);
     this.units = allocate(8 * this.unknowns);
     this.field = allocate(8 * this.unknowns);
     this.floats = allocate(4 * this.unknowns);
@@ -121,7 +124,7 @@ export class NonlinearObjective extends Objective {
       }
     }
     // Per square spacing, so that the unit of length doesn't matter.
-    const weight = this.smoothness * this.grid.sx * this.grid.sx;
+    const weight = this.options.smoothness * this.grid.sx * this.grid.sx;
     const energy = bendingEnergy(this.grid, this.field, slopes, weight);
     for (let n = 0; n < this.unknowns && slopes !== 0; n++) {
       const slope = slopes + 8 * n;
@@ -130,7 +133,7 @@ export class NonlinearObjective extends Objective {
     return likeness + weight * energy;
   }
 
-  /** Whether a cell between every other point has lost its volume. */
+  /** Whether a cell between points has lost its volume. Four of a control point's spacing will do. */
   private isFolded(): bool {
     const points = this.points;
     const spline = this.spline;
@@ -139,10 +142,11 @@ export class NonlinearObjective extends Objective {
     const row: usize = spline.nx << 2;
     const isFlat = spline.nz === 1;
     const slice = isFlat ? 0 : row * spline.ny;
-    for (let k = 0; k < max(spline.nz - 1, 1); k += 2) {
-      for (let j = 0; j < spline.ny - 1; j += 2) {
+    const every = <i32>max(1, this.grid.sx / (4 * spline.step));
+    for (let k = 0; k < max(spline.nz - 1, 1); k += every) {
+      for (let j = 0; j < spline.ny - 1; j += every) {
         const start = k * slice + j * row;
-        for (let at = start; at < start + row - 4; at += 8) {
+        for (let at = start; at < start + row - 4; at += 4 * every) {
           const ax = difference(points.x + at, 4);
           const ay = difference(points.y + at, 4);
           const az = difference(points.z + at, 4);

@@ -15,7 +15,6 @@ import { minimise } from "./optimiser";
 import { FitOptions, NonlinearOptions } from "./options";
 import { Pyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
-import { Similarity } from "./similarity";
 
 const CUBIC: i32 = 3;
 
@@ -49,7 +48,6 @@ export class NonlinearFit {
     const references = new Pyramid(reference, 0, working, options).levels;
     const targets = new Pyramid(target, 0, working, options).levels;
     const shading = new Shading(reference, options.metric);
-    const similarity = new Similarity(options.metric, options.bins);
     for (let level = options.levels - 1; level >= 0; level--) {
       const from = references[level];
       const grid = layGrid(this.low, this.high, options.spacing * Math.pow(options.rate, level));
@@ -59,7 +57,7 @@ export class NonlinearFit {
         this.fitMapping(coarser, grid);
       }
       const seen = this.seenFrom(from, targets[level]);
-      const objective = new NonlinearObjective(grid, from, seen, similarity, options.smoothness);
+      const objective = new NonlinearObjective(grid, from, seen, options);
       const unknowns = objective.start();
       const voxel = <f64>min(from.sx, from.sy);
       let step = options.stepSize * voxel * Math.sqrt(objective.unknowns);
@@ -140,6 +138,10 @@ export class NonlinearFit {
     chain.addMatrix(this.combo.matrix);
     const seen = createLike(reference, FLOAT32);
     fillThrough(mapBetween(seen, target, chain), target, seen, CUBIC, NaN);
+    // Cubic interpolation goes below 0 beside edges, where a joint histogram has no bins.
+    for (let at = seen.data, end = at + 4 * seen.volume; at < end; at += 4) {
+      if (load<f32>(at) < 0) store<f32>(at, 0);
+    }
     return seen;
   }
 }

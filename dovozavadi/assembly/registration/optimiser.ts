@@ -8,6 +8,9 @@ export const CONJUGATE_GRADIENT: i32 = 2;
 /** Trials along one direction before the next direction is taken. */
 const TRIALS: i32 = 5;
 
+/** As long as none is an improvement, there may be more: the first move can be much too long. */
+const MOST_TRIALS: i32 = 12;
+
 /** A trial is good enough when at most this share of the slope along the direction is left. */
 const ENOUGH: f64 = 0.5;
 
@@ -125,7 +128,7 @@ function descend(
     lastRise = rise;
 
     const before = value;
-    for (let n = 0; n < TRIALS && far * length >= tolerance; n++) {
+    for (let n = 0; n < (value < before ? TRIALS : MOST_TRIALS) && far * length >= tolerance; n++) {
       addScaled(point, -far, uphill, trial, count);
       const trialValue = objective.evaluate(trial, trialSlopes);
       const rest = dot(trialSlopes, uphill, count);

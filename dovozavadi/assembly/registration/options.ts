@@ -1,11 +1,16 @@
 /** What registrations are told, with defaults, and kept within what makes sense. */
 import { Parameters } from "../base/parameters";
 import { CONJUGATE_GRADIENT, GRADIENT_DESCENT, HILL_CLIMB } from "./optimiser";
-import { NORMALISED_MUTUAL_INFORMATION, SQUARED_DIFFERENCES } from "./similarity";
+import { NORMALISED_MUTUAL_INFORMATION, SQUARED_DIFFERENCES, Similarity } from "./similarity";
 
 export function clamp<T>(value: T, low: T, high: T): T {
   return min(max(value, low), high);
 }
+
+const FEWEST_BINS: i32 = 8;
+
+/** A joint histogram with fewer points for each cell tells more about chance than about images. */
+const POINTS_PER_CELL: f64 = 2;
 
 function readMethod(parameters: Parameters): i32 {
   const method = parameters.integer("optimization", CONJUGATE_GRADIENT);
@@ -21,6 +26,8 @@ export class Options {
   readonly metric: i32;
   readonly bins: i32;
   readonly normalise: bool;
+  /** Intensities are compared as if they ran from 0 to this. */
+  readonly brightest: f64;
   readonly smoothing: f64;
   readonly resolution: f64;
   readonly levels: i32;
@@ -33,14 +40,21 @@ export class Options {
     const metric = parameters.integer("metric", NORMALISED_MUTUAL_INFORMATION);
     this.metric = clamp(metric, SQUARED_DIFFERENCES, NORMALISED_MUTUAL_INFORMATION);
     this.method = readMethod(parameters);
-    this.bins = clamp(parameters.integer("numbins", 64), 8, 1024);
+    this.bins = clamp(parameters.integer("numbins", 64), FEWEST_BINS, 1024);
     this.normalise = parameters.boolean("normalize", true);
+    this.brightest = clamp<f64>(parameters.number("intscale", 1), 0.01, 100);
     this.smoothing = clamp<f64>(parameters.number("smoothing", 1), 0, 20);
     this.resolution = clamp<f64>(parameters.number("resolution", 1.5), 1, 20);
     this.levels = clamp(parameters.integer("levels", 3), 1, 10);
     this.steps = clamp(parameters.integer("steps", 1), 1, 10);
     this.stepSize = clamp<f64>(parameters.number("stepsize", 1), 0.01, 10);
     this.iterations = clamp(parameters.integer("iterations", 10), 1, 1000);
+  }
+
+  /** Measures how alike two images are at so many points. */
+  createSimilarity(points: i32): Similarity {
+    const most = <i32>Math.sqrt(points / POINTS_PER_CELL);
+    return new Similarity(this.metric, clamp(most, FEWEST_BINS, this.bins), this.brightest);
   }
 }
 

@@ -53,6 +53,14 @@ export function scaleIntensities(image: ImageBlock, normalise: bool, top: f32 = 
   }
 }
 
+/** Where nothing can be seen any place would do, and the result would look like one. */
+function refuseEmpty(image: ImageBlock): void {
+  const range = new IntensityRange(image);
+  // Smoothing rounds.
+  if (range.high - range.low > 1e-5 * max(Math.abs(range.low), Math.abs(range.high))) return;
+  throw new Error("An image to register has the same intensity everywhere.");
+}
+
 /** How much further apart voxels can lie on an axis without making it flat. */
 function factorOf(image: ImageBlock, axis: i32, spacing: f64): f64 {
   const most = <f64>(image.dimension(axis) - 1) / (LEAST_ACROSS - 1);
@@ -60,7 +68,13 @@ function factorOf(image: ImageBlock, axis: i32, spacing: f64): f64 {
 }
 
 /** A copy with voxels of about `spacing`, smoothed by `sigma`, both in millimetres. */
-function coarsen(image: ImageBlock, volume: i32, spacing: f64, sigma: f64): ImageBlock {
+function coarsen(
+  image: ImageBlock,
+  volume: i32,
+  spacing: f64,
+  sigma: f64,
+  tame: bool = false,
+): ImageBlock {
   return reduce(
     image,
     volume,
@@ -70,6 +84,7 @@ function coarsen(image: ImageBlock, volume: i32, spacing: f64, sigma: f64): Imag
     sigma / image.sx,
     sigma / image.sy,
     sigma / image.sz,
+    tame,
   );
 }
 
@@ -80,7 +95,8 @@ export class Pyramid {
   constructor(image: ImageBlock, volume: i32, spacing: f64, options: Options) {
     const coarsest = max(spacing, longestSide(image) / LEAST);
     const blur = BLUR * options.smoothing;
-    let last = coarsen(image, volume, spacing, blur * spacing);
+    let last = coarsen(image, volume, spacing, blur * spacing, options.normalise);
+    refuseEmpty(last);
     scaleIntensities(last, options.normalise);
     this.levels.push(last);
     for (let n = 1; n < options.levels; n++) {

@@ -3,6 +3,7 @@ import { FLOAT32, elementBytes, readFloats } from "../base/elements";
 import { ImageBlock, createImage } from "../base/image";
 import { allocate, release } from "../base/memory";
 import { sumRows } from "../base/smooth";
+import { Limits } from "./limits";
 
 /** Below this deviation, in voxels, a Gaussian met only at the voxels is no Gaussian any more. */
 const NARROW: f64 = 0.5;
@@ -50,22 +51,30 @@ function weight(distance: f64, sigma: f64): f64 {
   return Math.exp((-0.5 * distance * distance) / (sigma * sigma));
 }
 
-/** What is no finite number counts as empty: a single one would spread over its neighbourhood. */
-function clean(floats: usize, count: i32): void {
+/**
+ * Keeps floats within limits. What is no finite number counts as empty: a single one would spread
+ * over its neighbourhood.
+ */
+function clean(floats: usize, count: i32, low: f32, high: f32): void {
   const largest = f32x4.splat(f32.MAX_VALUE);
+  const lows = f32x4.splat(low);
+  const highs = f32x4.splat(high);
   let i = 0;
   for (; i + 4 <= count; i += 4) {
     const four = v128.load(floats + 4 * i);
-    v128.store(floats + 4 * i, v128.and(four, f32x4.le(f32x4.abs(four), largest)));
+    const finite = v128.and(four, f32x4.le(f32x4.abs(four), largest));
+    v128.store(floats + 4 * i, f32x4.pmin(highs, f32x4.pmax(lows, finite)));
   }
   for (; i < count; i++) {
-    if (!isFinite(load<f32>(floats + 4 * i))) store<f32>(floats + 4 * i, 0);
+    const value = load<f32>(floats + 4 * i);
+    store<f32>(floats + 4 * i, min(max(isFinite(value) ? value : 0, low), high));
   }
 }
 
 /**
  * A volume of floats whose voxels lie further apart by the factor of each axis, smoothed with a
- * Gaussian of `sigma` old voxels. The first voxel stays where it is.
+ * Gaussian of `sigma` old voxels. The first voxel stays where it is. With `tame`, wild voxels lose
+ * their weight.
  */
 export function reduce(
   image: ImageBlock,
@@ -76,7 +85,11 @@ export function reduce(
   sigmaX: f64,
   sigmaY: f64,
   sigmaZ: f64,
+  tame: bool = false,
 ): ImageBlock {
+  const limits = tame ? new Limits(image, volume) : null;
+  const low = limits ? limits.low : -f32.MAX_VALUE;
+  const high = limits ? limits.high : f32.MAX_VALUE;
   const x = new Axis(image.nx, factorX, sigmaX);
   const y = new Axis(image.ny, factorY, sigmaY);
   const z = new Axis(image.nz, factorZ, sigmaZ);
@@ -106,7 +119,7 @@ export function reduce(
       const copy = slices + sliceBytes * (read % z.taps);
       const from = image.volumeData(volume) + <usize>read * area * elementBytes(image.type);
       readFloats(image.type, from, copy, area);
-      clean(copy, area);
+      clean(copy, area, low, high);
     }
     for (let tap = 0; tap < z.taps; tap++) {
       store<usize>(rows + 4 * tap, slices + sliceBytes * ((first + tap) % z.taps));

@@ -16,8 +16,17 @@ const TERMS: i32 = 20;
 
 const BINS: i32 = 64;
 
-/** Darker places say nothing about shading. */
-const DARK: f64 = 0.05;
+/** Darker places say nothing about shading: they hold noise, or what only one image shows. */
+const DARK: f32 = 0.1;
+
+/** Even where the target always looks the same, its intensities are no surer than this. */
+const LEAST_DEVIATION: f64 = 0.01;
+
+/**
+ * How much a dark place speaks for no shading. A bright one counts with its squared ratio of signal
+ * to deviation; without the others the field would run wild beyond them.
+ */
+const HABIT: f64 = 0.5;
 
 export class Shading {
   private readonly factors: usize = allocate(8 * TERMS);
@@ -72,51 +81,82 @@ export class Shading {
 
   /** Learns the field from points where the target has been read. */
   learn(points: Points): void {
-    const usual = usualValues(points, this.metric === SQUARED_DIFFERENCES);
+    const usual = new Usual(points, this.metric === SQUARED_DIFFERENCES);
     const products = allocate(8 * TERMS * (TERMS + 1));
     memory.fill(products, 0, 8 * TERMS * (TERMS + 1));
     const right = products + 8 * TERMS * TERMS;
     const terms = this.terms;
-    for (let at: usize = 0; at < points.bytes; at += 12) {
-      const value = load<f64>(usual + binOf(points, at));
-      if (load<f32>(points.inside + at) === 0 || value < DARK) continue;
+    // Every third point will do.
+    for (let at: usize = 0, end: usize = points.count << 2; at < end; at += 12) {
+      let shade: f64 = 1;
+      let weight = HABIT;
+      const value = usual.value(points, at);
+      if (isBright(points, at) && value >= DARK) {
+        shade = load<f32>(points.target + at) / (load<f32>(points.gain + at) * value);
+        weight = (value * value) / usual.variance(points, at);
+      }
       this.setTerms(points, at);
-      const seen = <f64>load<f32>(points.target + at) / load<f32>(points.gain + at);
       for (let n: usize = 0; n < 8 * TERMS; n += 8) {
-        const term = load<f64>(terms + n) * value;
-        store<f64>(right + n, load<f64>(right + n) + term * seen);
+        const term = load<f64>(terms + n) * weight;
+        store<f64>(right + n, load<f64>(right + n) + term * shade);
         const row = products + n * TERMS;
         for (let m: usize = 0; m < 8 * TERMS; m += 8) {
-          store<f64>(row + m, load<f64>(row + m) + term * value * load<f64>(terms + m));
+          store<f64>(row + m, load<f64>(row + m) + term * load<f64>(terms + m));
         }
       }
     }
     if (solve(products, right, TERMS, 1)) memory.copy(this.factors, right, 8 * TERMS);
     release(products);
-    release(usual);
+    usual.release();
+  }
+}
+
+function isBright(points: Points, at: usize): bool {
+  return load<f32>(points.inside + at) > 0 && load<f32>(points.target + at) >= DARK;
+}
+
+/** What the target usually holds where the reference has a certain intensity. */
+class Usual {
+  private readonly values: usize = allocate(24 * BINS);
+  private readonly variances: usize = this.values + 8 * BINS;
+
+  /** `isSame`: the same as the reference; else what it holds there on average. */
+  constructor(points: Points, isSame: bool) {
+    const counts = this.variances + 8 * BINS;
+    memory.fill(this.values, 0, 24 * BINS);
+    for (let at: usize = 0; at < points.bytes; at += 4) {
+      if (!isBright(points, at)) continue;
+      const bin = binOf(points, at);
+      const target = <f64>load<f32>(points.target + at);
+      store<f64>(this.values + bin, load<f64>(this.values + bin) + target);
+      store<f64>(this.variances + bin, load<f64>(this.variances + bin) + target * target);
+      store<f64>(counts + bin, load<f64>(counts + bin) + 1);
+    }
+    for (let n = 0; n < BINS; n++) {
+      const count = max(1, load<f64>(counts + 8 * n));
+      const mean = load<f64>(this.values + 8 * n) / count;
+      const value = isSame ? <f64>n / (BINS - 1) : mean;
+      const square = load<f64>(this.variances + 8 * n) / count;
+      store<f64>(this.values + 8 * n, value);
+      store<f64>(this.variances + 8 * n, square - value * (2 * mean - value));
+    }
+  }
+
+  value(points: Points, at: usize): f64 {
+    return load<f64>(this.values + binOf(points, at));
+  }
+
+  variance(points: Points, at: usize): f64 {
+    const variance = load<f64>(this.variances + binOf(points, at));
+    return variance + LEAST_DEVIATION * LEAST_DEVIATION;
+  }
+
+  release(): void {
+    release(this.values);
   }
 }
 
 /** Bytes from the first bin to that of a point's reference intensity. */
 function binOf(points: Points, at: usize): usize {
   return (<usize>(load<f32>(points.reference + at) * <f32>(BINS - 1) + 0.5)) << 3;
-}
-
-/** For each bin the target's mean intensity, or with `same` the reference's own. */
-function usualValues(points: Points, same: bool): usize {
-  const sums = allocate(16 * BINS);
-  const counts = sums + 8 * BINS;
-  memory.fill(sums, 0, 16 * BINS);
-  for (let at: usize = 0; at < points.bytes; at += 4) {
-    const bin = binOf(points, at);
-    const inside = load<f32>(points.inside + at);
-    store<f64>(sums + bin, load<f64>(sums + bin) + inside * load<f32>(points.target + at));
-    store<f64>(counts + bin, load<f64>(counts + bin) + inside);
-  }
-  for (let n = 0; n < BINS; n++) {
-    const sum = sums + 8 * n;
-    const mean = load<f64>(sum) / max(1, load<f64>(counts + 8 * n));
-    store<f64>(sum, same ? <f64>n / (BINS - 1) : mean);
-  }
-  return sums;
 }

@@ -37,9 +37,11 @@ export class Similarity {
   private ofReference: f64 = 0;
   private constant: f64 = 0;
 
+  /** The squared differences are those of intensities from 0 to `brightest`. */
   constructor(
-    readonly metric: i32,
-    readonly bins: i32,
+    private readonly metric: i32,
+    private readonly bins: i32,
+    private readonly brightest: f64 = 1,
   ) {
     this.rowBytes = ((<usize>bins + 3) & ~3) << 2;
     this.cellBytes = metric < MUTUAL_INFORMATION ? 0 : <usize>bins * this.rowBytes;
@@ -78,9 +80,10 @@ export class Similarity {
       sumRT += r * t;
     }
     if (this.metric === SQUARED_DIFFERENCES) {
-      this.ofTarget = 2 / count;
+      const scale = (this.brightest * this.brightest) / count;
+      this.ofTarget = 2 * scale;
       this.ofReference = -this.ofTarget;
-      return (sumRR + sumTT - 2 * sumRT) / count;
+      return scale * (sumRR + sumTT - 2 * sumRT);
     }
     const varianceR = sumRR - (sumR * sumR) / count;
     const varianceT = sumTT - (sumT * sumT) / count;

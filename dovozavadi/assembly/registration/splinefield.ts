@@ -61,12 +61,16 @@ function addScaled(from: usize, factor: f32, to: usize, bytes: usize): void {
 const DENSITY: f64 = 8;
 const MOST_POINTS: f64 = 600000;
 
+/** With fewer points than this between two control points the grid could fold unseen. */
+const LEAST_DENSITY: f64 = 1.5;
+
 /** How far apart points should lie in an image, in millimetres. */
 function stepFor(grid: Grid, image: ImageBlock): f64 {
   const flat = image.nz === 1;
   const content = 8 * halfway(image, 0) * halfway(image, 1) * (flat ? 0.5 : halfway(image, 2));
   const sparse = Math.pow(content / MOST_POINTS, flat ? 1 / 2.0 : 1 / 3.0);
-  return max(<f64>min(image.sx, image.sy), max(sparse, grid.sx / DENSITY));
+  const step = max(min(sparse, grid.sx / LEAST_DENSITY), grid.sx / DENSITY);
+  return max(<f64>min(image.sx, image.sy), step);
 }
 
 export class SplineField {

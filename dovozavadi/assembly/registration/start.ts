@@ -16,7 +16,7 @@ const ANGLE: f64 = 25;
 const TURNS: i32 = 2;
 
 /** Trials that are followed further. */
-const FOLLOWED: i32 = 5;
+const FOLLOWED: i32 = 10;
 
 /** Only a gain like this speaks against the place where the images are. */
 const GAIN: f64 = 0.001;
@@ -46,7 +46,7 @@ function storeMiddle(image: ImageBlock, to: usize): void {
   store<f64>(to, z * scale * image.sz, 16);
 }
 
-/** Rigid unknowns to try: those given, then rotations about the centres and about the middles. */
+/** Rigid unknowns to try: rotations about the images' centres and about their middles. */
 class Trials {
   readonly bytes: usize;
   readonly count: i32;
@@ -58,7 +58,7 @@ class Trials {
     const turns = 2 * TURNS + 1;
     const rotations = axes === 2 ? turns : turns * turns * turns;
     this.bytes = 8 * unknownsOf(mode);
-    this.count = 1 + 2 * rotations;
+    this.count = 2 * rotations;
     this.all = allocate(this.count * this.bytes);
     this.costs = allocate(8 * this.count);
     memory.fill(this.all, 0, this.count * this.bytes);
@@ -78,8 +78,8 @@ class Trials {
     }
     const matrix = allocate(MATRIX_BYTES);
     for (let n = 0; n < rotations; n++) {
-      const aboutCentre = this.at(1 + 2 * n);
-      const aboutMiddle = this.at(2 + 2 * n);
+      const aboutCentre = this.at(2 * n);
+      const aboutMiddle = this.at(2 * n + 1);
       let rest = n;
       for (let at: usize = 8 * axes; at < this.bytes; at += 8) {
         const angle = ANGLE * ((rest % turns) - TURNS);
@@ -99,14 +99,23 @@ class Trials {
     return this.all + index * this.bytes;
   }
 
-  /** The index of the lowest cost, which is forgotten. */
-  takeBest(): i32 {
+  /** The place where the images are: centre on centre, not turned. */
+  takeGiven(): usize {
+    return this.take(this.count / 2 - 1);
+  }
+
+  /** Those of the lowest cost that are left. */
+  takeBest(): usize {
     let best = 0;
     for (let n = 1; n < this.count; n++) {
       if (load<f64>(this.costs + 8 * n) < load<f64>(this.costs + 8 * best)) best = n;
     }
-    store<f64>(this.costs + 8 * best, Infinity);
-    return best;
+    return this.take(best);
+  }
+
+  private take(index: i32): usize {
+    store<f64>(this.costs + 8 * index, Infinity);
+    return this.at(index);
   }
 }
 
@@ -133,7 +142,7 @@ export function findStart(
   }
   let lowest = Infinity;
   for (let n = 0; n <= FOLLOWED; n++) {
-    memory.copy(start, trials.at(n === 0 ? 0 : trials.takeBest()), trials.bytes);
+    memory.copy(start, n === 0 ? trials.takeGiven() : trials.takeBest(), trials.bytes);
     memory.fill(moves, 0, trials.bytes);
     objective.settle(moves);
     const voxel = reference.sx;
