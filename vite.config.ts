@@ -49,7 +49,6 @@ export default defineConfig({
   base: "./",
   // A missing file is missing, and not the first page once more.
   appType: "mpa",
-  publicDir: false,
   cacheDir: join(here, "node_modules/.vite"),
   plugins: [foldersBesidePages(), buildRecord()],
   server: { host: "127.0.0.1", fs: { allow: [here] } },

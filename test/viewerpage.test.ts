@@ -210,9 +210,15 @@ test("what the user has set holds for the next pages too", async () => {
   await greeting.filter({ hasText: "automatically reoriented to LPS" }).waitFor();
   expect(await greeting.getByRole("button").allInnerTexts()).toEqual(["Close"]);
   await greeting.getByRole("button").click();
-  await expect.poll(() => page.locator("html").getAttribute("data-bs-theme")).toBe("light");
+  const theme = () => page.locator("html").getAttribute("data-bs-theme");
+  await expect.poll(theme).toBe("light");
   await choose(page, "File", "Load MNI T1 (2mm)");
   await alertOf(page, "info").filter({ hasText: "orient=LPS" }).waitFor();
+
+  // Also while the page still waits for its program.
+  await page.route("**/library.ts", (route) => route.abort());
+  await page.reload();
+  expect(await theme()).toBe("light");
   await context.close();
 });
 

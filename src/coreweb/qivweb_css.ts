@@ -106,12 +106,23 @@ export function applycss(css: string): void {
   document.head.append(sheet);
 }
 
+/** Lets the next page start with this theme, before it knows what the user prefers. */
+function keepForFirstPaint(theme: string): void {
+  try {
+    localStorage.setItem("qivtheme", theme);
+  } catch (error) {
+    console.log("---- The next page starts dark", error);
+  }
+}
+
 /** Applies the dark or the bright mode; only the first call counts unless it is forced. */
 export function setDarkMode(d = true, force = false): void {
   if (applied && !force) return;
   dark = d;
   applied = true;
-  document.documentElement.dataset.bsTheme = d ? "dark" : "light";
+  const theme = d ? "dark" : "light";
+  document.documentElement.dataset.bsTheme = theme;
+  keepForFirstPaint(theme);
   applycss(getDarkModeCSSString(d));
 }
 

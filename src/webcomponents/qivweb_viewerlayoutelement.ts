@@ -116,7 +116,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   connectedCallback(): void {
     // An element that is moved within the page keeps what it holds.
     if (this.canvasbase.parentElement) return;
-    colormode.setAutoColorMode();
+    const dark = colormode.setAutoColorMode();
     this.originaldockwidth = this.dockpanelwidth = this.readNumber("qiv-dockwidth") || 300;
     this.topheight = this.readNumber("qiv-topheight");
     this.noresize = this.readNumber("qiv-noresize") !== 0;
@@ -127,8 +127,8 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     webutil.disableDrag(this);
     this.append(this.rendererbase, this.canvasbase, this.dockbar, this.sidebar);
     this.canvasbase.append(this.canvas, this.overlaycanvas);
-    this.canvasbase.style.backgroundColor = this.forcebright ? "#fefefe" : "#000000";
-    this.darkcanvas = !this.forcebright;
+    this.setDarkMode(dark);
+    if (this.forcebright) this.canvasbase.style.backgroundColor = "#fefefe";
     this.sidebar.append(this.sidebarElements.header, this.sidebarElements.widget);
     this.fillDock();
     keepWheelForScrolling(this.dockbarcontent);
