@@ -26,9 +26,7 @@ test.each([
     [`colour an XZ slice, 512² ${type}`]: color(1),
     [`colour a YZ slice, 512² ${type}`]: color(0),
   });
-  const [xy, xz, yz] = Object.values(figures).map((figure) => figure.milliseconds);
-  expect(xy).toBeLessThanOrEqual(promised);
-  expect(xz).toBeLessThanOrEqual(promised);
-  // Each of its voxels lies far from the next in memory. A cursor move may take 16 ms for two.
-  expect(yz).toBeLessThanOrEqual(6);
+  for (const { milliseconds } of Object.values(figures)) {
+    expect(milliseconds).toBeLessThanOrEqual(promised);
+  }
 });

@@ -72,10 +72,11 @@ test("every storage order shows the patient from the same side", () => {
 });
 
 describe("colours", () => {
+  const size = [5, 11, 10];
   const grey = util.mapstepcolormapfactory(-30, 300, 200);
   const halves = util.mapstepcolormapfactory(-40, 215, 63.75, 3);
   const signed = util.mapoverlayfactory(5, 30, 255);
-  const otherVoxels = makeImage("float").voxels.toReversed();
+  const otherVoxels = makeImage("float", size).voxels.toReversed();
   const masked = util.mapoverlayfactory(5, 30, 255, 3, false, otherVoxels);
   const labels = util.mapobjectmapfactory();
 
@@ -89,7 +90,7 @@ describe("colours", () => {
     ["sint", "labels", labels],
     ["sshort", "other voxels", masked],
   ])("of %s voxels: %s", (type, _name, mapper) => {
-    const image = makeImage(type);
+    const image = makeImage(type, size);
     const [width, height, depth] = image.getDimensions();
     const color = new Uint8ClampedArray(4);
     const frame = 4;
