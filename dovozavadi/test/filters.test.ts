@@ -73,6 +73,22 @@ test("normalises between two points of the cumulative histogram", () => {
   const parameters = { perlow: 0.01, perhigh: 0.99, outmaxvalue: 64 };
   const { data } = call(library, "normalizeImageWASM", grey, parameters, 0);
   expect([0, 2, 3, 127, 128, 253, 255].map((n) => data[n])).toEqual([0, 0, 0, 32, 32, 64, 64]);
+
+  // Neither a wild voxel nor missing ones move the points, nor does the unit.
+  const ramp = Float32Array.from({ length: 4096 }, (_, n) => n);
+  const points = (values: Float32Array) => {
+    const image = { data: values, dimensions: [16, 16, 16] };
+    const quarters = { perlow: 0.25, perhigh: 0.75, outmaxvalue: 64 };
+    const result = call(library, "normalizeImageWASM", image, quarters, 0).data;
+    return [500, 1536, 2048, 2560, 3600].map((n) => result[n]);
+  };
+  const wanted = [0, 16, 32, 48, 64];
+  expect(points(ramp)).toEqual(wanted);
+  expect(points(ramp.map((value) => 1e-9 * value))).toEqual(wanted);
+  expect(points(ramp.map((value, n) => (n % 4 > 0 ? NaN : value)))).toEqual(wanted);
+  for (const wild of [1e9, -1e30]) {
+    expect(points(ramp.map((value, n) => (n === 99 ? wild : value)))).toEqual(wanted);
+  }
   const constant = { data: new Int16Array(8).fill(-3), dimensions: [2, 2, 2] };
   expect([...call(library, "normalizeImageWASM", constant, {}, 0).data]).toEqual(Array(8).fill(0));
 });

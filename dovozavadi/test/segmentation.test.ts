@@ -1,6 +1,6 @@
 import { beforeAll, describe, expect, test } from "vitest";
 import type { LoadedLibrary } from "../loader.js";
-import { readBrain, worsen, type Brain } from "./brains.js";
+import { randomNumbers, readBrain, worsen, type Brain } from "./brains.js";
 import { call, startLibrary } from "./library.js";
 
 let library: LoadedLibrary;
@@ -56,6 +56,61 @@ test("labels an empty background with the darkest of three classes", () => {
   expect([...labels]).toEqual(Array.from(data, (value) => (value < 100 ? 0 : value < 200 ? 1 : 2)));
   const halves = call(library, "segmentImageWASM", image, { numclasses: 2 }, 0).data;
   expect(new Set(halves.slice(0, 600))).toEqual(new Set([0]));
+});
+
+describe("classes of intensities", () => {
+  const size = 12;
+  const grid = { dimensions: [size, size, size], spacing: [1, 1, 1] };
+  const levels = Array.from({ length: size ** 3 }, (_, n) => (n * n + Math.floor(n / 7)) % 3);
+  const segment = (data: Float32Array, options: object = {}) =>
+    Array.from(call(library, "segmentImageWASM", { ...grid, data }, { ...options }, 0).data);
+
+  test.each([
+    ["negative", (level: number) => 40 * level - 1000, levels],
+    ["tiny", (level: number) => 1e-7 * level, levels],
+    ["only two", (level: number) => Math.min(level, 1), levels.map((level) => Math.min(level, 1))],
+    ["only one", () => -7, levels.map(() => 0)],
+    [
+      "missing",
+      (level: number) => (level > 0 ? level : NaN),
+      levels.map((l) => Math.max(l - 1, 0)),
+    ],
+  ])("are numbered from the darkest on when intensities are %s", (_name, intensity, wanted) => {
+    const data = Float32Array.from(levels, intensity);
+    for (const robust of [true, false]) {
+      expect(segment(data, { robust })).toEqual(wanted);
+      expect(segment(data, { robust, smoothness: 0.01 })).toEqual(wanted);
+    }
+  });
+
+  test("do not change with a wild voxel when they are robust", () => {
+    const noise = randomNumbers();
+    const data = Float32Array.from(levels, (level) => 100 * level + 60 * noise());
+    const wanted = segment(data, { smoothness: 0.1 });
+    expect(wanted).toEqual(levels);
+    for (const wild of [1e4, 1e9, -1e9]) {
+      data[700] = wild;
+      wanted[700] = wild > 0 ? 2 : 0;
+      expect(segment(data, { smoothness: 0.1 })).toEqual(wanted);
+    }
+  });
+
+  test("reach farther the wider they are, as far as the ratio of their deviations allows", () => {
+    const random = randomNumbers();
+    // From 95 to 105, and from 400 to 700.
+    const data = Float32Array.from(levels, (_, n) =>
+      n % 2 > 0 ? 95 + 10 * random() : 400 + 300 * random(),
+    );
+    data[0] = 250;
+    data[2] = -900;
+    const labelsOf = (options: object) => segment(data, { numclasses: 2, ...options });
+    for (const smoothness of [0, 0.01]) {
+      expect(labelsOf({ smoothness, maxsigmaratio: 0.1 }).slice(0, 3)).toEqual([1, 0, 0]);
+      expect(labelsOf({ smoothness, maxsigmaratio: 1 }).slice(0, 3)).toEqual([0, 0, 0]);
+      const noisy = { smoothness, maxsigmaratio: 0.1, noisesigma2: 500 };
+      expect(labelsOf(noisy).slice(0, 3)).toEqual([0, 0, 0]);
+    }
+  });
 });
 
 describe("regularised objectmaps", () => {

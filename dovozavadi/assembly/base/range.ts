@@ -3,20 +3,24 @@ import { ImageBlock } from "./image";
 
 const BINS: i32 = 256;
 
+/** Where fewer bins reach from one end of a robust range to the other, finer ones take their place. */
+const FEW: i32 = 16;
+
 /** The lowest and highest value of an image; what is no finite number is left out. */
 export class IntensityRange {
   low: f64 = Infinity;
   high: f64 = -Infinity;
 
-  constructor(image: ImageBlock) {
+  /** Leaves out what lies below `least` or above `most` as well. */
+  constructor(image: ImageBlock, least: f64 = -f64.MAX_VALUE, most: f64 = f64.MAX_VALUE) {
     const chunks = new Chunks<f64>(image);
     for (let start: u32 = 0; start < image.length; start += CHUNK) {
       const count = min(CHUNK, image.length - start);
       const from = chunks.read(start, count);
       for (let i: u32 = 0; i < count; i++) {
         const value = load<f64>(from + 8 * i);
-        if (value < this.low && value > -Infinity) this.low = value;
-        if (value > this.high && value < Infinity) this.high = value;
+        if (value < this.low && value >= least) this.low = value;
+        if (value > this.high && value <= most) this.high = value;
       }
     }
     if (this.low > this.high) this.low = this.high = 0;
@@ -28,6 +32,9 @@ export class IntensityRange {
  * first of 256 bins beyond each. Fractions of 0 and 1 give the lowest and highest value.
  */
 export class RobustRange extends IntensityRange {
+  /** How far the bin reaches that begins at `high`. */
+  binWidth: f64 = 0;
+
   constructor(image: ImageBlock, lowFraction: f64, highFraction: f64) {
     super(image);
     const first = min(max(lowFraction, 0), 0.999);
@@ -36,36 +43,45 @@ export class RobustRange extends IntensityRange {
   }
 
   private narrow(image: ImageBlock, first: f64, last: f64): void {
-    const least = this.low;
-    const scale = 255 / max(this.high - least, 0.001);
-    const counts = countBins(image, least, scale);
-    let before: f64 = 0;
-    let lowFound = false;
-    for (let bin = 0; bin < BINS; bin++) {
-      before += counts[bin];
-      const fraction = before / <f64>image.length;
-      if (!lowFound && fraction > first) {
-        this.low = bin / scale + least;
-        lowFound = true;
-      }
-      if (fraction > last) {
-        this.high = bin / scale + least;
+    let all: f64 = 0;
+    while (this.high > this.low) {
+      const least = this.low;
+      const scale = (BINS - 1) / (this.high - least);
+      // The span of 64-bit floats can be too large or too small for a number.
+      if (!(scale > 0 && scale < Infinity)) return;
+      const upTo = countUpTo(image, least, scale);
+      if (all === 0) all = upTo[BINS - 1];
+      let low = 0;
+      while (low < BINS - 1 && upTo[low] / all <= first) low++;
+      let high = low;
+      while (high < BINS - 1 && upTo[high] / all <= last) high++;
+      if (high - low >= FEW) {
+        this.low = least + low / scale;
+        if (high < BINS - 1) this.high = least + high / scale;
+        this.binWidth = 1 / scale;
         return;
       }
+      const from = least + (low - 0.5) / scale;
+      const to = least + (high + 1.5) / scale;
+      const near = new IntensityRange(image, from, to);
+      this.low = near.low;
+      this.high = near.high;
     }
   }
 }
 
-function countBins(image: ImageBlock, least: f64, scale: f64): StaticArray<u32> {
-  const counts = new StaticArray<u32>(BINS);
+/** For each bin, how many voxels lie in it or below. */
+function countUpTo(image: ImageBlock, least: f64, scale: f64): StaticArray<f64> {
+  const counts = new StaticArray<f64>(BINS);
   const chunks = new Chunks<f64>(image);
   for (let start: u32 = 0; start < image.length; start += CHUNK) {
     const count = min(CHUNK, image.length - start);
     const from = chunks.read(start, count);
     for (let i: u32 = 0; i < count; i++) {
       const bin = Math.floor(scale * (load<f64>(from + 8 * i) - least));
-      if (bin >= 0 && bin < BINS) unchecked(counts[<i32>bin]++);
+      if (bin < BINS && bin > -Infinity) unchecked(counts[<i32>max(bin, 0)]++);
     }
   }
+  for (let bin = 1; bin < BINS; bin++) counts[bin] += counts[bin - 1];
   return counts;
 }

@@ -1,10 +1,11 @@
 /** Labels for the voxels of an image by their intensities, and smoother labels. */
 import { CHUNK, Chunks } from "../base/chunks";
 import { FLOAT32, INT16, readFloats } from "../base/elements";
-import { ImageBlock, createImage, createLike } from "../base/image";
+import { ImageBlock, createLike } from "../base/image";
 import { Parameters } from "../base/parameters";
 import { IntensityRange, RobustRange } from "../base/range";
-import { Classes, Histogram } from "../segmentation/classes";
+import { Classes } from "../segmentation/classes";
+import { Histogram, Piece } from "../segmentation/histogram";
 import { IntensityField } from "../segmentation/intensityfield";
 import { LabelField } from "../segmentation/labelfield";
 import { ObjectmapField } from "../segmentation/objectmapfield";
@@ -28,56 +29,68 @@ function settle(
   }
 }
 
-/** The chosen volume as an image of its own. */
-function createVolume(image: ImageBlock, type: u32): ImageBlock {
-  return createImage(type, image.nx, image.ny, image.nz, 1, 1, image.sx, image.sy, image.sz);
+/**
+ * The intensities of each class. One more piece than `count` means that an empty background comes
+ * first: it would take a class away from what it surrounds.
+ */
+function findPieces(volume: ImageBlock, count: i32, options: Parameters): Piece[] {
+  const bins = options.integer("numbins", 256);
+  if (count < 2 || count > 100 || bins < count || bins > 4096) {
+    throw new Error("Takes 2 to 100 classes, and as many bins or more, up to 4096.");
+  }
+  const whole = new IntensityRange(volume);
+  let low = whole.low;
+  let high = whole.high;
+  if (options.boolean("robust", true)) {
+    const usual = new RobustRange(volume, OUTLIERS, 1 - OUTLIERS);
+    low = usual.low;
+    high = min(usual.high + usual.binWidth, high);
+  }
+  const smooth = options.boolean("smoothhisto", true);
+  const histogram = new Histogram(volume, low, high, bins, smooth);
+  const end = count > 2 ? histogram.background : 0;
+  if (end > 0) {
+    const rest = new Histogram(volume, histogram.edge(end), high, bins, smooth).pieces(count);
+    if (rest.length === count) return [histogram.piece(0, end)].concat(rest);
+  }
+  return histogram.pieces(count);
 }
 
 export function segmentImageWASM(image: usize, parameters: usize, debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
-  const count = options.integer("numclasses", 3);
-  const bins = options.integer("numbins", 256);
-  if (count < 2 || count > 100 || bins < count || bins > 4096) {
-    throw new Error("Takes 2 to 100 classes, and as many bins or more, up to 4096.");
-  }
-  const volume = createVolume(input, FLOAT32);
   const index = input.volumeIndex(options.integer("frame", 0), options.integer("component", 0));
+  const volume = createLike(input, FLOAT32, 1, 1);
   readFloats(input.type, input.volumeData(index), volume.data, input.volume);
 
-  const range = options.boolean("robust", true)
-    ? new RobustRange(volume, OUTLIERS, 1 - OUTLIERS)
-    : new IntensityRange(volume);
-  let end = -Infinity;
-  if (count > 2) {
-    end = new Histogram(volume, range.low, range.high, bins, false).endOfBackground;
+  const count = options.integer("numclasses", 3);
+  const pieces = findPieces(volume, count, options);
+  for (let n = 0; debug > 0 && n < pieces.length; n++) {
+    console.log(`A class of ${pieces[n].count} voxels around ${pieces[n].mean}`);
   }
-  const low = max(range.low, end);
-  const smooth = options.boolean("smoothhisto", true);
-  const histogram = new Histogram(volume, low, range.high, bins, smooth);
-  const classes = new Classes(histogram, count);
-  if (debug > 0) console.log(`Means of the classes: ${classes.means.join(", ")}`);
-
-  // While labels are smoothed, an empty background has its own, below that of the darkest class.
-  const first = end > -Infinity ? 1 : 0;
-  const smoothness = options.number("smoothness", 0);
-  const field = new IntensityField(volume, first + count, smoothness);
+  const leastRatio = options.number("maxsigmaratio", 0.2);
+  const classes = new Classes(pieces, leastRatio, options.number("noisesigma2", 0));
+  const labels = createLike(input, INT16, 1, 1);
   for (let at: usize = 0; at < volume.volume; at++) {
-    const value = load<f32>(volume.data + 4 * at);
-    const label = value > end ? first + classes.nearest(value) : 0;
-    store<i16>(field.labels + 2 * at, <i16>label);
+    let value = load<f32>(volume.data + 4 * at);
+    // What is no number counts as dark.
+    if (value !== value) store<f32>(volume.data + 4 * at, (value = -Infinity));
+    store<i16>(labels.data + 2 * at, <i16>classes.likeliest(value));
   }
-  if (smoothness > 0) {
-    field.learn(options.number("maxsigmaratio", 0.2), options.number("noisesigma2", 0));
+
+  const smoothness = options.number("smoothness", 0);
+  if (smoothness > 0 && classes.count > 1) {
+    const field = new IntensityField(labels, volume.data, classes, smoothness);
     const iterations = options.integer("mrfiterations", 8);
     const sweeps = options.integer("internaliterations", 4);
     settle(field, iterations, sweeps, options.number("mrfconvergence", 0.2), debug);
   }
-  const result = createVolume(input, INT16);
-  for (let at: usize = 0; at < 2 * <usize>volume.volume; at += 2) {
-    store<i16>(result.data + at, <i16>max(load<i16>(field.labels + at) - first, 0));
+  if (pieces.length > count) {
+    for (let at: usize = 0; at < labels.dataBytes; at += 2) {
+      store<i16>(labels.data + at, <i16>max(load<i16>(labels.data + at) - 1, 0));
+    }
   }
-  return result.address;
+  return labels.address;
 }
 
 export function regularizeObjectmapWASM(image: usize, parameters: usize, debug: i32): usize {
@@ -93,10 +106,9 @@ export function regularizeObjectmapWASM(image: usize, parameters: usize, debug: 
       store<i16>(result.at(start + n), <i16>label);
     }
   }
-  const field = new ObjectmapField(result, result.data, options.number("smoothness", 2));
+  const field = new ObjectmapField(result, options.number("smoothness", 2));
   const iterations = options.integer("iterations", 8);
   const sweeps = options.integer("internaliterations", 4);
   settle(field, iterations, sweeps, options.number("convergence", 0.2), debug);
-  memory.copy(result.data, field.labels, 2 * result.volume);
   return result.address;
 }

@@ -10,8 +10,7 @@ const THREE: u64 = 0xffffffffffff;
 const EACH: u64 = 0x000100010001;
 
 export abstract class LabelField {
-  /** 16-bit labels as they are now, and as they were before the running sweep. */
-  readonly labels: usize;
+  /** The labels as they were before the running sweep. */
   protected readonly before: usize;
   /** From a voxel to each neighbour: 26 in a volume, 8 in a single slice. */
   protected readonly steps: StaticArray<i32>;
@@ -22,7 +21,10 @@ export abstract class LabelField {
   private readonly due: usize;
   private sweeps: u16 = 0;
 
-  constructor(protected readonly image: ImageBlock) {
+  constructor(
+    /** 16-bit labels; those of the first volume change from sweep to sweep. */
+    private readonly image: ImageBlock,
+  ) {
     const depth = image.nz > 1 ? 1 : 0;
     const steps = new StaticArray<i32>(depth === 1 ? 26 : 8);
     const weights = new StaticArray<f64>(steps.length);
@@ -45,7 +47,6 @@ export abstract class LabelField {
     this.steps = steps;
     this.weights = weights;
     this.bytes = 2 * <usize>image.volume;
-    this.labels = allocate(this.bytes);
     this.before = allocate(this.bytes);
     this.due = allocate(this.bytes);
     for (let n: usize = 0; n < this.bytes; n += 2) store<u16>(this.due + n, 1);
@@ -77,7 +78,8 @@ export abstract class LabelField {
     const image = this.image;
     const depth = image.nz > 1 ? 1 : 0;
     const sweep = ++this.sweeps;
-    memory.copy(this.before, this.labels, this.bytes);
+    const labels = image.data;
+    memory.copy(this.before, labels, this.bytes);
     let seen: f64 = 0;
     let changes: f64 = 0;
     for (let k = depth; k < image.nz - depth; k++) {
@@ -88,7 +90,7 @@ export abstract class LabelField {
           if (load<u16>(this.due + 2 * at) < sweep) continue;
           const label = this.choose(at);
           if (label === load<i16>(this.before + 2 * at)) continue;
-          store<i16>(this.labels + 2 * at, <i16>label);
+          store<i16>(labels + 2 * at, <i16>label);
           changes++;
           store<u16>(this.due + 2 * at, sweep + 1);
           for (let n = 0; n < this.steps.length; n++) {

@@ -1,4 +1,5 @@
 import { ImageBlock } from "../base/image";
+import { allocate } from "../base/memory";
 import { LabelField } from "./labelfield";
 
 /** Costs that differ by less are equal. */
@@ -18,16 +19,15 @@ export class ObjectmapField extends LabelField {
   private readonly judged: StaticArray<u32> = new StaticArray<u32>(65536);
   private choices: u32 = 0;
   private readonly smoothness: f64;
+  /** The labels as they were painted. */
+  private readonly painted: usize;
 
-  constructor(
-    image: ImageBlock,
-    /** The 16-bit labels of the first volume as they were painted. */
-    private readonly painted: usize,
-    smoothness: f64,
-  ) {
+  constructor(image: ImageBlock, smoothness: f64) {
     super(image);
     this.smoothness = smoothness > ROUGH ? smoothness : 0;
-    memory.copy(this.labels, painted, 2 * <usize>image.volume);
+    const bytes = 2 * <usize>image.volume;
+    this.painted = allocate(bytes);
+    memory.copy(this.painted, image.data, bytes);
   }
 
   protected choose(at: usize): i32 {

@@ -1,0 +1,183 @@
+import { ImageBlock } from "../base/image";
+
+/**
+ * What is known of the values up to an edge between two bins: their number, and the sums of their
+ * distances from the lowest and of the squares of these.
+ */
+const FIELDS: i32 = 3;
+
+/** Weights of neighbouring bins in a smoothed histogram. */
+const SMOOTH: StaticArray<f64> = [1 / 16, 4 / 16, 6 / 16, 4 / 16, 1 / 16];
+
+/**
+ * An empty background takes up at least this share of the voxels, and they differ by less than this
+ * part of the distance to what it surrounds.
+ */
+const BACKGROUND: f64 = 0.3;
+const NARROW: f64 = 0.25;
+
+/**
+ * It ends so many deviations above its mean; further away where half of its noise is missing, since
+ * many scanners store nothing below 0. Then this share of it has the lowest intensity.
+ */
+const FAR: f64 = 4;
+const FAR_OF_HALF: f64 = 5;
+const LOWEST_OF_HALF: f64 = 0.3;
+
+/** The voxels of some bins side by side. */
+export class Piece {
+  constructor(
+    readonly count: f64,
+    readonly mean: f64,
+    readonly deviation: f64,
+  ) {}
+}
+
+export class Histogram {
+  /** Before each edge of a bin: the voxels as they are, and as they steer the cuts. */
+  private readonly upTo: StaticArray<f64>;
+  private readonly guide: StaticArray<f64>;
+  /** Intensities that differ by less are the same. */
+  private readonly least: f64;
+
+  /** Counts the voxels from `low` to `high` of a volume of floats; `smooth` acts on the cuts alone. */
+  constructor(
+    volume: ImageBlock,
+    private readonly low: f64,
+    private readonly high: f64,
+    private readonly bins: i32,
+    smooth: bool,
+  ) {
+    const sums = new StaticArray<f64>(FIELDS * bins);
+    const scale = high > low ? bins / (high - low) : 0;
+    for (let n: usize = 0; n < volume.volume; n++) {
+      const value = <f64>load<f32>(volume.data + (n << 2));
+      if (!(value >= low && value <= high)) continue;
+      const above = value - low;
+      const at = FIELDS * min(<i32>(above * scale), bins - 1);
+      unchecked((sums[at] += 1));
+      unchecked((sums[at + 1] += above));
+      unchecked((sums[at + 2] += above * above));
+    }
+    this.least = 1e-6 * (high - low);
+    const upTo = addedUp(sums);
+    this.upTo = upTo;
+    this.guide = smooth ? addedUp(smoothed(sums, (high - low) / bins)) : upTo;
+  }
+
+  /** Where a bin begins. */
+  edge(bin: i32): f64 {
+    return this.low + (bin * (this.high - this.low)) / this.bins;
+  }
+
+  /** The bins from `first` to before `end`. */
+  piece(first: i32, end: i32): Piece {
+    const count = this.upTo[FIELDS * end] - this.upTo[FIELDS * first];
+    const sum = this.upTo[FIELDS * end + 1] - this.upTo[FIELDS * first + 1];
+    if (!(count > 0)) return new Piece(0, this.edge(first), 0);
+    const deviation = Math.sqrt(spread(this.upTo, first, end) / count);
+    return new Piece(count, this.low + sum / count, max(deviation, this.least));
+  }
+
+  /** The pieces whose voxels differ least from their means; fewer where there is nothing to cut. */
+  pieces(most: i32): Piece[] {
+    const edges = this.cut(most);
+    const pieces: Piece[] = [];
+    let last = -Infinity;
+    for (let n = 0; n < most; n++) {
+      const piece = this.piece(edges[n], edges[n + 1]);
+      if (piece.count === 0 || piece.mean - last <= this.least) continue;
+      pieces.push(piece);
+      last = piece.mean;
+    }
+    return pieces;
+  }
+
+  /** How many bins an empty background around something brighter takes up; 0 when there is none. */
+  get background(): i32 {
+    const middle = this.cut(2)[1];
+    const dark = this.piece(0, middle);
+    const bright = this.piece(middle, this.bins);
+    const isWide = !(dark.deviation < NARROW * (bright.mean - dark.mean));
+    if (isWide || dark.count < BACKGROUND * (dark.count + bright.count)) return 0;
+    // Without the dark places of the object, which are not many, it gets narrower and narrower.
+    const isHalf = this.piece(0, 1).count > LOWEST_OF_HALF * dark.count;
+    const far = isHalf ? FAR_OF_HALF : FAR;
+    const width = (this.high - this.low) / this.bins;
+    let edge = middle;
+    let end = middle;
+    do {
+      edge = end;
+      const rest = this.piece(0, edge);
+      const furthest = rest.mean + far * rest.deviation;
+      end = min(edge, 1 + <i32>((furthest - this.low) / width));
+    } while (end < edge);
+    return end;
+  }
+
+  /** The edges of the pieces whose voxels differ least from their means: 0 first, `bins` last. */
+  private cut(pieces: i32): StaticArray<i32> {
+    const bins = this.bins;
+    const guide = this.guide;
+    // The least spread of the bins before each edge in n pieces, and where the last piece begins.
+    let least = new StaticArray<f64>(bins + 1);
+    const begins = new StaticArray<i32>(pieces * (bins + 1));
+    for (let end = 1; end <= bins; end++) least[end] = spread(guide, 0, end);
+    for (let n = 1; n < pieces; n++) {
+      const more = new StaticArray<f64>(bins + 1);
+      for (let end = 1; end <= bins; end++) {
+        let lowest = Infinity;
+        let begin = 0;
+        for (let first = 0; first < end; first++) {
+          const total = unchecked(least[first]) + spread(guide, first, end);
+          if (total >= lowest) continue;
+          lowest = total;
+          begin = first;
+        }
+        more[end] = lowest;
+        begins[n * (bins + 1) + end] = begin;
+      }
+      least = more;
+    }
+    const edges = new StaticArray<i32>(pieces + 1);
+    edges[pieces] = bins;
+    for (let n = pieces - 1; n > 0; n--) edges[n] = begins[n * (bins + 1) + edges[n + 1]];
+    return edges;
+  }
+}
+
+/** The sum of the squared distances from the mean of the bins from `first` to before `end`. */
+function spread(upTo: StaticArray<f64>, first: i32, end: i32): f64 {
+  const from = FIELDS * first;
+  const to = FIELDS * end;
+  const count = unchecked(upTo[to] - upTo[from]);
+  if (count <= 0) return 0;
+  const sum = unchecked(upTo[to + 1] - upTo[from + 1]);
+  const squares = unchecked(upTo[to + 2] - upTo[from + 2]);
+  return max(squares - (sum * sum) / count, 0);
+}
+
+function addedUp(sums: StaticArray<f64>): StaticArray<f64> {
+  const upTo = new StaticArray<f64>(sums.length + FIELDS);
+  for (let n = 0; n < sums.length; n++) upTo[n + FIELDS] = upTo[n] + sums[n];
+  return upTo;
+}
+
+/** Spreads the voxels of each bin over its neighbours, and moves their intensities as far. */
+function smoothed(sums: StaticArray<f64>, width: f64): StaticArray<f64> {
+  const result = new StaticArray<f64>(sums.length);
+  for (let n = 0; n < sums.length; n += FIELDS) {
+    for (let tap = -2; tap <= 2; tap++) {
+      const to = n + FIELDS * tap;
+      // What would leave the histogram stays where it is.
+      const isInside = to >= 0 && to < sums.length;
+      const at = isInside ? to : n;
+      const shift = isInside ? tap * width : 0;
+      const share = SMOOTH[tap + 2];
+      result[at] += share * sums[n];
+      result[at + 1] += share * (sums[n + 1] + shift * sums[n]);
+      result[at + 2] += share * (sums[n + 2] + shift * (2 * sums[n + 1] + shift * sums[n]));
+    }
+  }
+  return result;
+}
