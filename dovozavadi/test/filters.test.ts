@@ -200,4 +200,11 @@ describe("uneven brightness of slices", () => {
     const mean = ratios.reduce((a, b) => a + b) / slices;
     for (const ratio of ratios) expect(Math.abs(ratio / mean - 1)).toBeLessThan(0.02);
   });
+
+  it("is removed from few voxels as well as from many", () => {
+    const steps = Float32Array.from({ length: 512 }, (_, n) => 100 + 10 * Math.floor(n / 64));
+    const input = { data: steps, dimensions: [8, 8, 8] };
+    const { data } = call(library, "sliceBiasFieldCorrectImageWASM", input, {}, 0);
+    expect(Math.max(...data) / Math.min(...data)).toBeLessThan(1.01);
+  });
 });

@@ -15,8 +15,8 @@ const SEARCH = 40;
 const DEPTH: f64 = 6;
 /** Deviations, in bins, with which the common histogram is blurred from round to round. */
 const BLURS: StaticArray<f64> = [30, 20, 10, 10, 6, 6, 4, 4, 3, 3];
-/** How strongly a slice with little in it follows its neighbours. */
-const TIES: f64 = 1e4;
+/** How strongly slices follow their neighbours, as a share of what a usual slice holds. */
+const TIES: f64 = 2;
 
 /**
  * The brightness of every slice across an axis. On a logarithmic scale a brighter slice has the
@@ -28,6 +28,7 @@ class SliceGains {
   private readonly gains: StaticArray<f64>;
   /** Brightness in each slice, as a weight of what it says. */
   private readonly weights: StaticArray<f64>;
+  private ties: f64 = 0;
   private readonly bins: i32;
   private readonly histograms: usize;
 
@@ -45,6 +46,7 @@ class SliceGains {
     this.histograms = allocateZeroed(8 * slices * this.bins);
     if (brightest > 0) {
       this.fill(brightest, brightest * Math.exp(-depth));
+      for (let n = 0; n < slices; n++) this.ties += (TIES / slices) * this.weights[n];
       for (let round = 0; round < BLURS.length; round++) this.fit(BLURS[round]);
     }
     release(this.histograms);
@@ -170,7 +172,7 @@ class SliceGains {
   private fitOf(slice: i32, shift: i32, sum: StaticArray<f64>, neighbours: f64): f64 {
     const histogram = this.histogram(slice);
     const apart = shift * BIN - neighbours;
-    let fit = -TIES * apart * apart;
+    let fit = -this.ties * apart * apart;
     for (let bin = 0; bin < this.bins; bin++) {
       fit += load<f64>(histogram + 8 * bin) * unchecked(sum[MARGIN - shift + bin]);
     }
