@@ -104,8 +104,7 @@ function fitField(image: usize, given: Grid | null, options: Parameters): usize 
   const inverse = options.boolean("inverse", false);
   const resolution = max(options.number("resolution", 2), 1);
   const spacing = max(given ? given.sx : options.number("spacing", 25), 1e-6);
-  const fit = new FitOptions();
-  fit.read(options);
+  const fit = new FitOptions(options);
   let grid = given;
   for (let level = clamp(options.integer("levels", 2), 1, 10) - 1; level >= 0; level--) {
     const displacements = readField(field, resolution * Math.pow(2, level), spacing, inverse);

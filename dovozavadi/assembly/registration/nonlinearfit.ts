@@ -9,10 +9,11 @@ import { halfway } from "../base/linear";
 import { allocate, blockBytes } from "../base/memory";
 import { fillThrough, mapBetween } from "../base/reslice";
 import { Transformation } from "../base/transform";
-import { Displacements, fitGrid, layGrid } from "./fieldfit";
+import { layGrid } from "./fieldfit";
+import { fitMapping } from "./mappingfit";
 import { NonlinearObjective } from "./nonlinear";
 import { minimise } from "./optimiser";
-import { FitOptions, NonlinearOptions } from "./options";
+import { NonlinearOptions } from "./options";
 import { Pyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
 
@@ -20,9 +21,6 @@ const CUBIC: i32 = 3;
 
 /** Moves of control points below this share of a voxel change nothing. */
 const TOLERANCE: f64 = 0.005;
-
-/** Points between two control points of a grid that takes over a mapping. */
-const DENSITY: f64 = 4;
 
 export class NonlinearFit {
   readonly combo: Combo;
@@ -54,7 +52,7 @@ export class NonlinearFit {
       if (!options.append && grids.length > initialGrids) {
         const coarser = new Transformation();
         coarser.addGrid(grids.pop());
-        this.fitMapping(coarser, grid);
+        fitMapping(coarser, grid, this.low, this.high);
       }
       const seen = this.seenFrom(from, targets[level]);
       const objective = new NonlinearObjective(grid, from, seen, options);
@@ -94,41 +92,14 @@ export class NonlinearFit {
     const whole = new Transformation();
     whole.addBlock(initial);
     memory.copy(combo.matrix, whole.linearPart(), 128);
-    if (whole.steps.length === 1 && whole.steps[0].matrix !== 0) return combo;
+    if (whole.isLinear) return combo;
     const back = allocate(128);
     if (!invert(combo.matrix, back, 4)) throw new Error("The initial matrix has no inverse.");
     whole.addMatrix(back);
     const grid = layGrid(this.low, this.high, this.options.spacing);
-    this.fitMapping(whole, grid);
+    fitMapping(whole, grid, this.low, this.high);
     combo.grids.push(grid);
     return combo;
-  }
-
-  /** Makes a grid do what a transformation does within the reference. */
-  private fitMapping(transformation: Transformation, grid: Grid): void {
-    const step = grid.sx / DENSITY;
-    const nx = 2 + <i32>(this.high[0] / step);
-    const ny = 2 + <i32>(this.high[1] / step);
-    const nz = 2 + <i32>(this.high[2] / step);
-    const displacements = new Displacements(nx * ny * nz);
-    const point = allocate(24);
-    for (let k = 0; k < nz; k++) {
-      for (let j = 0; j < ny; j++) {
-        for (let i = 0; i < nx; i++) {
-          const x = min(i * step, this.high[0]);
-          const y = min(j * step, this.high[1]);
-          const z = min(k * step, this.high[2]);
-          store<f64>(point, x);
-          store<f64>(point, y, 8);
-          store<f64>(point, z, 16);
-          transformation.map(point, 8, 1);
-          const dx = load<f64>(point) - x;
-          const dy = load<f64>(point, 8) - y;
-          displacements.add(x, y, z, dx, dy, load<f64>(point, 16) - z);
-        }
-      }
-    }
-    fitGrid(grid, displacements, new FitOptions());
   }
 
   /** The target on the reference's voxels, through what is known so far; NaN where it ends. */

@@ -78,17 +78,17 @@ export class NonlinearOptions extends Options {
 
 /** How a grid is fitted to known displacements. */
 export class FitOptions {
-  method: i32 = CONJUGATE_GRADIENT;
-  smoothness: f64 = 0;
+  readonly method: i32;
+  readonly smoothness: f64;
   /** The size of the neighbourhood that gives a control point its start, from 1 to 2. */
-  window: f64 = 2;
+  readonly window: f64;
   /** Length of the first moves in millimetres, halved in every further round of iterations. */
-  step: f64 = 0.5;
-  steps: i32 = 1;
-  iterations: i32 = 20;
-  tolerance: f64 = 0.001;
+  readonly step: f64;
+  readonly steps: i32;
+  readonly iterations: i32;
+  readonly tolerance: f64;
 
-  read(parameters: Parameters): void {
+  constructor(parameters: Parameters) {
     this.method = readMethodForGrids(parameters);
     this.smoothness = max(parameters.number("lambda", 0.1), 0);
     this.window = parameters.number("windowsize", 2);
