@@ -45,6 +45,12 @@ test("finds the tissues of a brain, in noise with the neighbours' help", () => {
   expect(agreement(noisy(0.01), { smoothness: 1 })).toBeGreaterThan(0.95);
   const alone = agreement(noisy(0.1), {});
   expect(agreement(noisy(0.1), { smoothness: 4 })).toBeGreaterThan(alone + 0.03);
+
+  // A wild voxel makes its class wide and small, but does not leave it without voxels.
+  const wild = noisy(0.05);
+  wild.data[500000] = 3000;
+  const { data } = call(library, "segmentImageWASM", wild, { robust: false, numbins: 128 }, 0);
+  expect(new Set(data)).toEqual(new Set([0, 1, 2]));
 });
 
 test("labels an empty background with the darkest of three classes", () => {

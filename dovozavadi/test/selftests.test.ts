@@ -1,7 +1,7 @@
 import { beforeAll, expect, it, test } from "vitest";
 import { QivWebLinearTransformation } from "../../src/dataobjects/qivweb_lineartransformation.js";
 import type { LoadedLibrary } from "../loader.js";
-import { callForNumber, startLibrary, type Values } from "./library.js";
+import { call, callForNumber, startLibrary, type Values } from "./library.js";
 
 let library: LoadedLibrary;
 beforeAll(async () => void (library = await startLibrary()));
@@ -27,6 +27,32 @@ test("the library passes its own tests, and notices wrong inputs", () => {
   expect(run("test_PTZConversions")).toBe(0);
   expect(run("test_eigenUtilOperations")).toBe(0);
   expect(run("test_bendingEnergy", matrix)).toBe(-1);
+  expect([1, 2].map((unknowns) => callForNumber(library, "test_optimizer", unknowns))).toEqual([0, 0]); // prettier-ignore
+});
+
+test("the joint histogram tells how much of one image the other one knows", () => {
+  const image = (...data: number[]): Values => ({
+    data: Int16Array.from(data),
+    dimensions: [2, 2, 1],
+  });
+  const compare = (second: Values, weight: Values | number, weights: number, histogram = 0) => {
+    const bins = { numbinsx: 2, numbinst: 3, intscale: 1 };
+    const inputs = [image(0, 0, 1, 1), second, weight, 0, weights, bins, histogram, 0];
+    return call(library, "test_compute_histo_metric", ...inputs);
+  };
+  const bit = Math.LN2;
+  const check = (found: Required<Values>, ...wanted: number[]) => {
+    expect(found.dimensions.slice(0, 2)).toEqual([1, 8]);
+    wanted.forEach((value, n) => expect(found.data[n]).toBeCloseTo(value, 5));
+  };
+  // Squared differences, correlation, both kinds of mutual information, entropies, and voxels.
+  check(compare(image(0, 0, 1, 1), 0, 0), 0, 1, 2, bit, bit, bit, bit, 4);
+  check(compare(image(1, 1, 0, 0), 0, 0), 1, -1, 2, bit, bit, bit, bit, 4);
+  check(compare(image(0, 1, 0, 1), 0, 0), 0.5, 0, 1, 0, bit, bit, 2 * bit, 4);
+  check(compare(image(0, 1, 0, 1), image(3, 0, 0, 3), 1), 0, 1, 2, bit, bit, bit, bit, 6);
+  const { data, dimensions } = compare(image(0, 2, 2, 1), 0, 0, 1);
+  expect(dimensions.slice(0, 2)).toEqual([2, 3]);
+  expect([...data]).toEqual([1, 0, 1, 0, 1, 1]);
 });
 
 test("bending energy", () => {
