@@ -181,9 +181,14 @@ test("what was chosen last is on show, however long the other files take", async
 test("the state of another application leads there and is shown there, once", async () => {
   // As servers name the page that leave out endings.
   const { page } = await openPage(user, "viewer");
-  await dropFiles(page, [fileOf("src/images/viewer.qivwebstate")]);
   const alert = alertOf(page, "danger");
-  await alert.filter({ hasText: "not created using this application(viewer)" }).waitFor();
+  const buffer = Buffer.from('{ "app": "lostviewer", "params": {} }');
+  await dropFiles(page, [{ name: "old.qivwebstate", buffer }]);
+  await alert.filter({ hasText: "There is no lostviewer here." }).waitFor();
+  expect(await alert.getByRole("link").count()).toBe(0);
+  await dropFiles(page, [fileOf("src/images/viewer.qivwebstate")]);
+  const reason = "not created using this application(viewer). Click here";
+  await alert.filter({ hasText: reason }).waitFor();
   expect(await shownIn(page)).toMatchObject({ image: null });
   await alert.getByRole("link").click();
   await alertOf(page, "info").filter({ hasText: "Loaded application state from viewer" }).waitFor();

@@ -18,6 +18,12 @@ function pageName(): string {
   return webutil.getWebPageName() || location.pathname.split("/").at(-1)!;
 }
 
+/** Whether there surely is no such page; where nobody answers, a kept copy may open. */
+async function isMissing(address: string): Promise<boolean> {
+  const answer = await fetch(address).catch(() => null);
+  return answer?.status === 404;
+}
+
 /** Time between the first look at a restored application and its side tools, in milliseconds. */
 const toolDelays = { atlascontrol: 100, clustertool: 500 };
 
@@ -173,18 +179,19 @@ export abstract class ApplicationStateElement extends HTMLElement {
     }
     const query = new URLSearchParams({ restorestate: filename });
     const address = new URL(`${stored.app}.html?${query}`, location.href).href;
+    const way = (await isMissing(address))
+      ? html`There is no <strong>${stored.app}</strong> here.`
+      : html`Click
+          <a href=${address}
+            >here to close this application and open <strong>${stored.app}</strong></a
+          >
+          instead.`;
     webutil.createAlert(
       html`
         <p>
           This state file was not created using this application(<em>${this.applicationName}</em>).
         </p>
-        <p class="mb-0">
-          Click
-          <a href=${address}
-            >here to close this application and open <strong>${stored.app}</strong></a
-          >
-          instead.
-        </p>
+        <p class="mb-0">${way}</p>
       `,
       true,
     );
