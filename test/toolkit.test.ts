@@ -309,6 +309,11 @@ test("an alert takes the place of what informs or shows progress, never of a fai
   expect(await texts()).toEqual(["smoothed"]);
   await page.clock.runFor(8_100);
   expect(await texts()).toEqual(["registering"]);
+  await page.evaluate(() => {
+    gallery.webutil.createAlert("loading", "progress");
+    gallery.webutil.dismissAlerts();
+  });
+  expect(await texts()).toEqual(["registering"]);
   await page.evaluate((endOther) => {
     gallery.webutil.createAlert("registered");
     endOther();

@@ -281,7 +281,6 @@ export class CustomModule {
       await this.executeModuleInWorker();
     } catch (error) {
       console.log(error);
-      webutil.dismissAlerts();
       void webutil.alertDialog(reasonOf(error));
     } finally {
       this.setBusy(false);

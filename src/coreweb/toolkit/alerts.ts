@@ -16,32 +16,39 @@ export function setAlertTop(offset: number): void {
   alerttop = offset;
 }
 
-const passingAlerts = ".alert-info, .alert-success";
+/** Shows the progress of work that is under way; the latest is last. */
+const workUnderWay = new Set<() => void>();
+
+function getPassingAlerts(): NodeListOf<HTMLElement> {
+  return document.querySelectorAll(".alert-info, .alert-success");
+}
+
+function showWorkUnderWay(): void {
+  if (getPassingAlerts().length === 0) [...workUnderWay].at(-1)?.();
+}
 
 /** Removes what informs and what shows progress; failures stay for their reader. */
 export function dismissAlerts(): void {
-  for (const alert of document.querySelectorAll(passingAlerts)) alert.remove();
+  for (const alert of getPassingAlerts()) alert.remove();
+  showWorkUnderWay();
 }
-
-/** Each shows the progress of work that is under way; the latest is last. */
-const workUnderWay = new Set<() => void>();
 
 /**
  * Shows the progress of work beside which the page can be used. Other alerts take its place for
  * their time only. Gives what to call at the end of the work.
  */
 export function announceWork(text: Content, top = 0): () => void {
-  const show = () => createAlert(text, "progress", top, 0, { makeLoadSpinner: true });
+  let alert: HTMLElement;
+  const show = () => {
+    alert = showAlert(text, "progress", top, { makeLoadSpinner: true });
+  };
   workUnderWay.add(show);
   show();
   return () => {
     workUnderWay.delete(show);
+    alert.remove();
     showWorkUnderWay();
   };
-}
-
-function showWorkUnderWay(): void {
-  if (!document.querySelector(passingAlerts)) [...workUnderWay].at(-1)?.();
 }
 
 function alertStyle(kind: AlertKind): string {
@@ -49,20 +56,17 @@ function alertStyle(kind: AlertKind): string {
   return kind === "progress" ? "success" : "info";
 }
 
-/** Reports to the user; `top` in pixels and `timeout` in milliseconds add to the usual values. */
-export function createAlert(
+function showAlert(
   text: Content,
-  error: AlertKind = false,
-  top: number | null = 0,
-  timeout: number | null = 0,
-  options: { makeLoadSpinner?: boolean } = {},
-): void {
-  dismissAlerts();
-  const style = alertStyle(error);
+  error: AlertKind,
+  top: number | null,
+  { makeLoadSpinner = false },
+): HTMLElement {
+  for (const alert of getPassingAlerts()) alert.remove();
   const alert = elementOf(html`
-    <div class="alert alert-${style} alert-dismissible qivalert" role="alert">
+    <div class="alert alert-${alertStyle(error)} alert-dismissible qivalert" role="alert">
       ${
-        options.makeLoadSpinner
+        makeLoadSpinner
           ? html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span>`
           : nothing
       }
@@ -74,11 +78,22 @@ export function createAlert(
   alert.style.zIndex = String(1000 + alertcount);
   alertcount += 1;
   document.body.append(alert);
-  if (style === "info") {
-    const end = () => {
-      alert.remove();
-      showWorkUnderWay();
-    };
-    setTimeout(end, Math.min((timeout ?? 0) + alerttimeout, longestLife));
-  }
+  return alert;
+}
+
+/** Reports to the user; `top` in pixels and `timeout` in milliseconds add to the usual values. */
+export function createAlert(
+  text: Content,
+  error: AlertKind = false,
+  top: number | null = 0,
+  timeout: number | null = 0,
+  options: { makeLoadSpinner?: boolean } = {},
+): void {
+  const alert = showAlert(text, error, top, options);
+  if (error) return;
+  const end = () => {
+    alert.remove();
+    showWorkUnderWay();
+  };
+  setTimeout(end, Math.min((timeout ?? 0) + alerttimeout, longestLife));
 }
