@@ -73,6 +73,13 @@ test("long names of files stay inside dialogs and alerts", async () => {
   expect(kept).toEqual([true, true]);
 });
 
+test("a message closes at the cross in its corner", async () => {
+  await page.evaluate(() => void gallery.webutil.alertDialog("No image is in memory"));
+  const message = page.locator(".modal.show", { hasText: "No image is in memory" });
+  await message.getByRole("button", { name: "Close" }).click({ timeout: 5000 });
+  await message.waitFor({ state: "detached" });
+});
+
 test("every id is there once, and whatever refers to one finds it", async () => {
   const wrong = await page.evaluate(() => {
     for (const panel of Object.values(gallery.panels)) panel.show();
