@@ -93,7 +93,10 @@ test("an image is loaded, looked at, laid under an atlas, saved, and there again
   const file = { name: "monday.qivwebstate", mimeType: "", buffer: Buffer.from(text) };
   await chooseFile(page, "File", "Load Application State", file);
   await alertOf(page, "info").filter({ hasText: "Application state loaded from monday" }).waitFor();
-  expect({ cursor: await cursorOf(page), ...(await shownIn(page)) }).toEqual(before);
+  // The fields follow a moment later.
+  const { cursor, ...shown } = before;
+  await expect.poll(() => cursorOf(page)).toEqual(cursor);
+  expect(await shownIn(page)).toEqual(shown);
 
   await choose(page, "Edit", "Copy Viewer");
   const other = await openPage(user, "dualviewer.html");
@@ -111,6 +114,8 @@ test("what can't be opened or saved is said plainly, and what was open stays", a
     );
   };
   await choose(page, "File", "Save Image");
+  await failure("No Image in memory!");
+  await page.getByRole("button", { name: "Take Snapshot" }).click();
   await failure("No Image in memory!");
   await chooseFile(page, "Overlay", "Load Overlay", atlas);
   const dialog = page.locator(".modal.show");

@@ -135,9 +135,16 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
       type: "info",
       tooltip: "Self will create preview of a snaphot of the viewer that you can then save.",
       parent,
-      callback: () => this.requestupdate(),
+      callback: () => this.takesnapshot(),
     });
     webutil.tooltip(parent);
+  }
+
+  private takesnapshot(): void {
+    // Else the snapshot would come as a surprise with the next image.
+    const isempty = !this.viewer.getimage() && !this.viewer.slave_viewer?.getimage();
+    if (isempty) webutil.createAlert("No Image in memory!", true);
+    else this.requestupdate();
   }
 
   private async readPreferences(): Promise<void> {
