@@ -45,6 +45,9 @@ test("finds the tissues of a brain, in noise with the neighbours' help", () => {
   expect(agreement(noisy(0.01), { smoothness: 1 })).toBeGreaterThan(0.95);
   const alone = agreement(noisy(0.1), {});
   expect(agreement(noisy(0.1), { smoothness: 4 })).toBeGreaterThan(alone + 0.03);
+  // Noise in the empty space around the brain takes little away.
+  const all = worsen(brain, { noise: 0.05, shading: 0 });
+  expect(agreement(all, {})).toBeGreaterThan(agreement(noisy(0.05), {}) - 0.05);
 
   // A wild voxel makes its class wide and small, but does not leave it without voxels.
   const wild = noisy(0.05);

@@ -20,8 +20,8 @@ const NARROW: f64 = 0.25;
  * It ends so many deviations above its mean; further away where half of its noise is missing, since
  * many scanners store nothing below 0. Then this share of it has the lowest intensity.
  */
-const FAR: f64 = 4;
-const FAR_OF_HALF: f64 = 5;
+const FAR: f64 = 3.3;
+const FAR_OF_HALF: f64 = 4.2;
 const LOWEST_OF_HALF: f64 = 0.3;
 
 /** The voxels of some bins side by side. */
