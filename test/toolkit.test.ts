@@ -80,6 +80,18 @@ test("a message closes at the cross in its corner", async () => {
   await message.waitFor({ state: "detached" });
 });
 
+test("a question that was answered by Enter does not come back", async () => {
+  await page.evaluate(() => {
+    const { createbutton, promptDialog } = gallery.webutil;
+    const callback = () => void promptDialog("New name");
+    createbutton({ name: "Rename", parent: document.body, callback }).focus();
+  });
+  await page.keyboard.press("Enter");
+  const question = page.locator(".modal.show", { hasText: "New name" });
+  await question.getByRole("textbox").press("Enter");
+  await question.waitFor({ state: "detached", timeout: 5000 });
+});
+
 test("every id is there once, and whatever refers to one finds it", async () => {
   const wrong = await page.evaluate(() => {
     for (const panel of Object.values(gallery.panels)) panel.show();

@@ -41,6 +41,8 @@ export function promptDialog(title: Content, value = ""): Promise<string | null>
     };
     input.addEventListener("keydown", (event) => {
       if (event.key !== "Enter" || event.isComposing) return;
+      // Else it also presses the button that opened the dialog, which has the focus again.
+      event.preventDefault();
       accept();
       modal.hide();
     });
