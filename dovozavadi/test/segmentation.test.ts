@@ -104,6 +104,22 @@ describe("classes of intensities", () => {
     }
   });
 
+  test("follow their neighbours up to the edge of the image", () => {
+    const stripes = Float32Array.from(levels, (_, n) => (n % size < 6 ? 0 : 100));
+    const wanted = Array.from(stripes, (value) => value / 100);
+    for (const n of [0, 3, 860, 1727]) stripes[n] = stripes[n] > 0 ? 45 : 55;
+    const options = { numclasses: 2, noisesigma2: 30, smoothness: 10 };
+    for (const dimensions of [
+      [size, size, size],
+      [size, 72, 2],
+      [size, 144, 1],
+    ]) {
+      const image = { data: stripes, dimensions, spacing: [1, 1, 1] };
+      const { data } = call(library, "segmentImageWASM", image, { ...options }, 0);
+      expect([...data]).toEqual(wanted);
+    }
+  });
+
   test("reach farther the wider they are, as far as the ratio of their deviations allows", () => {
     const random = randomNumbers();
     // From 95 to 105, and from 400 to 700.

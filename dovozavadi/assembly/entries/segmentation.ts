@@ -2,12 +2,14 @@
 import { CHUNK, Chunks } from "../base/chunks";
 import { FLOAT32, INT16, readFloats } from "../base/elements";
 import { ImageBlock, createLike } from "../base/image";
+import { release } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { IntensityRange, RobustRange } from "../base/range";
 import { Classes } from "../segmentation/classes";
 import { Histogram, Piece } from "../segmentation/histogram";
 import { IntensityField } from "../segmentation/intensityfield";
 import { LabelField } from "../segmentation/labelfield";
+import { takeBack, withMargin } from "../segmentation/margin";
 import { ObjectmapField } from "../segmentation/objectmapfield";
 
 /** A robust range leaves out this share of the voxels at either end. */
@@ -80,10 +82,13 @@ export function segmentImageWASM(image: usize, parameters: usize, debug: i32): u
 
   const smoothness = options.number("smoothness", 0);
   if (smoothness > 0 && classes.count > 1) {
-    const field = new IntensityField(labels, volume.data, classes, smoothness);
+    const wide = withMargin(labels, classes.count);
+    const field = new IntensityField(wide, withMargin(volume, 0).data, classes, smoothness);
+    release(volume.address);
     const iterations = options.integer("mrfiterations", 8);
     const sweeps = options.integer("internaliterations", 4);
     settle(field, iterations, sweeps, options.number("mrfconvergence", 0.2), debug);
+    takeBack(labels, wide);
   }
   if (pieces.length > count) {
     for (let at: usize = 0; at < labels.dataBytes; at += 2) {

@@ -10,6 +10,7 @@ export class IntensityField extends LabelField {
   private readonly shares: StaticArray<f64>;
 
   constructor(
+    /** What is not to count as a neighbour has the number of classes as its label. */
     labels: ImageBlock,
     /** The address of the intensities, as floats. */
     private readonly intensities: usize,
@@ -17,7 +18,7 @@ export class IntensityField extends LabelField {
     private readonly smoothness: f64,
   ) {
     super(labels);
-    this.shares = new StaticArray<f64>(classes.count);
+    this.shares = new StaticArray<f64>(classes.count + 1);
   }
 
   protected choose(at: usize): i32 {
@@ -36,7 +37,7 @@ export class IntensityField extends LabelField {
     let best = 0;
     let lowest = -this.smoothness * shares[0];
     let evidence: f64 = 0;
-    for (let n = 1; n < shares.length; n++) {
+    for (let n = 1; n < this.classes.count; n++) {
       evidence -= this.classes.step(n - 1, value);
       const cost = evidence - this.smoothness * unchecked(shares[n]);
       if (cost >= lowest) continue;
