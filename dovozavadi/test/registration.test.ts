@@ -168,6 +168,23 @@ describe("non-linear registration", () => {
     expect(gains.reduce((sum, gain) => sum + gain, 0) / gains.length).toBeGreaterThan(0.05);
   });
 
+  test("bends as finely and as freely as it is told", () => {
+    const bending = bend(brain);
+    const target = worsen(seeThrough(library, brain, bending));
+    const points = pointsOf(brain, mappingOf(bending));
+    const fit = (options: Record<string, unknown>) => {
+      const result = new QivWebComboTransformation();
+      register(library, "runNonLinearRegistrationWASM", result, brain, target, 0, options);
+      const left = meanDistance(points, mappingOf(bending, result), stay);
+      return { left, volume: leastVolume(pointsOf(brain), mappingOf(result)) };
+    };
+    const displaced = meanDistance(points, mappingOf(bending), stay);
+    const fine = fit({ cps: 8, iterations: 20, steps: 2, appendmode: false });
+    expect(fine.left).toBeLessThan(0.2 * displaced);
+    expect(fine.volume).toBeGreaterThan(0);
+    expect(fit({ lambda: 1 }).left).toBeGreaterThan(0.5 * displaced);
+  });
+
   test.each([
     { appendmode: true, grids: 3 },
     { appendmode: false, grids: 2 },

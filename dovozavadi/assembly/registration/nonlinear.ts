@@ -15,10 +15,16 @@ const LEAST_VOLUME: f32 = 0.1;
 /** Where edges are rare, control points move as if there were this share of the usual. */
 const FEW_EDGES: f64 = 0.1;
 
+/**
+ * By metric: what makes a smoothness of 0.001 keep noise from bending fine grids, and one of 1 stiff.
+ */
+const STIFFNESS: StaticArray<f64> = [12, 60, 2500, 2500];
+
 /** Unknowns are the grid's displacements, those near many edges in smaller units. */
 export class NonlinearObjective extends Objective {
   readonly points: Points;
   private readonly similarity: Similarity;
+  private readonly stiffness: f64;
   private readonly spline: SplineField;
   private readonly identity: usize = identityMatrix();
   private readonly units: usize;
@@ -32,7 +38,7 @@ export class NonlinearObjective extends Objective {
     private readonly grid: Grid,
     reference: ImageBlock,
     private readonly target: ImageBlock,
-    private readonly options: NonlinearOptions,
+    options: NonlinearOptions,
   ) {
     super(3 * grid.points);
     const spline = new SplineField(grid, reference);
@@ -40,6 +46,9 @@ export class NonlinearObjective extends Objective {
     const points = new Points(spline.nx * spline.ny * spline.nz);
     this.points = points;
     this.similarity = options.createSimilarity(points.count);
+    // With few voxels for each control point, noise bends a grid more easily.
+    const voxel = <f64>min(reference.sx, reference.sy);
+    this.stiffness = STIFFNESS[options.metric] * options.smoothness * voxel * grid.sx;
     this.units = allocate(8 * this.unknowns);
     this.field = allocate(8 * this.unknowns);
     this.floats = allocate(4 * this.unknowns);
@@ -80,6 +89,12 @@ export class NonlinearObjective extends Objective {
     for (let n = 0; n < this.unknowns; n++) {
       const displacement = load<f32>(this.grid.data + 4 * n);
       store<f64>(unknowns + 8 * n, displacement / load<f64>(this.units + 8 * n));
+    }
+    // What a coarser grid did may be too much here: no search could leave a fold.
+    for (this.look(unknowns); this.isFolded(); this.look(unknowns)) {
+      for (let n = 0; n < this.unknowns; n++) {
+        store<f64>(unknowns + 8 * n, 0.95 * load<f64>(unknowns + 8 * n));
+      }
     }
     return unknowns;
   }
@@ -123,14 +138,12 @@ export class NonlinearObjective extends Objective {
         store<f64>(slopes + 8 * n, load<f32>(this.sums + 4 * n));
       }
     }
-    // Per square spacing, so that the unit of length doesn't matter.
-    const weight = this.options.smoothness * this.grid.sx * this.grid.sx;
-    const energy = bendingEnergy(this.grid, this.field, slopes, weight);
+    const energy = bendingEnergy(this.grid, this.field, slopes, this.stiffness);
     for (let n = 0; n < this.unknowns && slopes !== 0; n++) {
       const slope = slopes + 8 * n;
       store<f64>(slope, load<f64>(slope) * load<f64>(this.units + 8 * n));
     }
-    return likeness + weight * energy;
+    return likeness + this.stiffness * energy;
   }
 
   /** Whether a cell between points has lost its volume. Four of a control point's spacing will do. */

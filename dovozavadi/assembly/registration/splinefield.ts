@@ -59,18 +59,25 @@ function addScaled(from: usize, factor: f32, to: usize, bytes: usize): void {
 
 /** Points between two control points: enough to feel all that a grid can do. */
 const DENSITY: f64 = 8;
-const MOST_POINTS: f64 = 600000;
+const MANY_POINTS: f64 = 600000;
 
-/** With fewer points than this between two control points the grid could fold unseen. */
-const LEAST_DENSITY: f64 = 1.5;
+/** With fewer the grid could fold unseen, so points may lie between voxels, and be more than many. */
+const LEAST_DENSITY: f64 = 3;
+const LEAST_DENSITY_OF_MANY: f64 = 2;
+const MOST_POINTS: f64 = 20000000;
 
-/** How far apart points should lie in an image, in millimetres. */
+/** How far apart so many points lie in an image, in millimetres. */
+function spacingOf(points: f64, image: ImageBlock): f64 {
+  const area = 4 * halfway(image, 0) * halfway(image, 1);
+  if (image.nz === 1) return Math.sqrt(area / points);
+  return Math.cbrt((2 * area * halfway(image, 2)) / points);
+}
+
 function stepFor(grid: Grid, image: ImageBlock): f64 {
-  const flat = image.nz === 1;
-  const content = 8 * halfway(image, 0) * halfway(image, 1) * (flat ? 0.5 : halfway(image, 2));
-  const sparse = Math.pow(content / MOST_POINTS, flat ? 1 / 2.0 : 1 / 3.0);
-  const step = max(min(sparse, grid.sx / LEAST_DENSITY), grid.sx / DENSITY);
-  return max(<f64>min(image.sx, image.sy), step);
+  const voxel = <f64>min(image.sx, image.sy);
+  const wanted = min(max(voxel, grid.sx / DENSITY), grid.sx / LEAST_DENSITY);
+  const sparse = min(spacingOf(MANY_POINTS, image), grid.sx / LEAST_DENSITY_OF_MANY);
+  return max(max(wanted, sparse), spacingOf(MOST_POINTS, image));
 }
 
 export class SplineField {
@@ -89,7 +96,7 @@ export class SplineField {
   private readonly plane: usize;
   private readonly row: usize;
 
-  /** The points lie all over the image, no denser than its voxels. */
+  /** The points lie all over the image. */
   constructor(grid: Grid, image: ImageBlock) {
     const step = stepFor(grid, image);
     const nx = 1 + <i32>((2 * halfway(image, 0)) / step);
