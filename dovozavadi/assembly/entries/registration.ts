@@ -36,8 +36,7 @@ export function runLinearRegistrationWASM(
     clamp(options.integer("mode", RIGID), RIGID, AFFINE_2D),
     initialMatrix(initial),
     !options.boolean("centeronrefonly", false),
-    new Options(options),
-    debug > 0,
+    new Options(options, debug),
   );
   if (!options.boolean("return_vector", false)) return matrixFrom(fit.matrix, 4, 4).address;
   return linearResult(fit.matrix, fit.parameters(), fit.mode);
@@ -54,8 +53,7 @@ export function runNonLinearRegistrationWASM(
     new ImageBlock(reference),
     new ImageBlock(target),
     initial,
-    new NonlinearOptions(new Parameters(parameters)),
-    debug > 0,
+    new NonlinearOptions(new Parameters(parameters), debug),
   );
   return fit.combo.result();
 }

@@ -31,7 +31,6 @@ export class LinearFit {
     initial: usize,
     recentre: bool,
     options: Options,
-    debug: bool,
   ) {
     this.mode = reference.nz === 1 || target.nz === 1 ? modeInPlane(mode) : mode;
     const placement = new Placement(reference, target, initial, recentre);
@@ -78,7 +77,7 @@ export class LinearFit {
         shading.learn(points);
         memory.copy(this.unknowns, objective.values, bytes);
         memory.copy(this.matrix, objective.matrix, MATRIX_BYTES);
-        if (debug) console.log(`Level ${level}, pass ${pass}: cost ${cost}`);
+        if (options.debug) console.log(`Level ${level}, pass ${pass}: cost ${cost}`);
         if (longest(moves, objective.unknowns) < tolerance) break;
         step *= 0.5;
       }

@@ -119,8 +119,9 @@ export class NonlinearObjective extends Objective {
     readTarget(this.points, this.target, this.identity);
   }
 
-  /** Copies the displacements of the last look into the grid. */
-  storeField(): void {
+  /** Copies the displacements that unknowns stand for into the grid. */
+  storeField(unknowns: usize): void {
+    this.look(unknowns);
     memory.copy(this.grid.data, this.floats, 4 * this.unknowns);
   }
 

@@ -34,7 +34,6 @@ export class NonlinearFit {
     target: ImageBlock,
     initial: usize,
     private readonly options: NonlinearOptions,
-    debug: bool,
   ) {
     this.combo = new Combo();
     for (let axis = 0; axis < 3; axis++) this.high[axis] = 2 * halfway(reference, axis);
@@ -55,29 +54,30 @@ export class NonlinearFit {
         fitMapping(coarser, grid, this.low, this.high);
       }
       const seen = this.seenFrom(from, targets[level]);
-      const objective = new NonlinearObjective(grid, from, seen, options);
-      const unknowns = objective.start();
-      const voxel = <f64>min(from.sx, from.sy);
-      let step = options.stepSize * voxel * Math.sqrt(objective.unknowns);
-      for (let n = 0; n < options.steps; n++) {
-        objective.settle(unknowns);
-        shading.learn(objective.points);
-        shading.apply(objective.points);
-        const cost = minimise(
-          options.method,
-          objective,
-          unknowns,
-          step,
-          options.iterations,
-          TOLERANCE * voxel,
-        );
-        if (debug) console.log(`Level ${level}, ${grid.points} control points: cost ${cost}`);
-        step *= 0.5;
-      }
-      objective.settle(unknowns);
-      objective.storeField();
+      const cost = this.fit(new NonlinearObjective(grid, from, seen, options), shading, from);
+      if (options.debug) console.log(`Level ${level}, ${grid.points} points: cost ${cost}`);
       grids.push(grid);
     }
+  }
+
+  /** Moves the control points of one grid; gives the cost at the end. */
+  private fit(objective: NonlinearObjective, shading: Shading, reference: ImageBlock): f64 {
+    const options = this.options;
+    const unknowns = objective.start();
+    const voxel = <f64>min(reference.sx, reference.sy);
+    const tolerance = TOLERANCE * voxel;
+    // All control points move at once.
+    let step = options.stepSize * voxel * Math.sqrt(objective.unknowns);
+    let cost: f64 = 0;
+    for (let n = 0; n < options.steps; n++) {
+      objective.settle(unknowns);
+      shading.learn(objective.points);
+      shading.apply(objective.points);
+      cost = minimise(options.method, objective, unknowns, step, options.iterations, tolerance);
+      step *= 0.5;
+    }
+    objective.storeField(unknowns);
+    return cost;
   }
 
   /** Any transformation as grids that act before a matrix. */

@@ -34,9 +34,11 @@ export class Options {
   readonly steps: i32;
   readonly stepSize: f64;
   readonly iterations: i32;
+  /** Whether the search tells how it goes on. */
+  readonly debug: bool;
   method: i32;
 
-  constructor(parameters: Parameters) {
+  constructor(parameters: Parameters, debug: i32) {
     const metric = parameters.integer("metric", NORMALISED_MUTUAL_INFORMATION);
     this.metric = clamp(metric, SQUARED_DIFFERENCES, NORMALISED_MUTUAL_INFORMATION);
     this.method = readMethod(parameters);
@@ -49,6 +51,7 @@ export class Options {
     this.steps = clamp(parameters.integer("steps", 1), 1, 10);
     this.stepSize = clamp<f64>(parameters.number("stepsize", 1), 0.01, 10);
     this.iterations = clamp(parameters.integer("iterations", 10), 1, 1000);
+    this.debug = debug > 0 || parameters.boolean("debug", false);
   }
 
   /** Measures how alike two images are at so many points. */
@@ -66,8 +69,8 @@ export class NonlinearOptions extends Options {
   readonly smoothness: f64;
   readonly append: bool;
 
-  constructor(parameters: Parameters) {
-    super(parameters);
+  constructor(parameters: Parameters, debug: i32) {
+    super(parameters, debug);
     this.method = readMethodForGrids(parameters);
     this.spacing = max(parameters.number("cps", 20), 1e-6);
     this.rate = clamp<f64>(parameters.number("cpsrate", 2), 1, 10);
