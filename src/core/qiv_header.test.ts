@@ -57,6 +57,19 @@ test("a new spacing keeps the axes of a sagittal and a tilted image", () => {
   expect(source.struct).toMatchObject(rows);
 });
 
+test("a new spacing leaves it to the matrix how much larger than the brain a template is", () => {
+  const fields = { qform_code: 1, sform_code: 4, pixdim: [1, 2, 2, 2, 1, 1, 1, 1] };
+  const rows = { srow_x: [2.2, 0, 0.5, 10], srow_y: [0, 1.8, 0, 20], srow_z: [0, 0, 2, 30] };
+  const header = newHeader((struct) => Object.assign(struct, fields, rows));
+  header.setSpacing([2, 2, 2]);
+  expect(header.struct).toMatchObject(rows);
+  const smaller = newHeader();
+  smaller.copyOrientationInfo(header, [1, 2, 4]);
+  expect(smaller.struct.srow_x).toEqual([1.1, 0, 1, 10]);
+  expect(smaller.struct.srow_y).toEqual([0, 1.8, 0, 20]);
+  expect(smaller.struct.srow_z).toEqual([0, 0, 4, 30]);
+});
+
 test("goes to JSON and back", () => {
   const header = newHeader((fields) => (fields.quatern_b = 0.25));
   const again = new QivHeader();

@@ -183,17 +183,21 @@ export class QivHeader {
     to.srow_y = [...from.srow_y];
     to.srow_z = [...from.srow_z];
     to.pixdim[0] = from.pixdim[0];
-    if (spacing) this.setSpacing(spacing);
+    if (!spacing) return;
+    to.pixdim.splice(1, 3, ...from.pixdim.slice(1, 4));
+    this.setSpacing(spacing);
   }
 
   /** Makes the voxels larger or smaller; they keep their axes and the first one its place. */
   setSpacing(spacing: ArrayLike<number>): void {
-    const { pixdim, sform_code, srow_x, srow_y, srow_z } = this.struct;
+    const { pixdim, qform_code, sform_code, srow_x, srow_y, srow_z } = this.struct;
     for (let axis = 0; axis < 3; axis++) {
-      pixdim[axis + 1] = spacing[axis];
       const length = Math.hypot(srow_x[axis], srow_y[axis], srow_z[axis]);
+      // Beside a quaternion the matrix may lead to a template of another size: it goes on doing so.
+      const before = qform_code > 0 ? Math.abs(pixdim[axis + 1]) || 1 : length;
+      pixdim[axis + 1] = spacing[axis];
       if (sform_code <= 0 || length === 0) continue;
-      for (const row of [srow_x, srow_y, srow_z]) row[axis] *= spacing[axis] / length;
+      for (const row of [srow_x, srow_y, srow_z]) row[axis] *= spacing[axis] / before;
     }
   }
 

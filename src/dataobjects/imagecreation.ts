@@ -7,6 +7,7 @@ import {
   changeSpacing,
   orientVoxels,
   parseHeaderAndComputeOrientation,
+  placeVoxels,
 } from "./imageorientation.js";
 import { emptyState, setVoxels, type ImageState } from "./imagestate.js";
 import { readHead } from "./niftireader.js";
@@ -53,15 +54,6 @@ function newState(type: string | number): ImageState {
   changeType(state, type);
   parseHeaderAndComputeOrientation(state);
   return state;
-}
-
-/** The rows lead from voxel indices to millimetres. */
-function placeVoxels(state: ImageState, rows: ImportedStack["affine"]): void {
-  const { struct } = state.header;
-  [struct.srow_x, struct.srow_y, struct.srow_z] = rows;
-  struct.qform_code = 0;
-  struct.sform_code = 1;
-  parseHeaderAndComputeOrientation(state);
 }
 
 /** 10 × 10 × 10 signed 16-bit voxels of 1 mm unless told otherwise, the first one at 0, 0, 0. */

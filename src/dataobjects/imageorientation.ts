@@ -5,6 +5,7 @@ import type { Dimensions, Vec3, VoxelArray } from "../core/types.js";
 import { reorder } from "../core/voxelorder.js";
 import type { ImageState, Orientation, Spacing } from "./imagestate.js";
 
+/** A matrix from voxel indices to millimetres, without its last row. */
 type Rows = [x: number[], y: number[], z: number[]];
 
 /** For each world axis 1 where the voxels of a standard orientation run against it. */
@@ -19,8 +20,13 @@ function usableSpacing(pixdim: number): number {
 }
 
 /** Millimetres along x, y and z as the header has them. */
-export function exactSpacing(state: ImageState): number[] {
+function exactSpacing(state: ImageState): number[] {
   return state.header.struct.pixdim.slice(1, 4).map(usableSpacing);
+}
+
+/** Whether a spacing is that of a record, which may have come by way of 32-bit floats. */
+function isSameSpacing(spacing: number, recorded: number): boolean {
+  return Math.fround(spacing) === Math.fround(recorded);
 }
 
 function quaternionRows(struct: NiftiFields): Rows {
@@ -141,16 +147,29 @@ export function parseHeaderAndComputeOrientation(state: ImageState): void {
 
 /**
  * Sets the spacing along x, y and z in millimetres. The record keeps it rounded; when a value of
- * the record comes back, also by way of 32-bit floats, the header stays as exact as it was.
+ * the record comes back, the header stays as exact as it was.
  */
 export function changeSpacing(state: ImageState, spacing: ArrayLike<number>): void {
   const exact = exactSpacing(state);
   for (let axis = 0; axis < 3; axis++) {
-    if (Math.fround(spacing[axis]) === Math.fround(state.spacing[axis])) continue;
+    if (isSameSpacing(spacing[axis], state.spacing[axis])) continue;
     state.spacing[axis] = exact[axis] = spacing[axis];
   }
   state.header.setSpacing(exact);
   state.orient.IJKToRAS = toMatrix(affineRows(state.header.struct));
+}
+
+/**
+ * Takes over how another image lies in the room. The spacing stays; where it is that of the other
+ * image, the other's header may know it more exactly.
+ */
+export function copyOrientation(state: ImageState, other: ImageState): void {
+  const exact = exactSpacing(other);
+  const spacing = exactSpacing(state).map((size, axis) =>
+    isSameSpacing(state.spacing[axis], other.spacing[axis]) ? exact[axis] : size,
+  );
+  state.header.copyOrientationInfo(other.header, spacing);
+  parseHeaderAndComputeOrientation(state);
 }
 
 /** Sets three to five counts; the voxels are the caller's to renew. */
@@ -164,6 +183,32 @@ export function changeDimensions(state: ImageState, dimensions: ArrayLike<number
     state.header.struct.dim[axis + 1] = count;
   });
   updateCounts(state);
+}
+
+/** Lets the rows alone say how the voxels lie in the room. */
+export function placeVoxels(state: ImageState, rows: Rows): void {
+  const { struct } = state.header;
+  [struct.srow_x, struct.srow_y, struct.srow_z] = rows;
+  struct.qform_code = 0;
+  struct.sform_code = 1;
+  parseHeaderAndComputeOrientation(state);
+}
+
+/**
+ * Places an image where it was cut out of another, at an index on the axis that it stands across.
+ * The other two axes lie in the slice, in their order.
+ */
+export function placeSlice(
+  slice: ImageState,
+  volume: ImageState,
+  across: number,
+  index: number,
+): void {
+  const [column, line] = [0, 1, 2].filter((axis) => axis !== across);
+  const turned = affineRows(volume.header.struct).map((row) => {
+    return [row[column], row[line], row[across], row[3] + index * row[across]];
+  });
+  placeVoxels(slice, turned as Rows);
 }
 
 /**

@@ -246,6 +246,9 @@ describe("new images", () => {
     expect(affineOf(clone)).toEqual(affineOf(input));
     clone.cloneImage(input, { spacing: [2, 2, 2] });
     expect(affineOf(clone)).toEqual([2, 0, 0, -5, 0, 2, 0, -6, 0, 0, 2, -7]);
+    clone.createImage({ spacing: Float32Array.from(input.getSpacing()) });
+    clone.copyOrientationInfo(input);
+    expect(affineOf(clone)).toEqual(affineOf(input));
   });
 });
 

@@ -198,9 +198,7 @@ export class QivWebImage extends QivWebDataObject {
   }
 
   copyOrientationInfo(other: QivWebImage): void {
-    const spacing = orientation.exactSpacing(this.internal);
-    this.internal.header.copyOrientationInfo(other.internal.header, spacing);
-    orientation.parseHeaderAndComputeOrientation(this.internal);
+    orientation.copyOrientation(this.internal, other.internal);
     this.addComment({ Operation: `Copied orientation info from ${other.filename}` });
   }
 

@@ -1,4 +1,6 @@
+import * as util from "../core/qiv_util.js";
 import type { Dimensions } from "../core/types.js";
+import { placeSlice } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -85,8 +87,16 @@ export class ExtractSliceModule extends SizeBoundModule {
       slice: this.parseInteger(vals.slice),
       plane: this.parseInteger(vals.plane),
     };
-    return this.callLibrary(vals, (library) =>
-      library.extractImageSliceWASM(this.getInput(QivWebImage), parameters, vals.debug),
-    );
+    return this.callLibrary(vals, (library) => {
+      const input = this.getInput(QivWebImage);
+      const slice = library.extractImageSliceWASM(input, parameters, vals.debug);
+      // The library leaves the header of the volume, as if this were its first axial slice.
+      const across = parameters.plane >= 0 ? parameters.plane : 2;
+      const last = input.getDimensions()[across] - 1;
+      const isNamed = parameters.slice >= 0 || parameters.slice < -1;
+      const index = isNamed ? util.range(parameters.slice, 0, last) : Math.ceil(last / 2);
+      placeSlice(slice.internal, input.internal, across, index);
+      return slice;
+    });
   }
 }

@@ -53,6 +53,9 @@ describe("in the room", () => {
     ["reorientImage", { orient: "LPS" }],
     ["blankImage", { i0: 5, k1: 3 }],
     ["extractFrame", {}],
+    ["extractSlice", {}],
+    ["extractSlice", { plane: 0, slice: 50 }],
+    ["extractSlice", { plane: "1", slice: "3" }],
     ["resliceImage", {}],
   ])("%s leaves the voxels at their places", async (name, parameters) => {
     for (const useQuaternion of [true, false]) {
