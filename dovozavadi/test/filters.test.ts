@@ -27,6 +27,13 @@ test("smooths with a Gaussian, every volume by itself, edges repeated", () => {
   const both = call(library, "gaussianSmoothImageWASM", series, voxels, 0);
   expect(largestDifference(both.data.subarray(size), expected.smooth)).toBeLessThan(2e-3);
 
+  const large = { ...image, spacing: [1.2, 1.2, 1.2] };
+  const [millimetres, sameInVoxels] = [3, 2.5].map((sigma) => {
+    const wide = { sigmas: [sigma, sigma, sigma], inmm: sigma === 3, radiusfactor: 2 };
+    return call(library, "gaussianSmoothImageWASM", large, wide, 0).data;
+  });
+  expect(largestDifference(millimetres, sameInVoxels)).toBeLessThan(1e-4);
+
   const unchanged = call(library, "gaussianSmoothImageWASM", image, { sigmas: [0, 0, 0] }, 0);
   expect(largestDifference(unchanged.data, values)).toBe(0);
 

@@ -53,7 +53,9 @@ export class Kernel {
 }
 
 function radiusOf(sigma: f64, radiusFactor: f64): i32 {
-  const radius = Math.max(1, Math.floor(sigma * (radiusFactor > 0 ? radiusFactor : 1.5)));
+  const reach = sigma * (radiusFactor > 0 ? radiusFactor : 1.5);
+  // A voxel size of 1.2 mm comes as a little more: 5 voxels must not become 4 by that.
+  const radius = Math.max(1, Math.floor(reach + 0.0001));
   if (!(sigma >= 0 && radius < 1e6)) throw new Error("No kernel has this size.");
   return <i32>radius;
 }
