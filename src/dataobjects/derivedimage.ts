@@ -11,3 +11,13 @@ export function deriveImage(input: QivWebImage, options: CloneOptions = {}): Qiv
   result.setCommentList(input.getCommentList());
   return result;
 }
+
+/**
+ * For results that hold no intensities of their input any more, but labels for example: other
+ * programs would scale and show them as the header says of the intensities.
+ */
+export function forgetIntensities(result: QivWebImage): QivWebImage {
+  const { struct } = result.getHeader();
+  Object.assign(struct, { scl_slope: 1, scl_inter: 0, cal_min: 0, cal_max: 0 });
+  return result;
+}

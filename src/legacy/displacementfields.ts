@@ -2,7 +2,7 @@
  * Images of three frames that hold, for each voxel, how far a transformation moves it along x, y
  * and z in millimetres.
  */
-import { deriveImage } from "../dataobjects/derivedimage.js";
+import { deriveImage, forgetIntensities } from "../dataobjects/derivedimage.js";
 import type { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { rowsOf, type Bounds } from "./boxes.js";
@@ -45,7 +45,7 @@ export function computeDisplacementField(
 ): QivWebImage {
   const field = deriveImage(reference, { type: "float", numframes: 3 });
   inPlaceComputeDisplacementField(field, transformation);
-  return field;
+  return forgetIntensities(field);
 }
 
 /** The root of the mean squared difference, or of the squared length of it between two fields. */

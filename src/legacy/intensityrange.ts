@@ -2,7 +2,7 @@
 import * as util from "../core/qiv_util.js";
 import type { VoxelArray } from "../core/types.js";
 import { forEachBlock, rangeOf } from "../core/voxelblocks.js";
-import { deriveImage } from "../dataobjects/derivedimage.js";
+import { deriveImage, forgetIntensities } from "../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { codesOf, type VoxelCodes } from "./voxelcodes.js";
 
@@ -132,5 +132,5 @@ export function imageNormalize(
   const range = arrayRobustRange(input.voxels, perlow, perhigh);
   outdata.range = range;
   arrayNormalize(input.voxels, output.voxels, ...range, Math.min(newmaxvalue || 1024, 16384));
-  return output;
+  return forgetIntensities(output);
 }

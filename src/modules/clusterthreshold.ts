@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -114,7 +115,8 @@ export class ClusterThresholdModule extends RangeBoundModule {
       (library) => {
         const image = this.getInput(QivWebImage);
         console.log(`\n ClusterThreshold\n${"-".repeat(20)}\ncurrent=${image.getDescription()}`);
-        return library.clusterThresholdImageWASM(image, parameters, vals.debug);
+        const output = library.clusterThresholdImageWASM(image, parameters, vals.debug);
+        return parameters.outputclusterno ? forgetIntensities(output) : output;
       },
       "clusterThresholdImage",
     );

@@ -74,6 +74,29 @@ it.each<[string, ParameterValues, QivWebImage, (string | number)[]]>([
   expect([...output.voxels].map((voxel) => Math.round(voxel * 1e5) / 1e5)).toEqual(values);
 });
 
+it.each<[string, ParameterValues, boolean]>([
+  ["thresholdImage", {}, true],
+  ["thresholdImage", { replacein: true }, false],
+  ["binaryThresholdImage", {}, false],
+  ["clusterThreshold", {}, true],
+  ["clusterThreshold", { outclustno: true }, false],
+  ["morphologyFilter", { radius: 1 }, false],
+  ["normalizeImage", {}, false],
+  ["segmentImage", {}, false],
+  ["sliceBiasCorrect", {}, true],
+  ["sliceBiasCorrect", { returnbiasfield: true }, false],
+  ["smoothImage", {}, true],
+])(
+  "%s with %j: programs scale intensities as the input says, and nothing else",
+  async (name, parameters, isScaled) => {
+    const scan = line("short", [-10, 0, 10, 20, 300]);
+    Object.assign(scan.getHeader().struct, { scl_slope: 0.5, scl_inter: -1024, cal_max: 900 });
+    const { struct } = (await run(name, parameters, scan)).getHeader();
+    const { scl_slope, scl_inter, cal_max } = struct;
+    expect([scl_slope, scl_inter, cal_max]).toEqual(isScaled ? [0.5, -1024, 900] : [1, 0, 0]);
+  },
+);
+
 it("numbers more clusters than the type of the input can count", async () => {
   const dots = line(
     "uchar",

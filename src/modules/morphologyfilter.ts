@@ -1,6 +1,6 @@
 import type { Dimensions } from "../core/types.js";
 import { forEachBlock } from "../core/voxelblocks.js";
-import { deriveImage } from "../dataobjects/derivedimage.js";
+import { deriveImage, forgetIntensities } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
@@ -152,7 +152,7 @@ export class MorphologyFilterModule extends SizeBoundModule {
           mask = library.morphologyOperationWASM(mask, parameters, debug);
         }
       }
-      return mask;
+      return forgetIntensities(mask);
     });
   }
 }

@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { BaseModule, type ModuleDescription, type ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -64,12 +65,9 @@ export class NormalizeImageModule extends BaseModule {
       perhigh: this.parseNumber(vals.perhigh),
       outmaxvalue: this.parseInteger(vals.maxval),
     };
+    const debug = this.parseBoolean(vals.debug);
     return this.callLibrary(vals, (library) =>
-      library.normalizeImageWASM(
-        this.getInput(QivWebImage),
-        parameters,
-        this.parseBoolean(vals.debug),
-      ),
+      forgetIntensities(library.normalizeImageWASM(this.getInput(QivWebImage), parameters, debug)),
     );
   }
 }

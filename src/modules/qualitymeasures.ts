@@ -1,7 +1,7 @@
 import { buildSettings } from "../core/buildsettings.js";
 import type { VoxelArray } from "../core/types.js";
 import { escapeMarkup } from "../dataobjects/commentmarkup.js";
-import { deriveImage } from "../dataobjects/derivedimage.js";
+import { deriveImage, forgetIntensities } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
@@ -225,6 +225,6 @@ export class QualityMeasuresModule extends BaseModule {
   private getMask(image: QivWebImage): QivWebImage {
     const mask = deriveImage(image, { type: "uchar", numframes: 1, numcomponents: 1 });
     mask.voxels.set(makeMask(this.reslicedImage, 1));
-    return mask;
+    return forgetIntensities(mask);
   }
 }

@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import {
   BaseModule,
@@ -115,7 +116,7 @@ export class SegmentImageModule extends BaseModule {
       internaliterations: this.parseInteger(vals.internaliterations),
       noisesigma2: this.parseNumber(vals.noisesigma2),
     };
-    return library.segmentImageWASM(image, parameters, vals.debug);
+    return forgetIntensities(library.segmentImageWASM(image, parameters, vals.debug));
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { BaseModule, type ModuleDescription, type ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -68,8 +69,10 @@ export class SliceBiasCorrectModule extends BaseModule {
       threshold: this.parseNumber(vals.threshold),
       returnbiasfield: this.parseBoolean(vals.returnbiasfield),
     };
-    return this.callLibrary(vals, (library) =>
-      library.sliceBiasFieldCorrectImageWASM(this.getInput(QivWebImage), parameters, vals.debug),
-    );
+    return this.callLibrary(vals, (library) => {
+      const input = this.getInput(QivWebImage);
+      const output = library.sliceBiasFieldCorrectImageWASM(input, parameters, vals.debug);
+      return parameters.returnbiasfield ? forgetIntensities(output) : output;
+    });
   }
 }

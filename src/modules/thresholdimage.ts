@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../dataobjects/derivedimage.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -113,7 +114,10 @@ export class ThresholdImageModule extends RangeBoundModule {
       (library) => {
         const { datatype, low, high } = parameters;
         console.log(`DataType=${datatype} ${vals.outtype} low=${low} high=${high}`);
-        return library.thresholdImageWASM(this.getInput(QivWebImage), parameters, vals.debug);
+        const input = this.getInput(QivWebImage);
+        const output = library.thresholdImageWASM(input, parameters, vals.debug);
+        const isMask = parameters.replacein && parameters.replaceout;
+        return isMask ? forgetIntensities(output) : output;
       },
       "thresholdImage",
     );
