@@ -25,11 +25,11 @@ beforeEach(() => {
 describe("two images", () => {
   const input = line("sshort", [10, -20, 30, 40, 5, 6, 7, 8], 2);
   const second = line("float", [2, 0.0005, -4, 0.5, 1, 1, 1, 2], 2);
-  const mask = line("float", [1, 0.5, -3, 2, 9, 9, 9, 9], 2);
+  const mask = line("float", [1, 0.7, -3, 2, 9, 9, 9, 9], 2);
 
   it.each<[string, ParameterValues, string, number[]]>([
     ["maskImage", {}, "sshort", [10, 0, 0, 40, 5, 0, 0, 8]],
-    ["maskImage", { inverse: true, threshold: "0.5" }, "sshort", [0, 0, 30, 0, 0, 0, 7, 0]],
+    ["maskImage", { inverse: true, threshold: "0.7" }, "sshort", [0, 0, 30, 0, 0, 0, 7, 0]],
     ["combineImages", { weight1: "2", weight2: 3 }, "float", [26, -39.9985, 48, 81.5, 13, 15, 17, 22]], // prettier-ignore
     ["combineImages", { mode: "subtract" }, "float", [8, -20.0005, 34, 39.5, 4, 5, 6, 6]],
     ["combineImages", { mode: "multiply" }, "float", [20, -0.01, -120, 20, 5, 6, 7, 16]],

@@ -7,9 +7,11 @@ import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 export function makeMask(image: QivWebImage, threshold: number, inverse = false): Uint8Array {
   const [x, y, z] = image.getDimensions();
   const mask = new Uint8Array(x * y * z);
+  // A float reaches the threshold when it stands for the same decimals.
+  const level = image.getDataType() === "float" ? Math.fround(threshold) : threshold;
   forEachBlock([image.voxels.subarray(0, mask.length)], ([values], start) => {
     for (let i = 0; i < values.length; i++) {
-      mask[start + i] = Number(inverse ? values[i] < threshold : values[i] >= threshold);
+      mask[start + i] = Number(inverse ? values[i] < level : values[i] >= level);
     }
   });
   return mask;
