@@ -80,6 +80,11 @@ export function clonedState(input: ImageState, options: CloneOptions): ImageStat
   const state = readHead(input.header.createHeaderRawData(true).data);
   changeType(state, options.type);
   changeGeometry(state, options);
+  const isSameSeries = [3, 4].every((axis) => state.dimensions[axis] === input.dimensions[axis]);
+  // One frame of a series is no series: programs tell that by the number of axes.
+  const { dim } = state.header.struct;
+  const lastAxis = dim.findLastIndex((count) => count > 1);
+  if (!isSameSeries) dim[0] = Math.max(lastAxis, 3);
   setVoxels(state);
   return state;
 }

@@ -227,6 +227,7 @@ describe("new images", () => {
     );
     expect(affineOf(clone)).toEqual(affineOf(input));
     expect(clone.getCommentList()).toEqual(input.getCommentList());
+    expect([input, clone].map((image) => image.getHeader().struct.dim[0])).toEqual([4, 3]);
     expect(clone.getHeader().struct.descrip).toEqual(input.getHeader().struct.descrip);
     expect(clone.getIntensityRange()).toEqual([0, 0]);
     clone.voxels.fill(1);
