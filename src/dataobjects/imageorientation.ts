@@ -195,23 +195,6 @@ export function placeVoxels(state: ImageState, rows: Rows): void {
 }
 
 /**
- * Places an image where it was cut out of another, at an index on the axis that it stands across.
- * The other two axes lie in the slice, in their order.
- */
-export function placeSlice(
-  slice: ImageState,
-  volume: ImageState,
-  across: number,
-  index: number,
-): void {
-  const [column, line] = [0, 1, 2].filter((axis) => axis !== across);
-  const turned = affineRows(volume.header.struct).map((row) => {
-    return [row[column], row[line], row[across], row[3] + index * row[across]];
-  });
-  placeVoxels(slice, turned as Rows);
-}
-
-/**
  * Gives the first voxel the place that `voxel` has now, for an image that was cut out there. It may
  * lie between voxels or outside the image.
  */
@@ -228,6 +211,25 @@ export function moveFirstVoxel(state: ImageState, voxel: ArrayLike<number>): voi
     for (const row of [struct.srow_x, struct.srow_y, struct.srow_z]) row[3] = placeIn(row);
   }
   state.orient.IJKToRAS = toMatrix(affineRows(struct));
+}
+
+/**
+ * Places an image where it was cut out of another, at an index on the axis that it stands across.
+ * The other two axes lie in the slice, in their order.
+ */
+export function placeSlice(
+  slice: ImageState,
+  volume: ImageState,
+  across: number,
+  index: number,
+): void {
+  // Here the axes are still those of the volume.
+  if (across === 2) return moveFirstVoxel(slice, [0, 0, index]);
+  const [column, line] = [0, 1, 2].filter((axis) => axis !== across);
+  const turned = affineRows(volume.header.struct).map((row) => {
+    return [row[column], row[line], row[across], row[3] + index * row[across]];
+  });
+  placeVoxels(slice, turned as Rows);
 }
 
 /** Puts the first three dimensions and spacings into the order of the world axes. */
