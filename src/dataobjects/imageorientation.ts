@@ -160,6 +160,30 @@ export function changeSpacing(state: ImageState, spacing: ArrayLike<number>): vo
 }
 
 /**
+ * A spacing in millimetres for those who measure the image by its record, where the voxels are a
+ * little larger or smaller than in the room.
+ */
+export function toRecordedSpacing(state: ImageState, spacing: number[]): number[] {
+  const exact = exactSpacing(state);
+  return spacing.map((size, axis) => {
+    const own = state.spacing[axis];
+    return isSameSpacing(size, own) ? own : (size * own) / exact[axis];
+  });
+}
+
+/**
+ * Corrects the spacing of an image that was made out of `input` by its record. Over a whole image
+ * of small voxels it would add up to some of them.
+ */
+export function refineSpacing(state: ImageState, input: ImageState): void {
+  const spacing = exactSpacing(input).map(
+    (size, axis) => (size * state.spacing[axis]) / input.spacing[axis],
+  );
+  state.header.setSpacing(spacing);
+  parseHeaderAndComputeOrientation(state);
+}
+
+/**
  * Takes over how another image lies in the room. The spacing stays; where it is that of the other
  * image, the other's header may know it more exactly.
  */

@@ -1,6 +1,7 @@
 /** Puts images on new grids. */
 import type { VoxelArray } from "../core/types.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
+import { refineSpacing } from "../dataobjects/imageorientation.js";
 import { createLinearTransformation } from "../dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
@@ -117,5 +118,6 @@ export function resampleImage(
   });
   const output = deriveImage(input, { dimensions: [...size, frames], spacing: newspa });
   resliceImage(input, output, createLinearTransformation(), interpolation);
+  refineSpacing(output.internal, input.internal);
   return output;
 }

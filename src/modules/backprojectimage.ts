@@ -1,4 +1,5 @@
 import { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
+import { refineSpacing } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterValues, ProcessingLibrary } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -119,7 +120,8 @@ export class BackProjectImageModule extends ProjectionModule {
     library: ProcessingLibrary,
   ): [flat: QivWebImage, volume: QivWebImage] {
     let flat = this.getInput(QivWebImage);
-    let volume = this.getInput(QivWebImage, "target");
+    const target = this.getInput(QivWebImage, "target");
+    let volume = target;
     console.log("des=", flat.getDescription(), volume.getDescription());
     const sampling = { interpolation: this.parseInteger(vals.interpolation), backgroundValue: 0.0 };
 
@@ -142,7 +144,8 @@ export class BackProjectImageModule extends ProjectionModule {
     if (factor > 1) {
       console.log("oooo reducing resolution by a factor of ", factor);
       const [x, y, z] = volume.getSpacing().map((size) => size * factor);
-      volume = library.resampleImageWASM(volume, { spacing: [x, y, z], ...sampling }, vals.debug);
+      volume = library.resampleImageWASM(target, { spacing: [x, y, z], ...sampling }, vals.debug);
+      refineSpacing(volume.internal, target.internal);
       const [column, row, across] = flat.getSpacing();
       const spacing = [column * factor, row * factor, across];
       flat = library.resampleImageWASM(flat, { spacing, ...sampling }, vals.debug);

@@ -1,5 +1,5 @@
 import type { Dimensions } from "../core/types.js";
-import { moveFirstVoxel } from "../dataobjects/imageorientation.js";
+import { moveFirstVoxel, refineSpacing } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -59,11 +59,9 @@ export class CropImageModule extends SizeBoundModule {
       names.filter((name) => name !== "debug").map((name) => [name, this.parseInteger(vals[name])]),
     );
     return this.callLibrary(vals, (library) => {
-      const part = library.cropImageWASM(
-        this.getInput(QivWebImage),
-        box,
-        this.parseBoolean(vals.debug),
-      );
+      const input = this.getInput(QivWebImage);
+      const part = library.cropImageWASM(input, box, this.parseBoolean(vals.debug));
+      refineSpacing(part.internal, input.internal);
       // The library leaves the header's origin where it was. The steps are the new voxels' size.
       const first = voxelAxes.map(([, axis]) => (box[`${axis}0`] || 0) / (box[`d${axis}`] || 1));
       moveFirstVoxel(part.internal, first);

@@ -23,7 +23,7 @@ describe("in the room", () => {
   /** Every voxel has a number of its own, from 1 on. */
   const tilted = sampleImage((i, j, k) => 1 + i + 12 * (j + 10 * k), {
     dimensions: [12, 10, 8],
-    spacing: [2, 1.5, 3],
+    spacing: [1.9375, 1.5, 3],
   });
   const { struct } = tilted.getHeader();
   Object.assign(struct, { qform_code: 1, quatern_b: 0.1, quatern_c: 0.6, quatern_d: -0.3 });
@@ -49,7 +49,7 @@ describe("in the room", () => {
 
   it.each<[string, ParameterValues]>([
     ["cropImage", { i0: 3, i1: 10, di: 2, j0: -2, j1: 12, dj: 1, k0: 1, k1: 5, dk: 3 }],
-    ["resampleImage", { xsp: 4, ysp: 4.5, zsp: 3, interpolation: 0 }],
+    ["resampleImage", { xsp: 3.875, ysp: 4.5, zsp: 3, interpolation: 0 }],
     ["reorientImage", { orient: "LPS" }],
     ["blankImage", { i0: 5, k1: 3 }],
     ["extractFrame", {}],

@@ -1,3 +1,4 @@
+import { refineSpacing, toRecordedSpacing } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterChange, ParameterValues } from "./basemodule.js";
 import * as baseutils from "./baseutils.js";
@@ -55,13 +56,17 @@ export class ResampleImageModule extends SpacingModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    const parameters = {
-      spacing: [vals.xsp, vals.ysp, vals.zsp].map((value) => this.parseNumber(value)),
+    const wanted = [vals.xsp, vals.ysp, vals.zsp].map((value) => this.parseNumber(value));
+    const sampling = {
       interpolation: this.parseInteger(vals.interpolation),
       backgroundValue: this.parseNumber(vals.backgroundvalue),
     };
-    return this.callLibrary(vals, (library) =>
-      library.resampleImageWASM(this.getInput(QivWebImage), parameters, vals.debug),
-    );
+    return this.callLibrary(vals, (library) => {
+      const input = this.getInput(QivWebImage);
+      const spacing = toRecordedSpacing(input.internal, wanted);
+      const output = library.resampleImageWASM(input, { spacing, ...sampling }, vals.debug);
+      refineSpacing(output.internal, input.internal);
+      return output;
+    });
   }
 }
