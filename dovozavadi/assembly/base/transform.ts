@@ -12,7 +12,7 @@ import { allocate, blockBytes } from "./memory";
 import { SampleLine, SourceVolume } from "./sampling";
 
 /** Bytes of a 4 × 4 matrix of doubles, row by row. */
-const MATRIX_BYTES: usize = 128;
+export const MATRIX_BYTES: usize = 128;
 
 /** Bytes of combos and collections before their parts. */
 const COMPOUND_HEAD: usize = 20;

@@ -3,13 +3,11 @@ import { multiply } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { halfway } from "../base/linear";
 import { allocate } from "../base/memory";
+import { MATRIX_BYTES } from "../base/transform";
 import { setMatrix, unknownsOf } from "./linearmodel";
 import { Objective } from "./optimiser";
 import { Points, readTarget, sumLanes } from "./points";
 import { Similarity, WORST } from "./similarity";
-
-/** Bytes of a 4 × 4 matrix of doubles, row by row. */
-export const MATRIX_BYTES: usize = 128;
 
 /** Half the change of an unknown that shows how the matrix changes. */
 const DIFFERENCE: f64 = 1e-3;

@@ -2,7 +2,8 @@
 import { ImageBlock } from "../base/image";
 import { PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
-import { LinearObjective, MATRIX_BYTES, Placement } from "./linear";
+import { MATRIX_BYTES } from "../base/transform";
+import { LinearObjective, Placement } from "./linear";
 import { axesOf, modeInPlane, storeParameters, unknownsOf, widen } from "./linearmodel";
 import { minimise } from "./optimiser";
 import { Options } from "./options";

@@ -6,6 +6,7 @@
 import { multiply, symmetricEigen } from "../base/algebra";
 import { PARAMETERS, setFromParameters } from "../base/linear";
 import { allocate, release } from "../base/memory";
+import { MATRIX_BYTES } from "../base/transform";
 
 export const RIGID: i32 = 0;
 export const AFFINE: i32 = 3;
@@ -82,7 +83,7 @@ export function widen(unknowns: usize, mode: i32): void {
     memory.fill(unknowns + 8 * known, 0, 8 * (unknownsOf(mode) - known));
     return;
   }
-  const matrix = allocate(128);
+  const matrix = allocate(MATRIX_BYTES);
   setMatrix(rigid, unknowns, matrix);
   for (let row = 0; row < axes; row++) {
     for (let column = 0; column < axes; column++) {
@@ -96,7 +97,7 @@ export function widen(unknowns: usize, mode: i32): void {
 /** Stores the twelve parameters of a fit's unknowns. */
 export function storeParameters(mode: i32, unknowns: usize, to: usize): void {
   if (!isFree(mode)) return setParameters(mode, unknowns, to);
-  const matrix = allocate(128);
+  const matrix = allocate(MATRIX_BYTES);
   setMatrix(mode, unknowns, matrix);
   for (let row = 0; row < 3; row++) store<f64>(to + 8 * row, load<f64>(matrix + 32 * row, 24));
   splitMatrix(matrix, to + 24, to + 48, to + 72);

@@ -8,7 +8,7 @@ import { ImageBlock, createLike } from "../base/image";
 import { halfway } from "../base/linear";
 import { allocate, blockBytes } from "../base/memory";
 import { fillThrough, mapBetween } from "../base/reslice";
-import { Transformation } from "../base/transform";
+import { MATRIX_BYTES, Transformation } from "../base/transform";
 import { layGrid } from "./fieldfit";
 import { fitMapping } from "./mappingfit";
 import { NonlinearObjective } from "./nonlinear";
@@ -91,9 +91,9 @@ export class NonlinearFit {
     }
     const whole = new Transformation();
     whole.addBlock(initial);
-    memory.copy(combo.matrix, whole.linearPart(), 128);
+    memory.copy(combo.matrix, whole.linearPart(), MATRIX_BYTES);
     if (whole.isLinear) return combo;
-    const back = allocate(128);
+    const back = allocate(MATRIX_BYTES);
     if (!invert(combo.matrix, back, 4)) throw new Error("The initial matrix has no inverse.");
     whole.addMatrix(back);
     const grid = layGrid(this.low, this.high, this.options.spacing);

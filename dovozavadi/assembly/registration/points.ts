@@ -1,6 +1,7 @@
 /** Points of the reference image, and what the target image holds where they are mapped to. */
 import { ImageBlock } from "../base/image";
 import { allocate, release } from "../base/memory";
+import { MATRIX_BYTES } from "../base/transform";
 
 const FAR_OUTSIDE: f32 = -1e9;
 
@@ -248,7 +249,7 @@ export function spread(reference: ImageBlock, most: i32): Points {
 
 /** The mapping that leaves every point where it is. */
 export function identityMatrix(): usize {
-  const matrix = allocate(128);
+  const matrix = allocate(MATRIX_BYTES);
   for (let n = 0; n < 16; n++) store<f64>(matrix + 8 * n, n % 5 === 0 ? 1 : 0);
   return matrix;
 }

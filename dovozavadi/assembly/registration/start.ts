@@ -2,7 +2,8 @@
 import { invert } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { allocate, release } from "../base/memory";
-import { LinearObjective, MATRIX_BYTES, Placement, turnedPart } from "./linear";
+import { MATRIX_BYTES } from "../base/transform";
+import { LinearObjective, Placement, turnedPart } from "./linear";
 import { RIGID, RIGID_2D, axesOf, setMatrix, unknownsOf } from "./linearmodel";
 import { CONJUGATE_GRADIENT, minimise } from "./optimiser";
 import { spread } from "./points";
