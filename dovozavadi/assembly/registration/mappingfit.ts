@@ -64,14 +64,14 @@ function passThrough(grid: Grid): void {
 }
 
 /**
- * At a control point a spline has a sixth of what the neighbours hold and four of its own; at both
- * ends of a line it doesn't bend, and has its own. `shares` is room for as many doubles.
+ * At a control point a spline takes four sixths of what that holds and one of what each neighbour
+ * does; at both ends of a line, where it isn't to bend, all of it. `shares` has room for a line of
+ * doubles.
  */
 function solveLine(line: usize, step: usize, count: i32, shares: usize): void {
   const bytes = 4 * step;
   let share: f64 = 0;
   let at = line;
-  store<f64>(shares, 0);
   for (let n = 1; n < count - 1; n++) {
     share = 1 / (4 - share);
     store<f64>(shares + 8 * n, share);
