@@ -67,6 +67,20 @@ test("labels an empty background with the darkest of three classes", () => {
   expect(new Set(halves.slice(0, 600))).toEqual(new Set([0]));
 });
 
+test("takes dark tissue for none of the emptiness around a head", () => {
+  const random = randomNumbers();
+  const levels = Array.from({ length: 8000 }, (_, n) => Math.max((n % 8) - 4, 0));
+  const data = Float32Array.from(levels, (level) =>
+    level > 0 ? 40 * level - 20 * random() : 4 * random(),
+  );
+  const wanted = levels.map((level) => Math.max(level - 1, 0));
+  for (const head of [data, data.map((value) => (value < 4 ? 0 : value))]) {
+    const image = { data: head, dimensions: [20, 20, 20], spacing: [1, 1, 1] };
+    const labels = call(library, "segmentImageWASM", image, { numclasses: 3 }, 0).data;
+    expect([...labels]).toEqual(wanted);
+  }
+});
+
 describe("classes of intensities", () => {
   const size = 12;
   const grid = { dimensions: [size, size, size], spacing: [1, 1, 1] };

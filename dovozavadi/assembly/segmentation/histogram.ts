@@ -24,6 +24,14 @@ const FAR: f64 = 3.3;
 const FAR_OF_HALF: f64 = 4.2;
 const LOWEST_OF_HALF: f64 = 0.3;
 
+/**
+ * Dark places of an object stand apart from it: by more than a few percent of the brightness, and so
+ * far that it deviates by less than this part of the distance. Halves of its noise lie closer.
+ */
+const FAINT: f64 = 0.05;
+const APART: f64 = 0.25;
+const APART_FROM_HALF: f64 = 0.14;
+
 /** The voxels of some bins side by side. */
 export class Piece {
   constructor(
@@ -99,13 +107,18 @@ export class Histogram {
     const dark = this.piece(0, middle);
     const bright = this.piece(middle, this.bins);
     const isWide = !(dark.deviation < NARROW * (bright.mean - dark.mean));
-    if (isWide || dark.count < BACKGROUND * (dark.count + bright.count)) return 0;
-    // Without the dark places of the object, which are not many, it gets narrower and narrower.
-    const isHalf = this.piece(0, 1).count > LOWEST_OF_HALF * dark.count;
-    const far = isHalf ? FAR_OF_HALF : FAR;
-    const width = (this.high - this.low) / this.bins;
+    const least = BACKGROUND * (dark.count + bright.count);
+    if (isWide || dark.count < least) return 0;
     let edge = middle;
     let end = middle;
+    do {
+      edge = end;
+      end = this.emptyPart(edge, least, FAINT * (bright.mean - this.low));
+    } while (end < edge);
+
+    // Without the last dark places of the object it gets narrower and narrower.
+    const far = this.isHalf(edge) ? FAR_OF_HALF : FAR;
+    const width = (this.high - this.low) / this.bins;
     do {
       edge = end;
       const rest = this.piece(0, edge);
@@ -115,9 +128,22 @@ export class Histogram {
     return end;
   }
 
+  /** Whether half of the noise before an edge is missing. */
+  private isHalf(edge: i32): bool {
+    return this.piece(0, 1).count > LOWEST_OF_HALF * this.piece(0, edge).count;
+  }
+
+  /** Where the emptiness before an edge ends: at the edge, or where a dark part of an object begins. */
+  private emptyPart(edge: i32, least: f64, faint: f64): i32 {
+    const middle = this.cut(2, edge)[1];
+    const empty = this.piece(0, middle);
+    const gap = this.piece(middle, edge).mean - empty.mean;
+    const most = (this.isHalf(edge) ? APART_FROM_HALF : APART) * gap;
+    return empty.count >= least && gap > faint && empty.deviation < most ? middle : edge;
+  }
+
   /** The edges of the pieces whose voxels differ least from their means: 0 first, `bins` last. */
-  private cut(pieces: i32): StaticArray<i32> {
-    const bins = this.bins;
+  private cut(pieces: i32, bins: i32 = this.bins): StaticArray<i32> {
     const guide = this.guide;
     // The least spread of the bins before each edge in n pieces, and where the last piece begins.
     let least = new StaticArray<f64>(bins + 1);
