@@ -6,6 +6,9 @@ import { call, callForNumber, callForText, startLibrary } from "./library.js";
 let library: LoadedLibrary;
 beforeAll(async () => void (library = await startLibrary()));
 
+/** Bytes of library memory that no small text may ask for, whatever sizes it claims. */
+const most = 2 ** 26;
+
 const bytes = (text: string) => ({ data: Uint8Array.from(Buffer.from(text, "base64")) });
 
 describe("MAT-files", () => {
@@ -25,6 +28,14 @@ describe("MAT-files", () => {
     expect(difference()).toBe(0.5);
   });
 
+  it("give no half of complex numbers", () => {
+    const file = bytes(expected.matfile);
+    // The matrix begins here; its flags stand behind two tags and its class.
+    file.data[200 + 8 + 8 + 1] |= 8;
+    expect(callForNumber(library, "parseMatlabV6WASM", file, { name: "first" }, 0)).toBe(0);
+    expect([...call(library, "parseMatlabV6WASM", file, {}, 0).data]).toEqual([7]);
+  });
+
   it("are refused wherever they end early", () => {
     const { data } = bytes(expected.matfile);
     const parse = (length: number) => {
@@ -36,7 +47,10 @@ describe("MAT-files", () => {
 });
 
 describe("matrix texts", () => {
-  const matrix = { data: Float32Array.of(0.1, -2, 1e-7, 3.25, 5, 1e9), dimensions: [3, 2] };
+  const matrix = {
+    data: Float32Array.of(0.1, -2, 1e-7, 3.25, 5, 1e9, NaN, -Infinity),
+    dimensions: [4, 2],
+  };
 
   it("keep every number", () => {
     const text = callForText(library, "createMatrixTextFileWASM", matrix, "größe", 0, 0);
@@ -44,11 +58,18 @@ describe("matrix texts", () => {
       "#tamvoMatrix File",
       "# name: größe",
       "# type: matrix",
-      "# rows: 3",
+      "# rows: 4",
       "# columns: 2",
       "0.1 -2",
     ]);
     expect(call(library, "parseMatrixTextFileWASM", text, 0)).toMatchObject(matrix);
+  });
+
+  it("may write numbers in any way", () => {
+    const fields = ["-.5", "5.", "+2", "0012.50", "-1.25e2", "1234567890123456789012", `0.${"0".repeat(25)}1234`]; // prettier-ignore
+    const text = `#tamvoMatrix File\n# name: \n# type: matrix\n# rows: 1\n# columns: 7\n${fields.join("  ")}\n`;
+    const { data } = call(library, "parseMatrixTextFileWASM", text, 0);
+    expect(data).toEqual(Float32Array.from(fields, Number));
   });
 
   it("hold linear transformations with three decimals", () => {
@@ -67,12 +88,16 @@ describe("matrix texts", () => {
     "",
     "1 0 0 0\n0 1 0 0\n0 0 1 0\n",
     "1 0 0 0\n0 1 0 0\n0 0 one 0\n0 0 0 1\n",
+    "1 0 0 0\n0 1 0 0\n0 0 NaN 0\n0 0 0 1\n",
+    "#tamvoMatrix File\n# name: a\n# type: matrix\n# rows: 1\n# columns: 2\n1 .\n",
     "1 0 0 0 0\n0 1 0 0\n0 0 1 0\n0 0 0 1\n",
     "#tamvoMatrix File\n# name: a\n# type: matrix\n# rows: 9\n# columns: 1\n1\n",
     "#tamvoMatrix File\n# name: a\n# type: matrix\n# rows: -1\n# columns: 1\n1\n",
     "#tamvoMatrix File\n# name: a\n# type: matrix\n# rows: 60000\n# columns: 60000\n1\n",
+    "#tamvoMatrix File\n# name: a\n# type: matrix\n# rows: 9000\n# columns: 9000\n1\n",
   ])("are refused when they hold no matrix: %j", (text) => {
     expect(callForNumber(library, "parseMatrixTextFileWASM", text, 0)).toBe(0);
+    expect(library.memory.buffer.byteLength).toBeLessThan(most);
   });
 });
 
@@ -109,9 +134,11 @@ describe("texts of combined transformations", () => {
     ["a missing grid", multi(2, grid(1))],
     ["a size that no grid has", single.replace("4 4 5", "4 4 5000")],
     ["a missing control point", single.replace("4 4 5", "4 4 6")],
+    ["nearly all control points missing", single.replace("4 4 5", "300 300 300")],
     ["another file", "#tamvoMatrix File\n"],
   ])("are refused with %s", (_name, text) => {
     expect(callForNumber(library, "parseComboTransformTextFileWASM", text, 0)).toBe(0);
+    expect(library.memory.buffer.byteLength).toBeLessThan(most);
   });
 });
 

@@ -22,6 +22,8 @@ const COMPRESSED_ELEMENT: u32 = 15;
 /** Array classes from doubles to 32-bit whole numbers. */
 const FIRST_NUMERIC: u32 = 6;
 const LAST_NUMERIC: u32 = 13;
+/** Among the flags: a matrix has an imaginary part, for which we have no place. */
+const COMPLEX: u8 = 8;
 
 function typeOf(code: u32): u32 {
   switch (code) {
@@ -68,7 +70,7 @@ class Element {
   }
 }
 
-/** The matrix that an array element holds; null when it has another name or no numbers. */
+/** The matrix that an array element holds; null when it has another name or no real numbers. */
 function readArray(array: Element, name: string): MatrixBlock | null {
   const end = array.data + array.bytes;
   const flags = new Element(array.data, end);
@@ -77,6 +79,7 @@ function readArray(array: Element, name: string): MatrixBlock | null {
   const kind = load<u8>(flags.data);
   if (name.length > 0 && String.UTF8.decodeUnsafe(title.data, title.bytes) !== name) return null;
   if (kind < FIRST_NUMERIC || kind > LAST_NUMERIC || dimensions.bytes < 8) return null;
+  if (load<u8>(flags.data, 1) & COMPLEX) return null;
 
   const values = new Element(title.next, end);
   const type = typeOf(values.code);

@@ -1,5 +1,33 @@
 const LINE_FEED: u8 = 10;
 const BLANK: u8 = 32;
+const MINUS: u8 = 45;
+const POINT: u8 = 46;
+
+/**
+ * A number of a few plain digits, read without making a string, since long files hold millions of
+ * them; NaN when it takes more to read it. Both parts of the quotient are exact, so the result is
+ * the double nearest to the number.
+ */
+function readPlainNumber(start: usize, end: usize): f64 {
+  const isNegative = start < end && load<u8>(start) === MINUS;
+  let digits: u64 = 0;
+  let unit: f64 = 0;
+  let hasDigits = false;
+  for (let at = isNegative ? start + 1 : start; at < end; at++) {
+    const code = load<u8>(at);
+    if (code === POINT && unit === 0) {
+      unit = 1;
+      continue;
+    }
+    if (code < 48 || code > 57 || digits > 900000000000000 || unit > 1e21) return NaN;
+    digits = 10 * digits + (code - 48);
+    unit *= 10;
+    hasDigits = true;
+  }
+  if (!hasDigits) return NaN;
+  const value = unit > 0 ? <f64>digits / unit : <f64>digits;
+  return isNegative ? -value : value;
+}
 
 /**
  * Reads a text line by line and field by field. Fields stand
@@ -60,6 +88,14 @@ export class TextReader {
     if (this.at < this.lineEnd) throw new Error("A line has too many fields.");
   }
 
+  /** Fails when the lines to come are too short for so many numbers, before room is made for them. */
+  expectNumbers(count: f64): void {
+    // Each takes a digit and what stands between it and the next one.
+    if (2 * count > <f64>this.end - <f64>this.next + 1) {
+      throw new Error("The text ends too early.");
+    }
+  }
+
   whole(): i32 {
     const value = this.number();
     if (value !== Math.floor(value) || Math.abs(value) > 2147483647) {
@@ -70,11 +106,21 @@ export class TextReader {
 
   /** The next field of the current line; fails when it is no decimal number. */
   number(): f64 {
+    const value = this.element();
+    if (!isFinite(value)) throw new Error("A field is no number.");
+    return value;
+  }
+
+  /** The same for the elements of matrices, which may also be "NaN" or "Infinity". */
+  element(): f64 {
     this.skipBlanks();
     const start = this.at;
     while (this.at < this.lineEnd && load<u8>(this.at) !== BLANK) this.at++;
-    const value = parseFloat(String.UTF8.decodeUnsafe(start, this.at - start));
-    if (!isFinite(value)) throw new Error("A field is no number.");
+    const plain = readPlainNumber(start, this.at);
+    if (!isNaN(plain)) return plain;
+    const field = String.UTF8.decodeUnsafe(start, this.at - start);
+    const value = parseFloat(field);
+    if (isNaN(value) && field !== "NaN") throw new Error("A field is no number.");
     return value;
   }
 

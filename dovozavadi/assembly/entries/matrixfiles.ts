@@ -17,13 +17,15 @@ export function parseMatlabV6WASM(file: usize, parameters: usize, _debug: i32): 
     .address;
 }
 
-function readRows(text: TextReader, rows: i32, columns: i32): usize {
+function readRows(text: TextReader, rows: i32, columns: i32, isTransformation: bool): usize {
   if (rows < 0 || columns < 0) throw new Error("A matrix has a negative size.");
+  text.expectNumbers(<f64>rows * columns);
   const matrix = createMatrix(rows, columns);
   for (let row = 0; row < rows; row++) {
     text.nextLine();
     for (let column = 0; column < columns; column++) {
-      store<f32>(matrix.data + 4 * (row * columns + column), <f32>text.number());
+      const value = isTransformation ? text.number() : text.element();
+      store<f32>(matrix.data + 4 * (row * columns + column), <f32>value);
     }
     text.expectLineEnd();
   }
@@ -34,13 +36,13 @@ function readRows(text: TextReader, rows: i32, columns: i32): usize {
 export function parseMatrixTextFileWASM(address: usize, _debug: i32): usize {
   const text = new TextReader(address);
   text.nextLine();
-  if (!text.lineIs(TITLE)) return readRows(new TextReader(address), 4, 4);
+  if (!text.lineIs(TITLE)) return readRows(new TextReader(address), 4, 4, true);
   text.skipLines(3);
   text.skipTo(":");
   const rows = text.whole();
   text.nextLine();
   text.skipTo(":");
-  return readRows(text, rows, text.whole());
+  return readRows(text, rows, text.whole(), false);
 }
 
 /** The shortest digits that give the element back. */

@@ -22,8 +22,10 @@ function makeOrthogonal(matrix: usize): void {
 }
 
 /**
- * Stores b, c and d of the unit quaternion whose a is not negative. The largest of the four comes
- * from a root, the others from quotients by it, so that nothing is lost near half turns.
+ * Stores b, c and d of the unit quaternion whose a is not negative. One of the four that is large
+ * enough comes from a root, the others from quotients by it, so that nothing is lost near half
+ * turns. At half turns the order of the choice decides between two quaternions; it is the one of
+ * the NIfTI-1 library.
  */
 function storeQuaternion(r: usize, to: usize): void {
   const xx = load<f64>(r);
@@ -42,12 +44,12 @@ function storeQuaternion(r: usize, to: usize): void {
     b = x / a;
     c = y / a;
     d = z / a;
-  } else if (xx >= yy && xx >= zz) {
+  } else if (xx > yy + zz) {
     b = Math.sqrt(1 + xx - yy - zz);
     a = x / b;
     c = xy / b;
     d = xz / b;
-  } else if (yy >= zz) {
+  } else if (yy > xx + zz) {
     c = Math.sqrt(1 + yy - xx - zz);
     a = y / c;
     b = xy / c;

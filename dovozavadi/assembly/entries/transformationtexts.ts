@@ -35,6 +35,7 @@ function readGrid(text: TextReader): Grid {
   text.skipLines(2);
   const isSpline = text.whole() === 4;
   text.nextLine();
+  text.expectNumbers(4 * size[0] * size[1] * size[2]);
   const grid = createGrid(
     <i32>size[0],
     <i32>size[1],
