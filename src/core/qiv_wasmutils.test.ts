@@ -51,6 +51,8 @@ describe("blocks in library memory", () => {
       expect(block.data_array).toEqual(data.slice());
       expect(block.dimensions).toEqual([2, 3]);
     }
+    const unknown = new BigInt64Array(6) as unknown as VoxelArray;
+    expect(() => wasmutils.packStructure(library, unknown)).toThrow("this kind of numbers");
     expect(library.call("countBlocks")).toBe(0);
   });
 

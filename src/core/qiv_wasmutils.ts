@@ -48,6 +48,22 @@ export function release_memory(library: LibraryModule, address: number): void {
   if (address !== 0) library.call("jsdel_array", address);
 }
 
+/** A new block that `write` fills; nothing stays allocated when that fails. */
+export function allocateFilled(
+  library: LibraryModule,
+  bytes: number,
+  write: (address: number) => void,
+): number {
+  const address = allocate_memory(library, bytes);
+  try {
+    write(address);
+  } catch (error) {
+    release_memory(library, address);
+    throw error;
+  }
+  return address;
+}
+
 /** The same as `release_memory`, under the name by which the data objects know it. */
 export const release_memory_cpp = release_memory;
 
@@ -161,9 +177,9 @@ export function packRawStructure(
   data: VoxelArray,
   kind: number,
 ): number {
-  const address = allocate_memory(library, blockBytes(header, data.byteLength));
-  packRawStructureInPlace(library, address, header, data, kind);
-  return address;
+  return allocateFilled(library, blockBytes(header, data.byteLength), (address) =>
+    packRawStructureInPlace(library, address, header, data, kind),
+  );
 }
 
 /** Two dimensions make a matrix, more an image, fewer a vector. */

@@ -1,7 +1,7 @@
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
-import { allocate_memory, release_memory } from "../core/qiv_wasmutils.js";
+import { allocateFilled } from "../core/qiv_wasmutils.js";
 import type { LibraryModule, Vec3 } from "../core/types.js";
 import { QivWebDataObject } from "./qivweb_dataobject.js";
 
@@ -38,14 +38,9 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
   abstract getWASMNumberOfBytes(): number;
 
   override serializeWasm(library: LibraryModule): number {
-    const address = allocate_memory(library, this.getWASMNumberOfBytes());
-    try {
-      this.serializeWasmInPlace(library, address);
-    } catch (error) {
-      release_memory(library, address);
-      throw error;
-    }
-    return address;
+    return allocateFilled(library, this.getWASMNumberOfBytes(), (address) =>
+      this.serializeWasmInPlace(library, address),
+    );
   }
 
   /** Writes the block where the caller has made room; gives the number of bytes written. */
