@@ -32,11 +32,12 @@ export function hasLabels({ x0, x1 }: PlacedViewport, canvas: SurfaceSize): bool
 }
 
 export function placeLabels(
-  { x0, y0, x1, y1, shiftx, shifty }: PlacedViewport,
+  { x0, y0, x1, y1, shiftx, shifty, old }: PlacedViewport,
   { width, height }: SurfaceSize,
   fontsize: number,
 ): LabelPlaces {
-  const dx = Math.min(0.25 * shiftx * width, 120);
+  // Beyond its place a view has neighbours.
+  const dx = Math.min(0.25 * shiftx * width, 120, (x0 - old.x0) * width);
   const dy = Math.min(0.25 * shifty * height, 50);
   return {
     xmin: Math.max(2, x0 * width - (2 + dx)),
