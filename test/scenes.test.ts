@@ -172,6 +172,20 @@ test("a volume shows its values from front to back and its overlay in colour", a
   expect(errors).toEqual([]);
 });
 
+test("a volume is seen however small its voxels are", async () => {
+  const colors = await page.evaluate(() =>
+    [100, 0.002].map((size) => {
+      const image = new scenes.QivWebImage();
+      const dimensions = [20, 20, 20];
+      image.createImage({ type: "uchar", dimensions, spacing: [size, size, size] });
+      image.voxels.fill(200).set([0]);
+      const stage = new scenes.Stage(image, true);
+      return stage.colorsAt([stage.placeOf(3, [10, 10, 10])])[0];
+    }),
+  );
+  expect(colors).toEqual(Array(2).fill([200, 200, 200, 255]));
+});
+
 test("an image too large for a volume is shown by its slices, and the user is told", async () => {
   const seen = await page.evaluate(() => {
     const image = new scenes.QivWebImage();

@@ -43,10 +43,11 @@ export const VolumeRenderShader = {
     out vec4 v_farpos;
 
     void main() {
-      // Two points on the line of sight: one unit before the camera and one behind it.
+      // Two points on the line of sight: beside the camera, since volumes can be smaller than a
+      // millimetre and stand close before it, and one unit behind.
       mat4 toScene = inverse(viewMatrix);
       vec4 seen = viewMatrix * vec4(position, 1.0);
-      v_nearpos = toScene * vec4(seen.xy, -seen.w, seen.w);
+      v_nearpos = toScene * vec4(seen.xy, 0.0, seen.w);
       v_farpos = toScene * vec4(seen.xy, seen.w, seen.w);
       v_position = position;
       gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
@@ -164,7 +165,7 @@ export const VolumeRenderShader = {
       vec3 end = v_position * u_spacing;
       vec3 ray = normalize(nearpos - farpos);
 
-      // Back along the ray, the box or the point before the camera comes first.
+      // Back along the ray, the box or the camera comes first.
       vec3 toLowFaces = (-0.5 - end) / ray;
       vec3 toHighFaces = (u_size - 0.5 - end) / ray;
       vec3 toFaces = min(toLowFaces, toHighFaces);
