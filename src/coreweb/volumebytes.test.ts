@@ -18,6 +18,12 @@ test.each([
     values: [-3, 0, 5],
     bytes: [51, 127, 255],
   },
+  {
+    name: "an infinite value as the largest",
+    type: "float",
+    values: [0, Infinity, 200],
+    bytes: [0, 255, 255],
+  },
   { name: "one value everywhere", type: "float", values: [4, 4, 4], bytes: [0, 0, 0] },
 ])("bytes of a volume: $name", ({ type, values, bytes, isoverlay = false }) => {
   const image = new QivWebImage();

@@ -23,11 +23,14 @@ export function chooseByteMapping(image: QivWebImage, isoverlay: boolean): ByteM
   return { minintensity: low, intensityscale: high > low ? 255 / (high - low) : 1 };
 }
 
-/** The first frame as bytes, mirrored along x. */
-export function makeVolumeBytes(image: QivWebImage, mapping: ByteMapping): Uint8Array<ArrayBuffer> {
+/** The first frame as bytes, mirrored along x. Infinite values take the ends of the range. */
+export function makeVolumeBytes(
+  image: QivWebImage,
+  mapping: ByteMapping,
+): Uint8ClampedArray<ArrayBuffer> {
   const { minintensity, intensityscale } = mapping;
   const [x, y, z] = image.getDimensions();
-  const bytes = new Uint8Array(x * y * z);
+  const bytes = new Uint8ClampedArray(x * y * z);
   forEachBlock([image.voxels.subarray(0, bytes.length)], ([values], start) => {
     for (let i = 0; i < values.length; i++) {
       bytes[start + i] = Math.ceil((values[i] - minintensity) * intensityscale - 0.5);
