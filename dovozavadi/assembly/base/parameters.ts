@@ -4,6 +4,7 @@ import { readText } from "./text";
 /**
  * The parameters of a call: a flat JSON record. A key that is missing, null, or of a kind that was
  * not asked for takes the default. Numbers and booleans may also come as texts ("3", "true").
+ * Records and lists within others count as null.
  */
 export class Parameters {
   private readonly keys: string[] = [];
@@ -143,7 +144,12 @@ export class Parameters {
   }
 
   private value(): string {
-    if (this.peek() === 34) return this.quoted();
+    const first = this.peek();
+    if (first === 34) return this.quoted();
+    if (first === 123 || first === 91) {
+      this.skipNested();
+      return "null";
+    }
     const start = this.at;
     while (this.at < this.text.length) {
       const code = this.text.charCodeAt(this.at);
@@ -151,6 +157,22 @@ export class Parameters {
       this.at++;
     }
     return this.text.substring(start, this.at);
+  }
+
+  /** Goes behind the bracket that closes the next one. */
+  private skipNested(): void {
+    let depth = 0;
+    do {
+      const code = this.peek();
+      if (code === 0) throw new Error("A list or record in the parameters has no end.");
+      if (code === 34) {
+        this.quoted();
+        continue;
+      }
+      if (code === 123 || code === 91) depth++;
+      if (code === 125 || code === 93) depth--;
+      this.at++;
+    } while (depth > 0);
   }
 }
 
