@@ -33,6 +33,14 @@ test("without room for it beside the others, the viewer stands above them in ful
 });
 
 test("lines stop before they take a side's last room, or too much of the viewer's", () => {
-  expect([0, 300, 900].map((x) => limitSidebarLine(x, 1000))).toEqual([151, 300, 400]);
+  expect([0, 300, 900].map((x) => limitSidebarLine(x, 1000, 950))).toEqual([151, 300, 400]);
   expect([0, 800, 990].map((x) => limitDockLine(x, 1000, 200))).toEqual([600, 800, 849]);
+});
+
+test("no line can be dragged to where the page would take it away", () => {
+  const width = 900;
+  const issidebyside = (dock: number, sidebar: number) =>
+    layOutPage({ width, height: 800, dock, sidebar }).issidebyside;
+  expect(issidebyside(200, limitSidebarLine(width, width, width - 200))).toBe(true);
+  expect(issidebyside(width - limitDockLine(0, width, 200), 200)).toBe(true);
 });

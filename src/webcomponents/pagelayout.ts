@@ -76,12 +76,16 @@ export function layOutPage(request: LayoutRequest): PageLayout {
 /** What a separator leaves to the sidebar or dock beside it, at least. */
 const narrowestSide = 151;
 
-/** Where the line between sidebar and viewer may stand. */
-export function limitSidebarLine(x: number, width: number): number {
-  return util.range(x, narrowestSide, widestSide(width));
+/**
+ * Where the line between the sidebar and a viewer that ends at `viewerend` may stand. Were the viewer
+ * left with less, it would go above the others, and the line with which to undo that would be gone.
+ */
+export function limitSidebarLine(x: number, width: number, viewerend: number): number {
+  return util.range(x, narrowestSide, Math.min(widestSide(width), viewerend - narrowestViewer));
 }
 
-/** Where the line between viewer and dock may stand. */
-export function limitDockLine(x: number, width: number, sidebar: number): number {
-  return util.range(x, widestSide(width) + sidebar, width - narrowestSide);
+/** Where the line between the dock and a viewer that starts at `viewerstart` may stand. */
+export function limitDockLine(x: number, width: number, viewerstart: number): number {
+  const viewer = Math.max(widestSide(width), narrowestViewer);
+  return util.range(x, viewerstart + viewer, width - narrowestSide);
 }

@@ -196,12 +196,15 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   private createLines(): void {
     this.sidebarline = new DraggableLine(this, {
       label: "Drag to change the width of the sidebar",
-      limit: (x) => limitSidebarLine(x, this.getInnerWidth()),
+      limit: (x) => {
+        const { left, width } = this.viewerarea;
+        return limitSidebarLine(x, this.getInnerWidth(), left + width);
+      },
       drop: (x) => this.setsidebarwidth(x),
     });
     this.dockline = new DraggableLine(this, {
       label: "Drag to change the width of the dock",
-      limit: (x) => limitDockLine(x, this.getInnerWidth(), this.sidebarwidth),
+      limit: (x) => limitDockLine(x, this.getInnerWidth(), this.viewerarea.left),
       drop: (x) => {
         this.dockpanelwidth = Math.max(this.getInnerWidth() - x, narrowestDock);
         this.askForLayout();
