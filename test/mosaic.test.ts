@@ -273,6 +273,49 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
   await page.close();
 });
 
+test("a choice of colours shows in both tabs, also when it was made there before", async () => {
+  const { page, errors } = await openMosaic();
+  const steps = await page.evaluate(async () => {
+    const { mosaic, orthogonal, makeImage, link } = mosaicpage;
+    link();
+    const make = (type: string) => makeImage([12, 12, 12], [1, 1, 1], type, (i, j) => i - j);
+    const seen: unknown[] = [];
+    const afterwards = async (change: () => void) => {
+      change();
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      for (const viewer of [orthogonal, mosaic]) {
+        const { funcmode, outmode, minth } = viewer.getColormapController()!.getElementState();
+        const { colormode, cmode } = viewer.internal.objectmaptransferinfo;
+        seen.push([funcmode, outmode, minth, colormode, cmode].join());
+      }
+    };
+    const choose = (viewer: typeof mosaic | typeof orthogonal, outmode: string) => () => {
+      viewer.getColormapController()!.setElementState({ outmode, minth: 2 });
+      viewer.getColormapController()!.updateTransferFunctions();
+    };
+    await afterwards(() => {
+      orthogonal.setimage(make("short"));
+      orthogonal.setobjectmap(make("float"));
+    });
+    await afterwards(choose(mosaic, "Positive"));
+    await afterwards(choose(orthogonal, "Both"));
+    await afterwards(choose(mosaic, "Positive"));
+    // Another plane starts with the usual colours.
+    await afterwards(() => mosaic.setimageplane(0));
+    return seen;
+  });
+  const expected = [
+    "Overlay,Both,5.5,Overlay,3",
+    "Overlay,Positive,2,Overlay,1",
+    "Overlay,Both,2,Overlay,3",
+    "Overlay,Positive,2,Overlay,1",
+    "Overlay,Both,5.5,Overlay,3",
+  ];
+  expect(steps).toEqual(expected.flatMap((step) => [step, step]));
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
 test("an observer that fails leaves the viewers linked", async () => {
   const { page } = await openMosaic();
   const cursors = await page.evaluate(() => {
@@ -302,10 +345,11 @@ test("the controls of an overlay follow its mode, and move thresholds of any siz
     const { mosaic, makeImage } = mosaicpage;
     const size = [24, 24, 8];
     mosaic.setimage(makeImage(size, [1, 1, 1], "short", (i) => i));
-    // A line of 6 voxels and one of 18, around 0.001.
+    // A line of 6 voxels and a fainter one of 18, around 0.001.
     const tiny = (i: number, j: number, k: number) => {
       if (k !== 4 || (j !== 4 && j !== 12)) return 0;
-      return i < (j === 4 ? 6 : 18) ? 0.001 : -0.0002;
+      if (j === 4) return i < 6 ? 0.001 : -0.0002;
+      return i < 18 ? 0.0008 : -0.0002;
     };
     mosaic.setobjectmap(makeImage(size, [1, 1, 1], "float", tiny));
   });
@@ -331,8 +375,14 @@ test("the controls of an overlay follow its mode, and move thresholds of any siz
   expect(await settings()).toEqual([0.0007, 10, 0.0007, 10]);
   await enter(page, "Cluster Size", "100");
   expect(await settings()).toEqual([0.0007, 18, 0.0007, 18]);
+  await enter(page, low, "0.0009");
+  expect(await settings()).toEqual([0.0009, 0, 0.0009, 0]);
+  await enter(page, "Cluster Size", "10");
+  expect(await settings()).toEqual([0.0009, 6, 0.0009, 6]);
+  // What was the largest cluster at one threshold doesn't limit those at another.
   await enter(page, low, "0.0006");
-  expect(await settings()).toEqual([0.0006, 0, 0.0006, 0]);
+  await enter(page, "Cluster Size", "10");
+  expect(await settings()).toEqual([0.0006, 10, 0.0006, 10]);
 
   const choose = (name: string) => controlOf(page, mode).locator("select").selectOption(name);
   await choose("Objectmap");

@@ -180,9 +180,8 @@ export class ColormapForm {
     this.clustercontrol?.updateDisplay();
   }
 
-  /** Takes the size of the largest cluster, when it is known. */
-  showClusterSize(largest?: number): void {
-    if (largest !== undefined) this.clustercontrol?.max(largest);
-    this.clustercontrol?.updateDisplay();
+  /** Takes the size of the largest cluster, when it is known at the present threshold. */
+  showClusterSize(largest = clusterLimit): void {
+    this.clustercontrol?.max(largest).updateDisplay();
   }
 }

@@ -324,12 +324,10 @@ export class ColormapControllerElement extends HTMLElement {
       hasClusters && settings.clustersize >= 1
         ? filterClusters(overlay.image, settings.minth, settings.clustersize, this.clusters)
         : null;
-    if (this.clusters) {
-      settings.clustersize = this.clusters.size;
-      this.form?.showClusterSize(this.clusters.record.maxsize);
-      // Without any cluster there is nothing to leave out.
-      if (this.clusters.size === 0) this.clusters = null;
-    }
+    if (this.clusters) settings.clustersize = this.clusters.size;
+    this.form?.showClusterSize(this.clusters?.record.maxsize);
+    // Without any cluster there is nothing to leave out.
+    if (this.clusters?.size === 0) this.clusters = null;
     this.lastused = { ...settings };
     Object.assign(payload, overlayColors(settings, this.clusters));
   }
@@ -358,10 +356,16 @@ export class ColormapControllerElement extends HTMLElement {
     return 1;
   }
 
-  /** As `setElementState`, but keeps the record's thresholds whatever the mode was before. */
+  /**
+   * Takes over all that another controller holds: as `setElementState`, but with the record's
+   * thresholds whatever the mode was before.
+   */
   copyElementState(state: unknown): void {
     this.setElementState(state);
     this.setElementState(state);
+    // Its colours may be on screen by now, and so the next update computes ours anew.
+    this.lastused.opacity = -1;
+    this.form?.showClusterSize();
   }
 }
 

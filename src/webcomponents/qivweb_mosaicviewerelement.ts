@@ -232,8 +232,17 @@ export class MosaicViewerElement extends BaseViewerElement {
   /** Shows another plane; `force` builds the views anew even for the same one. */
   setimageplane(plane: Plane = this.internal.plane, force = false): void {
     const { internal } = this;
-    const { volume, objectmap } = internal;
+    const { volume } = internal;
     if (!volume || (plane === internal.plane && !force)) return;
+    // Other viewers only hear of the colours in which the new views show in the end.
+    this.withGuard("ignorecolormapobservers", () => this.buildviews(volume, plane));
+    this.updateColormapObservers(internal.colormapControllerPayload!);
+  }
+
+  /** Starts over for an image and a plane, with the overlay that there is. */
+  private buildviews(volume: QivWebImage, plane: Plane): void {
+    const { internal } = this;
+    const { objectmap } = internal;
     this.deleteoldimage_artifacts();
     const receive = this.updatetransferfunctions.bind(this);
     this.findcolormapcontroller().setimage(volume, receive, 1);
