@@ -147,6 +147,22 @@ test("saving an image tells what went wrong, and leaves downloads to the browser
   expect(await save("fine")).toEqual(["old.nii.gz", undefined]);
 });
 
+test.each([
+  ["brain.nii", "brain.nii"],
+  ["stacks/cells.TIF", "stacks/cells.nii.gz"],
+  ["cells.nrrd", "cells.nii.gz"],
+  ["", "outputimage.nii.gz"],
+])("an image named %j is downloaded as %s", async (filename, expected) => {
+  const target = await page.evaluate(async (filename) => {
+    let target: unknown;
+    const save = (name: unknown) => Promise.resolve((target = name));
+    const image = { getFilename: () => filename, save } as unknown as QivWebImage;
+    await gallery.apputilities.saveImage(image, undefined, "Image");
+    return target;
+  }, filename);
+  expect(target).toBe(expected);
+});
+
 test("the desktop's own dialogs are asked, and give a path", async () => {
   const desktop = await browser.newPage();
   await desktop.addInitScript(() => {

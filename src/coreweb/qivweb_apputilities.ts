@@ -47,11 +47,16 @@ export function createBroadmannAtlasLoadMenuEntries(
   createEntries(fmenu, atlases, callback, viewerno);
 }
 
+/** The name that a save proposes: images are written as NIfTI-1, whatever they were read from. */
+export function getImageSaveName(image: QivWebImage): string {
+  return image.getFilename().replace(/\.(tiff?|nrrd)$/i, ".nii.gz") || defaultName;
+}
+
 /** Not every handle names a place to save to: a menu hands over its click event, for one. */
-function saveTarget(image: QivWebImage, handle?: FileHandle | object | null): FileHandle | null {
-  if (!handle) return inDesktopApp() ? defaultName : null;
-  if (typeof handle === "string" || "responseFunction" in handle) return handle as FileHandle;
-  return image.getFilename() || defaultName;
+function saveTarget(image: QivWebImage, handle?: FileHandle | object | null): FileHandle {
+  if (!handle) return inDesktopApp() ? defaultName : getImageSaveName(image);
+  const isplace = typeof handle === "string" || "responseFunction" in handle;
+  return isplace ? (handle as FileHandle) : getImageSaveName(image);
 }
 
 /** Saves an image and tells the user how it went; `name` is what the messages call it. */

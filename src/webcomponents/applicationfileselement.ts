@@ -80,11 +80,13 @@ export abstract class ApplicationFilesElement extends ApplicationStateElement {
   }
 
   getSaveImageInitialFilename(viewerno = 0): string {
-    return this.VIEWERS[viewerno].getimage()?.getFilename() ?? "none.nii.gz";
+    const image = this.VIEWERS[viewerno].getimage();
+    return image ? apputilities.getImageSaveName(image) : "none.nii.gz";
   }
 
   getSaveOverlayInitialFilename(viewerno = 0): string {
-    return this.VIEWERS[viewerno].getobjectmap()?.getFilename() ?? "none.nii.gz";
+    const image = this.VIEWERS[viewerno].getobjectmap();
+    return image ? apputilities.getImageSaveName(image) : "none.nii.gz";
   }
 
   /** Puts the overlay on the grid of the image; their centres stay on each other. */
