@@ -117,6 +117,13 @@ test("wheel and keys reach every view, but not from a text field", async () => {
   await drag(inSlice, inSlice);
   expect(await getPicks()).toHaveLength(3);
 
+  // The user goes to another window with the key held, and releases it there.
+  await page.keyboard.down("s");
+  await page.evaluate(() => window.dispatchEvent(new Event("blur")));
+  await drag(inSlice, inSlice);
+  expect(await getPicks()).toHaveLength(3);
+  await page.keyboard.up("s");
+
   await page.locator("input").focus();
   await page.keyboard.type("rs");
   expect((await zoomFactors())[0]).toBe(0.97);

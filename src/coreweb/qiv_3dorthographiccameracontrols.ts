@@ -88,6 +88,8 @@ export class qivOrthographicCameraControls extends CameraMotion {
     domElement.addEventListener("touchcancel", (event) => this.touchend(event), options);
     window.addEventListener("keydown", (event) => this.keydown(event), options);
     window.addEventListener("keyup", () => this.keyup(), options);
+    // Another window keeps the release of a key for itself.
+    window.addEventListener("blur", () => this.keyup(), options);
     // Fingers on the surface work on the picture; they don't scroll the page.
     domElement.style.touchAction = "none";
   }
