@@ -61,6 +61,8 @@ export class CropImageModule extends SizeBoundModule {
     return this.callLibrary(vals, (library) => {
       const input = this.getInput(QivWebImage);
       const part = library.cropImageWASM(input, box, this.parseBoolean(vals.debug));
+      // Filters and models of series read the time between frames from here.
+      part.getHeader().struct.pixdim[4] *= box.dt || 1;
       refineSpacing(part.internal, input.internal);
       // The library leaves the header's origin where it was. The steps are the new voxels' size.
       const first = voxelAxes.map(([, axis]) => (box[`${axis}0`] || 0) / (box[`d${axis}`] || 1));

@@ -134,6 +134,14 @@ describe("voxels", () => {
     expect([...output.voxels]).toEqual(voxels);
   });
 
+  it("of every third frame are three times as far apart in time", async () => {
+    const series = sampleImage((_i, _j, _k, frame) => frame, { dimensions: [3, 3, 3, 8] });
+    series.getHeader().struct.pixdim[4] = 1.5;
+    const output = await run("cropImage", series, { t0: 1, t1: 7, dt: "3" });
+    expect(output.getDimensions()[3]).toBe(3);
+    expect(output.getSpacing()[3]).toBe(4.5);
+  });
+
   it("are numbers and in the same order, from whatever order they were stored in", async () => {
     const stored = sampleImage((i, j, k) => (i === 1 ? NaN : i + 10 * j + 100 * k), {
       type: "float",
