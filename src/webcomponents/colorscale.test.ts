@@ -29,6 +29,16 @@ test.each([
   }
 });
 
+test("both signs are labelled with the same figures, also when they are rounded", () => {
+  const texts = scaleOf({ minth: 127.5, maxth: 229.5 }).bars.map((bar) =>
+    bar.labels.map(({ text }) => text),
+  );
+  expect(texts).toEqual([
+    ["-230", "-179", "-128"],
+    ["128", "179", "230"],
+  ]);
+});
+
 test("two bars share the right half of the viewer, with a cell between them", () => {
   const { bars, cellwidth, top, height } = scaleOf({ minth: 2, maxth: 6 });
   expect(cellwidth).toBeCloseTo(450 / 19);

@@ -28,7 +28,8 @@ function labelOf(value: number, range: number): string {
   if (range > 100) precision = 1;
   else if (range < 0.01) precision = 10 ** (1 + Math.ceil(-Math.log10(range)));
   else if (range < 0.1) precision = 100;
-  return String(Math.round(value * precision) / precision);
+  // Halves go away from zero, so that both signs have the same figures.
+  return String((Math.sign(value) * Math.round(Math.abs(value) * precision)) / precision);
 }
 
 /** One bar of colours, or one for each sign. */
