@@ -18,6 +18,11 @@ function contentOf(shown: { addtoscene(scene: Scene): void }): Mesh[] {
   return scene.children as Mesh[];
 }
 
+/** Does what happens before a mesh is drawn, on a graphics processor that takes pictures so large. */
+function prepare(mesh: Mesh, maxTextureSize = 4096): void {
+  Reflect.apply(mesh.onBeforeRender, mesh, [{ capabilities: { maxTextureSize } }]);
+}
+
 const placesOf = (meshes: Mesh[]) => meshes.map((mesh) => mesh.position.toArray());
 
 test("a slice starts in the middle and takes its outline and cross-hairs along", () => {
@@ -48,7 +53,7 @@ test("a picture is coloured when it is drawn, once for each change", () => {
   const texture = slice.gettexture();
   const draw = () => {
     const before = texture.version;
-    Reflect.apply(picture.onBeforeRender, picture, []);
+    prepare(picture);
     const pixels = (texture.image as { data: Uint8ClampedArray }).data;
     return { isnew: texture.version > before, color: [...pixels.subarray(0, 3)] };
   };
@@ -68,6 +73,20 @@ test("a picture is coloured when it is drawn, once for each change", () => {
   image.voxels.fill(0);
   slice.setsliceno(1, 0, red);
   expect(draw()).toEqual({ isnew: true, color: [0, 0, 0] });
+});
+
+test("of a picture too large for the graphics processor some columns and rows are seen", () => {
+  const image = makeImage([9, 2, 1]);
+  image.voxels.forEach((_, i, voxels) => (voxels[i] = i));
+  const slice = create2dslice(image, 2);
+  slice.setsliceno(0, 0, util.mapstepcolormapfactory(0, 255));
+  prepare(contentOf(slice)[0], 3);
+  const { data, width, height } = slice.gettexture().image as ImageData;
+  expect({ width, height, red: [...data].filter((_, i) => i % 4 === 0) }).toEqual({
+    width: 3,
+    height: 2,
+    red: [1, 4, 7, 10, 13, 16],
+  });
 });
 
 test("an overlay shows the slice that the position lies in, in front of its master", () => {

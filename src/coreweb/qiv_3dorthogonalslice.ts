@@ -37,6 +37,25 @@ const outlineColor = 0xff8000;
 /** For each plane the axes along which its two cross-hairs run. */
 const crosshairAxes: Record<Plane, [number, number]> = { 0: [1, 2], 1: [0, 2], 2: [0, 1] };
 
+/** A picture as the graphics processor takes it: of too many columns or rows only some. */
+function fitPicture(
+  data: Uint8ClampedArray,
+  [width, height]: [number, number],
+  largest: number,
+): { data: Uint8ClampedArray; width: number; height: number } {
+  if (width <= largest && height <= largest) return { data, width, height };
+  const [columns, rows] = [Math.min(width, largest), Math.min(height, largest)];
+  const pixels = new Uint32Array(data.buffer);
+  const fitting = new Uint32Array(columns * rows);
+  for (let row = 0, pixel = 0; row < rows; row++) {
+    const first = width * Math.floor(((row + 0.5) * height) / rows);
+    for (let column = 0; column < columns; column++) {
+      fitting[pixel++] = pixels[first + Math.floor(((column + 0.5) * width) / columns)];
+    }
+  }
+  return { data: new Uint8ClampedArray(fitting.buffer), width: columns, height: rows };
+}
+
 /**
  * One plane of an image as a picture in a scene, which can lie on another image's slice as an
  * overlay. Places are in millimetres from the centre of the image's first voxel.
@@ -92,8 +111,8 @@ export class Qiv2DImageSlice {
     const geometry = new qiv3dimageslicegeometry(...this.getplanepoints());
     const material = createPictureMaterial(this.texture, isblended);
     const picture = new Mesh(geometry, material);
-    picture.onBeforeRender = () => {
-      this.paint();
+    picture.onBeforeRender = ({ capabilities }) => {
+      this.paint(capabilities.maxTextureSize);
       if (isblended) material.color.setScalar(this.getopacity());
     };
     return picture;
@@ -104,11 +123,13 @@ export class Qiv2DImageSlice {
     return this.mapfunction ? this.mapfunction.mapping.palette[7] / 255 : 1;
   }
 
-  private paint(): void {
+  private paint(largest: number): void {
     if (!this.isoutdated) return;
     this.isoutdated = false;
-    this.texture.image.data = this.imageslicer.paint(this.mapfunction) as Uint8ClampedArray;
-    this.texture.needsUpdate = true;
+    const { imageslicer, texture } = this;
+    const picture = imageslicer.paint(this.mapfunction) as Uint8ClampedArray;
+    texture.image = fitPicture(picture, imageslicer.getslicedims(), largest);
+    texture.needsUpdate = true;
   }
 
   private show(slice: number, frame: number, mapfunction: ColorMapperFunction | null): void {
@@ -240,10 +261,9 @@ export class Qiv2DImageSlice {
 
   /** A new canvas with the present picture. */
   getcanvas(): HTMLCanvasElement {
-    this.paint();
     const [width, height] = this.imageslicer.getslicedims();
     const canvas = Object.assign(document.createElement("canvas"), { width, height });
-    const bytes = this.texture.image.data as Uint8ClampedArray<ArrayBuffer>;
+    const bytes = this.imageslicer.paint(this.mapfunction) as Uint8ClampedArray<ArrayBuffer>;
     canvas.getContext("2d")!.putImageData(new ImageData(bytes, width, height), 0, 0);
     return canvas;
   }
