@@ -211,6 +211,37 @@ describe("dialogs", () => {
     });
     expect(await place()).toMatchObject({ x: 340, y: 140 });
   });
+
+  test("a click on the name of a box beside a floating dialog's buttons ticks it", async () => {
+    await page.evaluate(() => {
+      const parent = gallery.dialog.getFooter()!;
+      gallery.webutil.createcheckbox({ name: "Normalize", parent });
+      gallery.dialog.show();
+    });
+    await page.getByText("Normalize").click();
+    expect(await page.getByLabel("Normalize").isChecked()).toBe(true);
+  });
+});
+
+test("a tooltip goes with the pointer, however fast its button was pressed", async () => {
+  await page.evaluate(() => {
+    const { createbutton, tooltip } = gallery.webutil;
+    const parent = gallery.dialog.getFooter()!;
+    tooltip(createbutton({ name: "Fast", parent, tooltip: "Pressed fast" }));
+    gallery.dialog.show();
+  });
+  const tooltips = page.locator(".tooltip", { hasText: "Pressed fast" });
+  await page.getByRole("button", { name: "Fast" }).click();
+  await tooltips.waitFor();
+  await page.mouse.move(0, 0);
+  await tooltips.waitFor({ state: "detached", timeout: 2000 });
+
+  // Those who use keys have no other way to read it.
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Tab");
+  await tooltips.waitFor({ timeout: 2000 });
+  await page.keyboard.press("Shift+Tab");
+  await tooltips.waitFor({ state: "detached", timeout: 2000 });
 });
 
 test("dropped files reach the page unless a dialog is open", async () => {
@@ -245,6 +276,20 @@ test("dropped files reach the page unless a dialog is open", async () => {
   await page.evaluate(() => gallery.consoleelement.hide());
   await drag("drop");
   expect(await page.locator(".alert").count()).toBe(1);
+});
+
+test("a dropped link does not open in place of the page, and text reaches a field", async () => {
+  const stopped = await page.evaluate(() => {
+    const field = document.createElement("textarea");
+    document.body.append(field);
+    return [document.body, field].map((place) => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.setData("text/uri-list", location.href);
+      const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
+      return !place.dispatchEvent(event);
+    });
+  });
+  expect(stopped).toEqual([true, false]);
 });
 
 test("the console collects the log while it is open, whatever is logged", async () => {

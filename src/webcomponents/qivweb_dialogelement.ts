@@ -17,6 +17,17 @@ interface Dimensions {
 /** What stays free between a dragged dialog and the edges of the window, in pixels. */
 const margins = { side: 2, top: 45, bottom: 90 };
 
+/** What takes a click itself, where callers put it beside the title or the buttons. */
+const controls = "a, button, input, label, select, textarea";
+
+const dragEvents = [
+  ["pointerdown", 0],
+  ["pointermove", 1],
+  ["pointerup", 2],
+  ["pointercancel", 2],
+  ["pointerleave", 2],
+] as const;
+
 /** What header and footer take of a dialog's height, in pixels. */
 const frameHeight = 130;
 
@@ -177,20 +188,25 @@ export class QivWebDialogElement extends HTMLElement {
     const { signal } = this.drag;
     for (const handle of this.getHandles()) {
       handle.classList.add("qivdraghandle");
-      handle.addEventListener("pointerdown", (event) => this.startDrag(event, handle), { signal });
-      handle.addEventListener("pointermove", (event) => this.moveDrag(event), { signal });
-      for (const end of ["pointerup", "pointercancel", "pointerleave"]) {
-        handle.addEventListener(end, () => this.endDrag(), { signal });
+      for (const [type, state] of dragEvents) {
+        handle.addEventListener(type, (event) => this.mouseCallback(state, event), { signal });
       }
     }
   }
 
-  private startDrag(event: PointerEvent, handle: HTMLElement): void {
-    if (event.button !== 0 || (event.target as Element).closest("button, input, select")) return;
+  /** One step of a drag: 0 when the pointer is pressed on a handle, 1 when it moves, 2 at the end. */
+  mouseCallback(state: 0 | 1 | 2, event: PointerEvent): void {
+    if (state === 0) this.startDrag(event);
+    else if (state === 1) this.moveDrag(event);
+    else this.endDrag();
+  }
+
+  private startDrag(event: PointerEvent): void {
+    if (event.button !== 0 || (event.target as Element).closest(controls)) return;
     const { left, top } = this.dialog!.getBoundingClientRect();
     this.grip = { x: left - event.clientX, y: top - event.clientY };
     // A fast pointer would otherwise leave the handle behind.
-    handle.setPointerCapture(event.pointerId);
+    (event.currentTarget as Element).setPointerCapture(event.pointerId);
     this.header!.classList.add("qivwebactive");
   }
 

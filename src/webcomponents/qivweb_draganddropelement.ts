@@ -49,12 +49,17 @@ export class QivWebDragAndDropElement extends HTMLElement {
     if (files.length > 0) this.callback?.(files, event);
   };
 
-  /** Whether the event is ours; a page would open a dropped file itself, so that is always stopped. */
+  /**
+   * Whether the event brings files for us. A browser would open whatever is dropped, some in place of
+   * the page, so that is stopped, unless text goes to a field or another part takes what it knows.
+   */
   processEvent(event: DragEvent): boolean {
-    if (!event.dataTransfer?.types.includes("Files")) return false;
+    const hasfiles = event.dataTransfer?.types.includes("Files") ?? false;
+    const field = event.target instanceof Element && event.target.closest("input, textarea");
+    if (!hasfiles && (field || event.defaultPrevented)) return false;
     event.preventDefault();
     event.stopPropagation();
-    return this.blocks === 0 && this.callback !== null;
+    return hasfiles && this.blocks === 0 && this.callback !== null;
   }
 
   private showBanner(shown: boolean): void {

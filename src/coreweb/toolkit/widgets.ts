@@ -218,9 +218,13 @@ export function tooltip(parent: HTMLElement): void {
   const below = parent.querySelectorAll<HTMLElement>(declaredTooltips);
   for (const element of parent.matches(declaredTooltips) ? [parent, ...below] : below) {
     if (Tooltip.getInstance(element)) continue;
-    const shown = new Tooltip(element, { container: "body", delay: 300 });
-    // Else the tooltip of a pressed button would stay for as long as the button has the focus.
-    element.addEventListener("click", () => shown.hide());
+    const shown = new Tooltip(element, { container: "body", delay: 300, trigger: "hover" });
+    // The kit would keep the tooltip of a pressed button for as long as the button has the focus.
+    element.addEventListener("focusin", ({ target }) => {
+      const isbykey = (target as Element).matches(":focus-visible") && !element.matches(":hover");
+      if (isbykey) shown.show();
+    });
+    for (const end of ["focusout", "click"]) element.addEventListener(end, () => shown.hide());
   }
 }
 
