@@ -220,6 +220,15 @@ test("an image of the same size takes the place of the other, and all else stays
     });
   expect(await brightness()).toBe(Math.round(255 * Math.sqrt(0.9)));
 
+  const frameslider = page.getByText("Frame/Comp");
+  expect(await frameslider.count()).toBe(1);
+  await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    viewers[0].clearobjectmap();
+    viewers[0].setimage(makeImage([20, 24, 30]));
+  });
+  expect(await frameslider.count()).toBe(0);
+
   await page.evaluate(() => {
     const { viewers, makeImage } = viewerpage;
     viewers[0].setimage(makeImage([20, 24, 30, 2]));
@@ -320,6 +329,19 @@ test("frames of an overlay are stepped through and played, and a state brings th
   expect(restored).toMatchObject({ displaymode: "Slices", xcoord: 3, ycoord: 4, zcoord: 9 });
   expect(restored).not.toHaveProperty("other");
   expect(errors).toEqual([]);
+});
+
+test("beside the read-out nothing is left of the frames of the views", async () => {
+  const left = await page.evaluate(() => {
+    const { layout, viewers, makeImage } = viewerpage;
+    viewers[0].setimage(makeImage([20, 20, 20]));
+    viewers[0].setRenderMode(5);
+    const { width, height } = layout.canvas;
+    const [x, y] = [Math.round(0.3 * width), Math.round(0.96 * height)];
+    const { data } = layout.context.getImageData(x, y, width - x, height - y);
+    return data.findIndex((value) => value !== 0);
+  });
+  expect(left).toBe(-1);
 });
 
 test("an overlay that runs in other directions than the image is refused", async () => {

@@ -64,6 +64,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
       internal.volume.hasSameSizeAndOrientation(image);
     const controller = this.findcolormapcontroller();
     const overlay = samesize ? controller.getobjectmapstate() : null;
+    const { maxnumframes } = internal;
 
     this.disable_renderloop();
     this.deleteoldimage(samesize);
@@ -82,7 +83,8 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     this.showimage(image, samesize);
     this.enable_renderloop();
 
-    this.createdatgui(samesize);
+    // An overlay that is gone may have left more frames than there are now.
+    this.createdatgui(samesize && internal.maxnumframes === maxnumframes);
     controller.restoreobjectmap(overlay);
     this.initializeMouseObservers(samesize);
     if (samesize) this.drawlabels();

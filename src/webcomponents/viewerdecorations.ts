@@ -53,14 +53,15 @@ export function drawReadout(viewer: OrthogonalViewsElement): void {
     Math.round(webutil.getfontsize(canvas) * crowding),
     smallestFont.readout,
   );
-  const room = (width < narrowestWithScale ? width : 0.5 * width) - 4;
-  context.clearRect(left + 2, 0.95 * height, room, 0.05 * height);
+  const room = width < narrowestWithScale ? width : 0.5 * width;
+  // Nothing may stay before the colour scale's half: snapshots would take it for content.
+  context.clearRect(left, 0.95 * height, room + 1, 0.05 * height);
   context.font = `${fontsize}px Arial`;
   context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dddddd" : "#222222";
   context.textAlign = "left";
   context.textBaseline = "alphabetic";
   const margin = 0.01 * canvas.width;
-  context.fillText(text, left + margin, 0.99 * height, room - margin);
+  context.fillText(text, left + margin, 0.99 * height, room - margin - 4);
 }
 
 /** Names and frames the views, and puts the arrow buttons beside them. */
