@@ -6,7 +6,7 @@ import { startLibrary } from "../../dovozavadi/test/library.js";
 import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
-import { callInGroups } from "./framegroups.js";
+import { callInGroups, cropEachVolume } from "./framegroups.js";
 import * as wrapper from "./dovozavadi_wrapper.js";
 
 function image(): QivWebImage {
@@ -106,6 +106,10 @@ describe("the door to the processing library", () => {
       expect(joined.getDimensions()).toEqual(whole.getDimensions());
       expect(joined.getCommentList()).toEqual(["kept"]);
     }
+    const box = { i0: 1, i1: 5, j0: 0, j1: 2, dj: 2, t0: "1", dt: 2 };
+    const cropped = cropEachVolume(library, series, box, wrapper.cropImageWASM);
+    expect(cropped.getDimensions()).toEqual([5, 2, 2, 2, 2]);
+    expect(cropped.voxels).toEqual(wrapper.cropImageWASM(series, box).voxels);
     const calls = vi.spyOn(library, "call");
     const volume = wrapper.extractImageFrameWASM(series, { frame: "3", component: 1.5 });
     expect([...volume.voxels]).toEqual([...series.voxels.subarray(8 * 24, 9 * 24)]);

@@ -6,7 +6,13 @@ import { buildSettings } from "../core/buildsettings.js";
 import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { callEntry, type EntryDescription, type EntryFunction } from "./entrycall.js";
-import { callInGroups, callOnOneVolume, isSeries, isTooLongForOneCall } from "./framegroups.js";
+import {
+  callInGroups,
+  callOnOneVolume,
+  cropEachVolume,
+  isSeries,
+  isTooLongForOneCall,
+} from "./framegroups.js";
 import { codeFormat, initialize_wasm, type LibraryPack } from "./qiv_wrapperutils.js";
 
 let library: LibraryModule | 0 = 0;
@@ -192,11 +198,18 @@ function call(name: string, description: EntryDescription, inputs: unknown[]): u
   if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
   const [series, ...others] = inputs;
   if (series instanceof QivWebImage && isSeries(series)) {
-    const callOn = (address: number) =>
-      callEntry(library as LibraryModule, name, description, [address, ...others]) as QivWebImage;
+    const callWith = (...inputs: unknown[]) =>
+      callEntry(library as LibraryModule, name, description, inputs) as QivWebImage;
+    const callOn = (address: number) => callWith(address, ...others);
     if (onevolume.has(name)) return callOnOneVolume(library, series, others[0] ?? {}, callOn);
-    if (volumewise.has(name) && isTooLongForOneCall(series))
-      return callInGroups(library, series, callOn);
+    if (isTooLongForOneCall(series)) {
+      if (volumewise.has(name)) return callInGroups(library, series, callOn);
+      const [parameters, debug] = others;
+      if (name === "cropImageWASM")
+        return cropEachVolume(library, series, parameters ?? {}, (address, part) =>
+          callWith(address, part, debug),
+        );
+    }
   }
   return callEntry(library, name, description, inputs);
 }

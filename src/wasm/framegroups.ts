@@ -65,9 +65,37 @@ export function callOnOneVolume(
   return result;
 }
 
+/** Lets an entry work on some volumes after the others, and makes a series of all that it gives. */
+function joinResults(
+  library: LibraryModule,
+  series: QivWebImage,
+  stretches: [first: number, end: number][],
+  callEntry: EntryCall,
+): QivWebImage {
+  const components = series.getDimensions()[4];
+  const count = stretches.reduce((sum, [first, end]) => sum + end - first, 0);
+  let result: QivWebImage | null = null;
+  let next = 0;
+  for (const [first, end] of stretches) {
+    const part = callOnVolumes(library, series, [first, end], callEntry);
+    if (!result) {
+      const [x, y, z, frames] = part.getDimensions();
+      result = deriveImage(series, {
+        type: part.getDataType(),
+        // Some entries make several frames of each.
+        dimensions: [x, y, z, ((frames / (end - first)) * count) / components, components],
+        spacing: part.getSpacing(),
+      });
+    }
+    result.voxels.set(part.voxels, next);
+    next += part.voxels.length;
+  }
+  return result!;
+}
+
 /**
- * For entries that treat every volume by itself: lets them work on some volumes at a time, and puts
- * the results together. Input and result of a long series would not fit into the library at once.
+ * For entries that treat every volume by itself: lets them work on some volumes at a time. Input and
+ * result of a long series would not fit into the library at once.
  */
 export function callInGroups(
   library: LibraryModule,
@@ -77,23 +105,34 @@ export function callInGroups(
 ): QivWebImage {
   const count = countVolumes(series);
   const volumesAtOnce = Math.max(1, Math.floor((bytesAtOnce * count) / (4 * series.voxels.length)));
-  let result: QivWebImage | null = null;
-  let next = 0;
-  for (let first = 0; first < count; first += volumesAtOnce) {
-    const end = Math.min(first + volumesAtOnce, count);
-    const part = callOnVolumes(library, series, [first, end], callEntry);
-    if (!result) {
-      const [x, y, z, frames] = part.getDimensions();
-      const [, , , seriesFrames, components] = series.getDimensions();
-      result = deriveImage(series, {
-        type: part.getDataType(),
-        // Some entries make several frames of each.
-        dimensions: [x, y, z, (frames / end) * seriesFrames, components],
-        spacing: part.getSpacing(),
-      });
-    }
-    result.voxels.set(part.voxels, next);
-    next += part.voxels.length;
+  const groups: [number, number][] = [];
+  for (let first = 0; first < count; first += volumesAtOnce)
+    groups.push([first, Math.min(first + volumesAtOnce, count)]);
+  return joinResults(library, series, groups, callEntry);
+}
+
+/** The parameters that choose frames, beside those of the box that is cut out of each. */
+interface CropParameters {
+  t0?: unknown;
+  t1?: unknown;
+  dt?: unknown;
+}
+
+/** Crops the volumes of a long series one by one. */
+export function cropEachVolume(
+  library: LibraryModule,
+  series: QivWebImage,
+  { t0, t1, dt, ...box }: CropParameters,
+  crop: (address: number, parameters: object) => QivWebImage,
+): QivWebImage {
+  // Which volumes stay shows when the library crops a series of their numbers.
+  const numbers = Int32Array.from({ length: countVolumes(series) }, (_, volume) => volume);
+  const address = packStructure(library, numbers, [1, 1, 1, ...series.getDimensions().slice(3)]);
+  try {
+    const left = [...crop(address, { t0, t1, dt }).voxels];
+    const stretches = left.map((volume): [number, number] => [volume, volume + 1]);
+    return joinResults(library, series, stretches, (volume) => crop(volume, box));
+  } finally {
+    release_memory(library, address);
   }
-  return result!;
 }
