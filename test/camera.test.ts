@@ -101,6 +101,8 @@ test("the picture follows a pan and the near side of a 3D view follows a turn", 
 test("wheel and keys reach every view, but not from a text field", async () => {
   const inSlice = await placeOf(2, [10, 20, 35]);
   await page.mouse.move(...inSlice);
+  // Sideways the wheel does nothing.
+  await page.mouse.wheel(120, 0);
   await page.mouse.wheel(0, -120);
   // The wheel's event comes later than the call returns.
   await expect.poll(zoomFactors).toEqual([0.97, 0.97, 0.97, 0.97]);

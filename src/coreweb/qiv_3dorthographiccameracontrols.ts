@@ -30,8 +30,8 @@ function isTextField(element: EventTarget): boolean {
 }
 
 /** Notches away from the user, thrice as many where browsers measure them finely. */
-function wheelSteps(event: WheelEvent & { wheelDelta?: number }): number {
-  if (event.wheelDelta) return event.wheelDelta / 40;
+function wheelSteps(event: WheelEvent & { wheelDeltaY?: number }): number {
+  if (event.wheelDeltaY) return event.wheelDeltaY / 40;
   return -event.deltaY / (event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? 40 : 3);
 }
 
