@@ -84,6 +84,24 @@ test("correlations as z values; a series that never changes has none", () => {
   expect([...result.data]).toEqual([Math.fround(6.103), 0, 0, 0]);
 });
 
+/** With values missing in the frames of weight 0. */
+function withGaps({ data, dimensions }: ReturnType<typeof matrix>) {
+  const isLeftOut = (n: number) => weights.data[Math.floor(n / dimensions[1])] === 0;
+  return { data: data.map((value, n) => (isLeftOut(n) ? NaN : value)), dimensions };
+}
+
+test.each<[string, Input[], Input[]]>([
+  [
+    "weightedRegressOutWASM",
+    [withGaps(series), withGaps(regressors), weights],
+    [series, regressors, weights],
+  ],
+  ["weightedRegressGlobalSignalWASM", [withGaps(series), weights], [series, weights]],
+  ["computeCorrelationMatrixWASM", [withGaps(series), weights, {}], [series, weights, {}]],
+])("%s takes no notice of frames without weight", (entry, inputs, whole) => {
+  expect(call(library, entry, ...inputs, 0).data).toEqual(call(library, entry, ...whole, 0).data);
+});
+
 test("regressors that depend on each other explain no more than one of them", () => {
   const twice = matrix(2, (t, n) => (n + 1) * Math.sin(t));
   const once = matrix(1, (t) => Math.sin(t));
@@ -97,9 +115,13 @@ test.each<[string, Input[]]>([
   ["butterworthFilterWASM", [series, { type: "band" }]],
   ["weightedRegressOutWASM", [series, 0, 0]],
   ["weightedRegressOutWASM", [series, { data: Float32Array.of(1, 2), dimensions: [2, 1] }, 0]],
+  ["weightedRegressOutWASM", [series, withGaps(regressors), 0]],
   ["weightedRegressGlobalSignalWASM", [series, { data: Float32Array.of(1, 2) }]],
+  ["weightedRegressGlobalSignalWASM", [series, { data: withGaps(matrix(1, () => 1)).data }]],
+  ["weightedRegressGlobalSignalWASM", [withGaps(series), 0]],
   ["computeCorrelationMatrixWASM", [series, { data: new Float32Array(frames) }, {}]],
   ["computeGLMWASM", [image, 0, { data: Float32Array.of(1, 2), dimensions: [2, 1] }, {}]],
+  ["computeGLMWASM", [image, 0, withGaps(regressors), {}]],
   ["computeROIWASM", [image, { data: Float32Array.of(1, 2), dimensions: [2, 1, 1] }]],
 ])("%s refuses what doesn't fit", (entry, inputs) => {
   expect(() => call(library, entry, ...inputs, 0)).toThrow();

@@ -179,6 +179,8 @@ export function pseudoInverse(matrix: usize, inverse: usize, rows: i32, columns:
     const to = turned + p * line;
     for (let i = 0; i < rows; i++) store<f64>(to + 8 * i, load<f64>(matrix + i * row + 8 * p));
     const length = Math.sqrt(dot(to, to, rows));
+    // The fit would go on as if this column were not there.
+    if (!isFinite(length)) throw new Error("A regressor holds something that is no number.");
     store<f64>(lengths + 8 * p, length);
     if (length > 0) scaleLine(to, 1 / length, rows);
   }

@@ -20,7 +20,11 @@ function readWeights(block: usize, frames: i32): usize {
   if (block !== 0) {
     const matrix = new MatrixBlock(block);
     if (<i32>matrix.length !== frames) throw new Error("There must be one weight for each frame.");
-    return matrix.doubles();
+    const weights = matrix.doubles();
+    for (let t = 0; t < frames; t++) {
+      if (!isFinite(load<f64>(weights + 8 * t))) throw new Error("A weight is no number.");
+    }
+    return weights;
   }
   const weights = allocate(8 * frames);
   for (let t = 0; t < frames; t++) store<f64>(weights + 8 * t, 1);
@@ -165,10 +169,12 @@ export function weightedRegressOutWASM(
   return matrixFrom(values, frames, count).address;
 }
 
+/** A factor of 0 leaves nothing of a row, also where values are missing. */
 function scaleRows(matrix: usize, factors: usize, rows: i32, columns: i32): void {
   for (let n = 0; n < rows * columns; n++) {
     const at = matrix + 8 * n;
-    store<f64>(at, load<f64>(at) * load<f64>(factors + 8 * (n / columns)));
+    const factor = load<f64>(factors + 8 * (n / columns));
+    store<f64>(at, factor === 0 ? 0 : load<f64>(at) * factor);
   }
 }
 
@@ -192,6 +198,7 @@ export function weightedRegressGlobalSignalWASM(series: usize, weights: usize, _
   }
 
   const square = dot(signal, signal, frames);
+  if (!isFinite(square)) throw new Error("A frame without all its values has no global signal.");
   const shares = allocateZeroed(8 * count);
   for (let t = 0; t < frames && square > 0; t++) {
     addMultiple(values + 8 * t * count, load<f64>(signal + 8 * t) / square, shares, count);
@@ -229,17 +236,26 @@ export function computeCorrelationMatrixWASM(
   for (let t = 0; t < frames; t++) total += load<f64>(weight + 8 * t);
   if (!(total >= 0.00001)) throw new Error("The weights need a positive sum.");
 
+  const values = input.doubles();
+  for (let t = 0; t < frames; t++) {
+    // Values that are missing don't matter there.
+    if (load<f64>(weight + 8 * t) === 0) memory.fill(values + 8 * t * count, 0, 8 * count);
+  }
+
   // One line for each series, with mean 0 and length 1; each value carries the root of its weight.
   const lines = allocateMatrix(count, frames);
   for (let n = 0; n < count; n++) {
     const line = lines + 8 * n * frames;
+    const first = values + 8 * n;
     let mean: f64 = 0;
-    for (let t = 0; t < frames; t++) mean += load<f64>(weight + 8 * t) * input.get(t, n);
+    for (let t = 0; t < frames; t++) {
+      mean += load<f64>(weight + 8 * t) * load<f64>(first + 8 * t * count);
+    }
     mean /= total;
     let square: f64 = 0;
     for (let t = 0; t < frames; t++) {
       const w = load<f64>(weight + 8 * t);
-      const distance = input.get(t, n) - mean;
+      const distance = load<f64>(first + 8 * t * count) - mean;
       square += w * distance * distance;
       store<f64>(line + 8 * t, distance * Math.sqrt(max(0, w)));
     }
