@@ -163,6 +163,7 @@ describe("dialogs", () => {
     ["confirm", ["Escape"], "false"],
     ["prompt", ["x", "Enter"], '"x"'],
     ["prompt", ["Escape"], "null"],
+    ["name", ["x", "Enter"], '{"name":"x"}'],
     ["choice", ["Escape", "Enter"], '"local"'],
     ["emptychoice", ["Enter"], "Failed to find anything"],
   ] as const)("%s answers %j with %s", async (question, keys, expected) => {

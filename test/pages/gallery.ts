@@ -168,6 +168,7 @@ webutil.createDragAndCropController((files) =>
 const questions = {
   confirm: () => webutil.confirmDialog("Are you sure? You will lose all unsaved data."),
   prompt: () => webutil.promptDialog("Please enter a description", "Unknown"),
+  name: () => new Promise((resolve) => webutil.createRenameInputModal(resolve)),
   choice: () =>
     webutil.createRadioSelectModalPromise(
       html`<h4>Select File Source</h4>`,

@@ -24,6 +24,16 @@ export function confirmDialog(message: Content): Promise<boolean> {
   });
 }
 
+/** Enter in a dialog's only field stands for the button that accepts what it holds. */
+function pressByEnter(input: HTMLInputElement, button: HTMLButtonElement): void {
+  input.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter" || event.isComposing) return;
+    // Else it also presses the button that opened the dialog, which has the focus again.
+    event.preventDefault();
+    button.click();
+  });
+}
+
 /** Asks for a line of text; null when the user cancels. */
 export function promptDialog(title: Content, value = ""): Promise<string | null> {
   return new Promise((resolve) => {
@@ -32,20 +42,14 @@ export function promptDialog(title: Content, value = ""): Promise<string | null>
     const modal = showDialog({
       title,
       message: html`<input class="form-control" type="text" id=${id} .value=${value} />`,
-      buttons: [{ name: "OK", type: "primary", callback: () => accept() }, { name: "Cancel" }],
+      buttons: [
+        { name: "OK", type: "primary", callback: () => (answer = input.value) },
+        { name: "Cancel" },
+      ],
     });
     const input = modal.body.querySelector("input")!;
     input.setAttribute("aria-labelledby", modal.titlediv.id);
-    const accept = () => {
-      answer = input.value;
-    };
-    input.addEventListener("keydown", (event) => {
-      if (event.key !== "Enter" || event.isComposing) return;
-      // Else it also presses the button that opened the dialog, which has the focus again.
-      event.preventDefault();
-      accept();
-      modal.hide();
-    });
+    pressByEnter(input, modal.footer.querySelector("button")!);
     modal.on("hidden", () => resolve(answer));
     input.select();
   });
@@ -71,6 +75,7 @@ export function createRenameInputModal(
   const input = modal.body.querySelector("input")!;
   confirmButton.addEventListener("click", () => settle({ name: input.value }));
   cancelButton.addEventListener("click", () => settle("Save canceled"));
+  pressByEnter(input, confirmButton);
   modal.show();
   input.focus();
 }
