@@ -21,3 +21,10 @@ export function forgetIntensities(result: QivWebImage): QivWebImage {
   Object.assign(struct, { scl_slope: 1, scl_inter: 0, cal_min: 0, cal_max: 0 });
   return result;
 }
+
+/** For results that hold intensities of `source`, but lie in the room like another image. */
+export function takeIntensities(result: QivWebImage, source: QivWebImage): QivWebImage {
+  const { scl_slope, scl_inter, cal_min, cal_max } = source.getHeader().struct;
+  Object.assign(result.getHeader().struct, { scl_slope, scl_inter, cal_min, cal_max });
+  return result;
+}

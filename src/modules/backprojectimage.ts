@@ -1,4 +1,5 @@
 import { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
+import { takeIntensities } from "../dataobjects/derivedimage.js";
 import { refineSpacing } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterValues, ProcessingLibrary } from "./basemodule.js";
@@ -110,7 +111,8 @@ export class BackProjectImageModule extends ProjectionModule {
         window: this.parseInteger(vals.window),
         threshold: this.parseNumber(vals.threshold),
       };
-      return library.backProjectImageWASM(volume, flat, parameters, this.parseBoolean(vals.debug));
+      const debug = this.parseBoolean(vals.debug);
+      return takeIntensities(library.backProjectImageWASM(volume, flat, parameters, debug), flat);
     });
   }
 

@@ -197,6 +197,9 @@ describe("projections", () => {
       Float32Array.from(surface.voxels),
     );
     expect((await back(null, "2")).getDimensions()).toEqual([6, 7, 5, 1, 1]);
+    // Other programs see them as they saw those of the flat image.
+    shown.getHeader().struct.scl_slope = 0.5;
+    expect((await back(null, "2")).getHeader().struct.scl_slope).toBe(0.5);
   });
 });
 
