@@ -93,3 +93,14 @@ test("lays a flat image of its own resolution onto the object", () => {
   expect(result.dimensions).toEqual([nx, ny, nz, 1, 1]);
   expect([...result.data]).toEqual([...expected.data]);
 });
+
+test("a flat image fills all behind the surface, however deep the window", () => {
+  const flat = {
+    data: new Float32Array(nx * nz).fill(9),
+    dimensions: [nx, nz, 1],
+    spacing: [1, 3],
+  };
+  const parameters = { axis: 1, flip: true, window: 2 ** 31 - 1, threshold: 50 };
+  const result = call(library, "backProjectImageWASM", object, flat, parameters, 0);
+  expect(result.data).toEqual(volumeOf((x, y) => (y >= 1 + (x % 3) ? 9 : 0)).data);
+});

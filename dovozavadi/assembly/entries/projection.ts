@@ -238,7 +238,7 @@ export function backProjectImageWASM(
     for (let x = 0; x < rays.nx; x++) {
       const start = rays.start(x, y);
       const before = rays.before(start, voxels, threshold, 0);
-      const end = min(before + window, rays.length);
+      const end = before + min(window, rays.length - before);
       for (let n = before; n < end; n++) {
         store<f32>(filled + 4 * (start + n * rays.step), load<f32>(line + 4 * x));
       }
