@@ -129,6 +129,21 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
   expect(fine.picture === usual.picture).toBe(true);
 });
 
+test("the text of a black snapshot can be read, also where the viewer is always bright", async () => {
+  const { page } = await openViewer(browser, "bright");
+  const brightest = await page.evaluate(async () => {
+    const { viewers, snapshot, makeImage } = viewerpage;
+    viewers[0].setimage(makeImage([20, 20, 20]));
+    snapshot.setElementState({ scale: 1, dowhite: false, crop: false });
+    const canvas = await snapshot.getTestImage();
+    const top = Math.round(0.96 * canvas.height);
+    const { data } = canvas.getContext("2d")!.getImageData(0, top, 150, canvas.height - top);
+    return Math.max(...data.filter((_, i) => i % 4 === 0));
+  });
+  expect(brightest).toBeGreaterThan(200);
+  await page.close();
+});
+
 /** The parts of the layout that can be seen, in pixels of the page. */
 function lookAtParts() {
   const { layout } = viewerpage;
@@ -171,6 +186,13 @@ test("nothing covers the image, however large the window is", async () => {
   }
   await page.getByRole("button", { name: "Close" }).click();
   await check(1000 - 300 - 1);
+
+  await drag(page, "Drag to change the width of the dock", 990);
+  await check(1000 - 151 - 1);
+  for (const name of ["White Bkgd", "Crop"]) {
+    const label = (await page.getByText(name).boundingBox())!;
+    expect(label.x + label.width).toBeLessThan(1000);
+  }
   expect(errors).toEqual([]);
   await page.close();
 });

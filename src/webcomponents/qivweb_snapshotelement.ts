@@ -193,21 +193,23 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   private compose(picture: HTMLImageElement, hascolorbar: boolean): HTMLCanvasElement {
+    const { layout } = this;
     const { scale, dowhite, crop } = this.settings;
-    const isdark = this.layout.isCanvasDark();
-    const changescolors = isdark === dowhite;
-    if (changescolors) this.drawlabels(!isdark);
+    const compose = () => this.createOutputCanvas(picture, hascolorbar, scale, dowhite, crop);
+    if (layout.isCanvasDark() !== dowhite) return compose();
     try {
-      return this.createOutputCanvas(picture, hascolorbar, scale, dowhite, crop);
+      return layout.withBackground(!dowhite, () => {
+        this.drawlabels();
+        return compose();
+      });
     } finally {
-      if (changescolors) this.drawlabels(isdark);
+      this.drawlabels();
     }
   }
 
   /** Text for a dark background can't be read on a white one. */
-  private drawlabels(dark: boolean): void {
-    const { layout, viewer } = this;
-    layout.setDarkMode(dark);
+  private drawlabels(): void {
+    const { viewer } = this;
     for (const shown of [viewer, viewer.master_viewer, viewer.slave_viewer]) shown?.drawlabels();
   }
 

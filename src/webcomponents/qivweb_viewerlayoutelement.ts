@@ -386,6 +386,17 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.darkcanvas;
   }
 
+  /** Has `draw` draw upon another background than the page's, as for a picture of the viewers. */
+  withBackground<Result>(dark: boolean, draw: () => Result): Result {
+    const { darkcanvas } = this;
+    this.darkcanvas = dark;
+    try {
+      return draw();
+    } finally {
+      this.darkcanvas = darkcanvas;
+    }
+  }
+
   /** Whether the page asked for volume rendering and can have it. */
   usesWEBGL2(): boolean {
     return this.webgl2;

@@ -3,18 +3,14 @@ import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
 /** Adds the buttons that zoom the views and tell what they show. */
 export function addViewButtons(viewer: BaseViewerElement, parent: HTMLElement): void {
-  const row = webutil.creatediv({ parent, css: { margin: "10px" } });
+  const row = webutil.creatediv({ parent, classname: "qivviewbuttons" });
   const { simplemode } = viewer.internal;
-  // Below, tooltips hide no other button.
-  const position = "bottom";
-  webutil.createbutton({
-    name: simplemode ? "Reset 2D/3D Views" : "Reset Slices",
-    tooltip: "This resets the viewer to default camera positions and zoom level",
-    position,
-    parent: row,
-    callback: () => viewer.resetViewers(),
-  });
-  const others = [
+  const buttons = [
+    {
+      name: simplemode ? "Reset 2D/3D Views" : "Reset Slices",
+      tooltip: "This resets the viewer to default camera positions and zoom level",
+      callback: () => viewer.resetViewers(),
+    },
     { name: "Z-", tooltip: "Zoom out", callback: () => viewer.zoomViewers(1.1) },
     { name: "Z+", tooltip: "Zoom in", callback: () => viewer.zoomViewers(0.9) },
     {
@@ -23,13 +19,9 @@ export function addViewButtons(viewer: BaseViewerElement, parent: HTMLElement): 
       callback: () => viewer.viewerInformation(),
     },
   ];
-  for (const options of others) {
-    webutil.createbutton({
-      ...options,
-      position,
-      parent: row,
-      css: { marginLeft: "8px" },
-    });
+  for (const options of buttons) {
+    // Below, tooltips hide no other button.
+    webutil.createbutton({ ...options, position: "bottom", parent: row });
   }
   webutil.tooltip(row);
 }

@@ -1,6 +1,6 @@
 /**
  * A page with an orthogonal viewer, for tests that look at it. `?dual` adds a second viewer,
- * `?volume` and `?simple` change the first.
+ * `?volume` and `?simple` change the first, and `?bright` the layout.
  */
 import * as userpreferences from "../../src/core/qivweb_userpreferences.js";
 import * as util from "../../src/core/qiv_util.js";
@@ -30,6 +30,7 @@ function add(tag: string, attributes: Record<string, string>): Element {
 
 if (options.has("volume")) viewer.setAttribute("qiv-volumerendering", "1");
 if (options.has("simple")) viewer.setAttribute("qiv-simplemode", "1");
+if (options.has("bright")) layout.setAttribute("qiv-brightcanvas", "1");
 if (options.has("dual")) {
   layout.setAttribute("qiv-dualmode", "1");
   add("qivweb-colormapcontrollerelement", { id: "colors2" });
