@@ -303,7 +303,7 @@ test("the console collects the log while it is open, whatever is logged", async 
     console.log("before");
     consoleelement.show();
     console.log("a", 1, { x: 2 });
-    console.log(circle, undefined, new Error("broken"));
+    console.log(circle, undefined, consoleelement.constructor, new Error("broken"));
     console.log({ voxels: new Uint8Array(2 ** 28) });
     consoleelement.hide();
     console.log("after");
@@ -311,7 +311,7 @@ test("the console collects the log while it is open, whatever is logged", async 
   });
   expect(text.trimEnd().split(" \n")).toEqual([
     '"a" 1 {"x":2}',
-    "[object Object] undefined Error: broken",
+    "[object Object] undefined function Error: broken",
     '{"voxels":"[object Uint8Array]"}',
   ]);
   expect(logged).toEqual(expect.arrayContaining(["before", "a 1 {x: 2}", "after"]));

@@ -22,7 +22,7 @@ function withoutVoxels(_key: string, part: unknown): unknown {
 function describe(value: unknown): string {
   if (value instanceof Error) return String(value);
   try {
-    return JSON.stringify(value, withoutVoxels) ?? String(value);
+    return JSON.stringify(value, withoutVoxels) ?? typeof value;
   } catch {
     return Object.prototype.toString.call(value);
   }
