@@ -181,6 +181,16 @@ describe("projections", () => {
     }
   });
 
+  it.each(["x", "y", "z"])("along %s go back to the side that they show", async (axis) => {
+    const target = await run("reorientImage", ball, { orient: "LPS" });
+    const input = await run("projectImage", target, { axis, mode: "average", window: 1 });
+    const module = moduleindex.getModule("backProjectImage")!;
+    await module.execute({ input, target }, { axis, window: 1, reduce: 1 });
+    const { voxels } = module.getOutputObject() as QivWebImage;
+    expect(voxels.some((value) => value > 0)).toBe(true);
+    voxels.forEach((value, n) => value > 0 && expect(value).toBe(target.voxels[n]));
+  });
+
   it("go back to where they came from, at another resolution and through a transformation", async () => {
     const parameters = { axis: "y", mode: "average", window: 1 };
     const shown = await run("projectImage", ball, parameters);

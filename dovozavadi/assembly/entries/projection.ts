@@ -89,6 +89,13 @@ function readAxis(options: Parameters, automatic: i32): i32 {
   return axis === -1 ? automatic : axis;
 }
 
+/** Whether rays run towards higher indices. */
+function readDirection(options: Parameters, axis: i32): bool {
+  // Where x and y run the other way, and `flip` with them, z runs as everywhere.
+  const isInverted = options.boolean("lps", false) && axis === 2;
+  return options.boolean("flip", false) !== isInverted;
+}
+
 function readWindow(options: Parameters): i32 {
   const window = options.integer("window", options.integer("windowsize", 5));
   if (window < 1) throw new Error("The window must hold at least one voxel.");
@@ -127,9 +134,7 @@ export function projectImageWASM(image: usize, mask: usize, parameters: usize, _
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
   const axis = readAxis(options, thinnestAxis(input));
-  // Also there z runs as everywhere.
-  const isInverted = options.boolean("lps", false) && axis === 2;
-  const rays = new Rays(input, axis, options.boolean("flip", false) !== isInverted);
+  const rays = new Rays(input, axis, readDirection(options, axis));
   const isHighest = mask === 0 && options.boolean("domip", true);
   const sigma = options.number("sigma", 1);
   const shadingSigma = options.number("gradsigma", 1);
@@ -204,7 +209,8 @@ function axisAcross(flat: ImageBlock, image: ImageBlock): i32 {
  * first voxels of the object, all others are 0. Both images begin at the same corner.
  * `axis` -1 (the one across which slices have the flat image's size); `flip` false: whether rays run
  * towards higher indices; `flipy` false: whether the flat image stands upside down; `threshold` 0.05:
- * the object is brighter; `window` or `windowsize` 5: voxels that are filled.
+ * the object is brighter; `window` or `windowsize` 5: voxels that are filled; `lps` false: as for
+ * projections.
  */
 export function backProjectImageWASM(
   image: usize,
@@ -217,7 +223,7 @@ export function backProjectImageWASM(
   if (flat.nz !== 1) throw new Error("The second image must be a single slice.");
   const options = new Parameters(parameters);
   const axis = readAxis(options, axisAcross(flat, input));
-  const rays = new Rays(input, axis, options.boolean("flip", false));
+  const rays = new Rays(input, axis, readDirection(options, axis));
   const isUpsideDown = options.boolean("flipy", false);
   const threshold = <f32>options.number("threshold", 0.05);
   const window = readWindow(options);
