@@ -282,7 +282,8 @@ test("a choice of colours shows in both tabs, also when it was made there before
     const seen: unknown[] = [];
     const afterwards = async (change: () => void) => {
       change();
-      await new Promise((resolve) => setTimeout(resolve, 20));
+      // The next event may come before any timer.
+      await Promise.resolve();
       for (const viewer of [orthogonal, mosaic]) {
         const { funcmode, outmode, minth } = viewer.getColormapController()!.getElementState();
         const { colormode, cmode } = viewer.internal.objectmaptransferinfo;

@@ -99,8 +99,9 @@ export abstract class ObservedViewerElement extends HTMLElement {
         observer.updatecmap(internal.cmapcontroller, payload);
       }
     } finally {
-      // The observers' own controllers may answer until the present task ends.
-      setTimeout(() => (internal.ignorecolormapobservers = false));
+      // The observers' own controllers may answer until the present event is dealt with. A timer
+      // would be late: while people drag a slider, its events come before any timer.
+      queueMicrotask(() => (internal.ignorecolormapobservers = false));
     }
   }
 
