@@ -196,3 +196,21 @@ test("nothing covers the image, however large the window is", async () => {
   expect(errors).toEqual([]);
   await page.close();
 });
+
+test("a tool opened beside a minimized dock brings the dock back", async () => {
+  const { page, errors } = await openViewer(browser);
+  const panel = await page.evaluateHandle(() => {
+    const tool = new viewerpage.QivWebPanel(viewerpage.layout);
+    tool.getWidget().append("What the tool draws");
+    return tool;
+  });
+  const toggle = page.getByRole("button", { name: "Minimize or enlarge the dock" });
+  const width = async () => (await page.getByText("What the tool draws").boundingBox())?.width;
+  for (let time = 0; time < 2; time += 1) {
+    await toggle.click();
+    await panel.evaluate((tool) => tool.show());
+    await expect.poll(width).toBeGreaterThan(200);
+  }
+  expect(errors).toEqual([]);
+  await page.close();
+});

@@ -11,6 +11,8 @@ import { addtooltip, creatediv, tooltip } from "./toolkit/widgets.js";
 export interface PanelLayout {
   /** Adds a section, made by `createCollapseElement`, to the dock and gives its body. */
   createDockWidget(name: Content, open?: boolean): HTMLElement;
+  /** Enlarges the dock when it is minimized. */
+  opendock(): void;
   /** Pixels; 0 hides the sidebar. */
   setsidebarwidth(width: number): void;
   getSidebarElements(): { header: HTMLElement; widget: HTMLElement };
@@ -179,7 +181,7 @@ export class QivWebPanel {
   /** True when the panel was not docked before. */
   addToDock(): boolean {
     if (this.dockWidget) {
-      activateCollapseElement(this.dockWidget);
+      this.revealInDock(this.dockWidget);
       return false;
     }
     this.remove();
@@ -195,8 +197,13 @@ export class QivWebPanel {
     this.dockWidget.replaceChildren(...this.contents());
     this.state = "docked";
     // A permanent panel comes with the page, which doesn't scroll for it.
-    if (!permanent) activateCollapseElement(this.dockWidget);
+    if (!permanent) this.revealInDock(this.dockWidget);
     return true;
+  }
+
+  private revealInDock(section: HTMLElement): void {
+    this.layoutController.opendock();
+    activateCollapseElement(section);
   }
 
   /** Below 100 pixels only the way back remains, below 10 nothing. */

@@ -107,6 +107,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     header: webutil.creatediv({ classname: "qivwebpanel2 qivlayoutsidebarheader" }),
     widget: webutil.creatediv({ classname: "qivwebpanel qivlayoutsidebarbody" }),
   };
+  private readonly docktoggle = document.createElement("button");
   private corecontrols!: HTMLElement;
   private secondviewercontrols: HTMLElement | null = null;
   private toolbase!: HTMLElement;
@@ -148,7 +149,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.dockbar.setAttribute("role", "region");
     this.dockbar.setAttribute("aria-label", "viewer_dockbar");
     const strip = webutil.creatediv({ classname: "qivlayoutdockstrip", parent: this.dockbar });
-    const toggle = document.createElement("button");
+    const toggle = this.docktoggle;
     toggle.type = "button";
     toggle.className = "qivtoggle";
     toggle.addEventListener("click", () => {
@@ -285,6 +286,10 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
 
   createDockWidget(name: webutil.Content, open = false): HTMLElement {
     return webutil.createCollapseElement(this.toolbase, name, open);
+  }
+
+  opendock(): void {
+    if (this.minimizedockpanel) this.docktoggle.click();
   }
 
   /** Pixels; less than 10 hides the sidebar. */

@@ -22,6 +22,7 @@ const toolgroup = webutil.createpanelgroup(byId("dock"), 2);
 
 const layout: PanelLayout = {
   createDockWidget: (name, open) => webutil.createCollapseElement(toolgroup, name, open),
+  opendock: () => {},
   setsidebarwidth: (width) => (byId("sidebar").style.width = `${width}px`),
   getSidebarElements: () => ({ header: byId("sidebarheader"), widget: byId("sidebarbody") }),
 };
