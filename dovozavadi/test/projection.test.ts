@@ -54,6 +54,13 @@ test.each([
   );
 });
 
+test.each([0, 1, 2])("the highest values along axis %i stay exact", (axis) => {
+  const counts = { ...object, data: Int32Array.from(object.data, (value) => 2 ** 30 + value) };
+  const highest = (image: typeof object | typeof counts) =>
+    call(library, "projectImageWASM", image, 0, { ...plain, axis, domip: true }, 0).data;
+  expect([...highest(counts)]).toEqual(Array.from(highest(object), (value) => 2 ** 30 + value));
+});
+
 test("a mask says where the object begins, and rules out the highest value", () => {
   const mask = volumeOf((_x, y) => (y >= 3 ? 1 : 0));
   const parameters = { ...plain, domip: true, flip: true, window: 1 };

@@ -2,7 +2,15 @@
  * Volumes seen from outside along an axis, and flat images laid back onto them. A flat image has the
  * axes of a slice across the rays.
  */
-import { FLOAT32, writeFloats } from "../base/elements";
+import {
+  FLOAT32,
+  elementBytes,
+  fitsFloats,
+  readDoubles,
+  readFloats,
+  writeDoubles,
+  writeFloats,
+} from "../base/elements";
 import { maskOnGrid } from "../base/frames";
 import { ImageBlock, createImage, createLike } from "../base/image";
 import { linear } from "../base/interpolate";
@@ -135,13 +143,6 @@ export function projectImageWASM(image: usize, mask: usize, parameters: usize, _
   const options = new Parameters(parameters);
   const axis = readAxis(options, thinnestAxis(input));
   const rays = new Rays(input, axis, readDirection(options, axis));
-  const isHighest = mask === 0 && options.boolean("domip", true);
-  const sigma = options.number("sigma", 1);
-  const shadingSigma = options.number("gradsigma", 1);
-  const threshold = <f32>options.number("threshold", 0.05);
-  const window = isHighest ? 1 : readWindow(options);
-
-  const object = maskOnGrid(mask, input);
   const output = createImage(
     input.type,
     rays.nx,
@@ -153,23 +154,73 @@ export function projectImageWASM(image: usize, mask: usize, parameters: usize, _
     input.spacing(rays.down),
     input.spacing(axis),
   );
+  if (mask === 0 && options.boolean("domip", true)) {
+    projectHighest(rays, options.number("sigma", 1), output);
+  } else {
+    projectSurface(rays, maskOnGrid(mask, input), options, output);
+  }
+  return output.address;
+}
+
+function projectHighest(rays: Rays, sigma: f64, output: ImageBlock): void {
+  const input = rays.image;
+  for (let volume = 0; volume < input.volumes; volume++) {
+    // Large images have no room for a copy.
+    const smooth = sigma > 0 ? floatsOf(input, volume, sigma) : 0;
+    const type = smooth !== 0 ? FLOAT32 : input.type;
+    const voxels = smooth !== 0 ? smooth : input.volumeData(volume);
+    const to = output.volumeData(volume);
+    if (fitsFloats(type)) storeHighest<f32>(rays, type, voxels, output.type, to);
+    else storeHighest<f64>(rays, type, voxels, output.type, to);
+    release(smooth);
+  }
+}
+
+/** Goes through the voxels in their order, as numbers of type T. */
+function storeHighest<T>(rays: Rays, type: u32, voxels: usize, toType: u32, to: usize): void {
+  const nx = rays.image.nx;
+  const ny = rays.image.ny;
+  const count = rays.nx * rays.ny;
+  const pixels = allocate(sizeof<T>() * count);
+  for (let n = 0; n < count; n++) store<T>(pixels + sizeof<T>() * n, <T>-Infinity);
+  const line = allocate(sizeof<T>() * nx);
+  for (let row = 0; row < ny * rays.image.nz; row++) {
+    const from = voxels + <usize>row * nx * elementBytes(type);
+    if (sizeof<T>() === 4) readFloats(type, from, line, nx);
+    else readDoubles(type, from, line, nx);
+    // A ray along x meets a whole row, others meet one voxel of it.
+    const step = rays.axis === 0 ? 0 : sizeof<T>();
+    const first = rays.axis === 0 ? row : nx * (rays.axis === 1 ? row / ny : row % ny);
+    let pixel = pixels + sizeof<T>() * first;
+    for (let i = 0; i < nx; i++) {
+      store<T>(pixel, max(load<T>(pixel), load<T>(line + sizeof<T>() * i)));
+      pixel += step;
+    }
+  }
+  if (sizeof<T>() === 4) writeFloats(toType, pixels, to, count);
+  else writeDoubles(toType, pixels, to, count);
+  release(line);
+  release(pixels);
+}
+
+/** The first voxels of the object: of a mask, or where there is none above a threshold. */
+function projectSurface(rays: Rays, object: usize, options: Parameters, output: ImageBlock): void {
+  const input = rays.image;
+  const sigma = options.number("sigma", 1);
+  const shadingSigma = options.number("gradsigma", 1);
+  const threshold = <f32>options.number("threshold", 0.05);
+  const window = readWindow(options);
   const line = allocate(4 * rays.nx);
   for (let volume = 0; volume < input.volumes; volume++) {
     const voxels = floatsOf(input, volume, sigma);
-    const isShaded = !isHighest && shadingSigma > 0;
-    const smooth = isShaded ? floatsOf(input, volume, shadingSigma) : 0;
+    const smooth = shadingSigma > 0 ? floatsOf(input, volume, shadingSigma) : 0;
     for (let y = 0; y < rays.ny; y++) {
       for (let x = 0; x < rays.nx; x++) {
         const start = rays.start(x, y);
-        let value: f64 = 0;
-        if (isHighest) {
-          value = highest(voxels, start, rays.step, rays.length);
-        } else {
-          const before = rays.before(start, voxels, threshold, object);
-          const first = start + before * rays.step;
-          value = mean(voxels, first, rays.step, min(window, rays.length - before));
-          if (isShaded && before < rays.length) value *= rays.facing(first, smooth);
-        }
+        const before = rays.before(start, voxels, threshold, object);
+        const first = start + before * rays.step;
+        let value = mean(voxels, first, rays.step, min(window, rays.length - before));
+        if (smooth !== 0 && before < rays.length) value *= rays.facing(first, smooth);
         store<f32>(line + 4 * x, <f32>value);
       }
       writeFloats(output.type, line, output.at((volume * rays.ny + y) * rays.nx), rays.nx);
@@ -177,13 +228,6 @@ export function projectImageWASM(image: usize, mask: usize, parameters: usize, _
     release(voxels);
     release(smooth);
   }
-  return output.address;
-}
-
-function highest(voxels: usize, start: i32, step: i32, count: i32): f64 {
-  let result = load<f32>(voxels + 4 * start);
-  for (let n = 1; n < count; n++) result = max(result, load<f32>(voxels + 4 * (start + n * step)));
-  return result;
 }
 
 /** 0 for no voxels. */
