@@ -41,7 +41,10 @@ export function euclideanDistance(a: VoxelArray, b: VoxelArray): number {
   return Math.sqrt(sum);
 }
 
-/** Whether the voxels of two images lie at the same places; `threshold` in millimetres. */
+/**
+ * Whether the voxels of two images lie at the same places. Their sizes may differ by `threshold`, in
+ * millimetres, and by a tenth: voxels of microscopes are smaller than usual thresholds.
+ */
 export function isSameGrid(
   a: ImageState,
   b: ImageState,
@@ -55,7 +58,7 @@ export function isSameGrid(
     a.dimensions.slice(0, countedAxes).every((count, axis) => count === b.dimensions[axis]) &&
     a.spacing
       .slice(0, spacedAxes)
-      .every((spacing, axis) => Math.abs(spacing - b.spacing[axis]) <= threshold) &&
+      .every((size, axis) => Math.abs(size - b.spacing[axis]) <= Math.min(threshold, 0.1 * size)) &&
     a.orient.name === b.orient.name
   );
 }

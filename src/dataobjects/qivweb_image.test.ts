@@ -333,6 +333,8 @@ test("images are compared by their voxels and by their grids", () => {
   expect(isSame({ orientation: "LPS" })).toBe(false);
   expect(isSame({ numframes: 2 })).toBe(false);
   expect(isSame({ numframes: 2 }, true)).toBe(true);
+  const [fine, finer] = [0.002, 0.001].map((size) => make([0], { spacing: [size, size, size] }));
+  expect(fine.hasSameSizeAndOrientation(finer)).toBe(false);
 
   const bytes = make([0, 0, 0], { type: "uchar" });
   bytes.addoffset(make([255, 1, -3.5]), 1);
