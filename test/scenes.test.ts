@@ -136,8 +136,10 @@ test("a volume shows its values from front to back and its overlay in colour", a
     const stage = new Stage(image, true);
     stage.setOverlay(overlay);
     const colors = util.mapoverlayfactory(2, 5);
+    const voxels = Float32Array.from(overlay.voxels, (value) => Math.max(value, 0));
+    const filtered = util.mapoverlayfactory(2, 5, 255, 3, false, voxels);
 
-    const look = (rendering: object) => {
+    const look = (rendering: object, mapper = colors) => {
       const volumerendering = {
         ...{ mip: true, isothreshold: 20, min: 0, max: 255, quality: 3 },
         crop: [0, 20, 0, 599, 0, 20] as [number, number, number, number, number, number],
@@ -145,7 +147,7 @@ test("a volume shows its values from front to back and its overlay in colour", a
       };
       for (const { element } of stage.layers) {
         element.interpolate(false);
-        element.updateColormap({ ...stage.plainPayload, volumerendering }, colors);
+        element.updateColormap({ ...stage.plainPayload, volumerendering }, mapper);
       }
       // The volume is mirrored along the first axis.
       const columns = [4, 10, 16].map((i) => 20 - i);
@@ -153,6 +155,7 @@ test("a volume shows its values from front to back and its overlay in colour", a
       return stage.colorsAt(places).map((color) => color.slice(0, 3).join(" "));
     };
     return {
+      filtered: look({}, filtered),
       largest: look({}),
       surface: look({ mip: false }),
       coarse: look({ mip: false, quality: 1 }),
@@ -163,6 +166,7 @@ test("a volume shows its values from front to back and its overlay in colour", a
   const none = "0 0 0";
   const [positive, negative] = ["255 255 163", "255 0 255"];
   expect(seen).toEqual({
+    filtered: ["200 200 200", positive, none, "40 40 40", none, none],
     largest: ["200 200 200", positive, none, "40 40 40", negative, none],
     surface: ["100 100 100", positive, none, "40 40 40", negative, none],
     coarse: ["100 100 100", positive, none, "40 40 40", negative, none],

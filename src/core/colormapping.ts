@@ -1,4 +1,5 @@
 import { f2map, f4map, objectmapcolormap, type RGB } from "./colortables.js";
+import type { VoxelArray } from "./types.js";
 
 /**
  * What a mapping function does, for callers that colour whole slices: every value takes one entry
@@ -12,7 +13,7 @@ export interface ColorMapping {
    */
   readonly palette: Float64Array;
   /** The voxels that decide the colours, when they aren't the displayed image's own. */
-  readonly voxels?: ArrayLike<number>;
+  readonly voxels?: VoxelArray;
   entryOf(value: number): number;
 }
 
@@ -102,7 +103,7 @@ class OverlayMapping implements ColorMapping {
     mode: number,
     colors: readonly RGB[],
     opacity: number,
-    readonly voxels?: ArrayLike<number>,
+    readonly voxels?: VoxelArray,
   ) {
     this.positive = mode !== 2;
     this.negative = mode !== 1;
@@ -166,7 +167,7 @@ export function mapoverlayfactory(
   opacity?: number | null,
   mode?: number,
   usef4 = false,
-  internalarray?: ArrayLike<number> | null,
+  internalarray?: VoxelArray | null,
 ): ColorMapperFunction {
   const [low, high] = [Math.abs(minthreshold), Math.abs(maxthreshold)].sort((a, b) => a - b);
   const range = high - low < 0.0001 ? 1 : high - low;

@@ -16,7 +16,7 @@ import {
   type WebGLRenderer,
 } from "three";
 import type { ColorMapperFunction } from "../core/qiv_util.js";
-import type { Plane, Vec3 } from "../core/types.js";
+import type { Plane, Vec3, VoxelArray } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { ColorMapControllerPayload } from "./colormappayload.js";
 import { ImageVolumeGeometry } from "./qiv_3dimagevolumegeometry.js";
@@ -47,6 +47,8 @@ export class Qiv3DVolume implements Viewer3DElement {
   private readonly dimensions: Vec3;
   private mapping!: ByteMapping;
   private data!: Data3DTexture;
+  /** Those that `data` was made from. */
+  private voxels!: VoxelArray;
   private colors!: DataTexture;
   private material!: ShaderMaterial;
   private box!: Mesh;
@@ -70,6 +72,7 @@ export class Qiv3DVolume implements Viewer3DElement {
   createVolume(): void {
     const { volume, dimensions, isoverlay } = this;
     this.mapping = chooseByteMapping(volume, isoverlay);
+    this.voxels = volume.voxels;
     this.data = new Data3DTexture(makeVolumeBytes(volume, this.mapping), ...dimensions);
     this.data.format = RedFormat;
     this.data.unpackAlignment = 1;
@@ -174,9 +177,18 @@ export class Qiv3DVolume implements Viewer3DElement {
     return ((intensity - this.mapping.minintensity) * this.mapping.intensityscale) / 255;
   }
 
+  /** Small clusters may be left out of those that show. */
+  private showvoxels(voxels: VoxelArray): void {
+    if (voxels === this.voxels) return;
+    this.voxels = voxels;
+    this.data.image.data = makeVolumeBytes(this.volume, this.mapping, voxels);
+    this.data.needsUpdate = true;
+  }
+
   private updateColors(transferfunction: ColorMapperFunction, isfunctional: boolean): void {
     if (transferfunction === this.lasttransferfunction) return;
     this.lasttransferfunction = transferfunction;
+    this.showvoxels(transferfunction.mapping.voxels ?? this.volume.voxels);
     const { minintensity, intensityscale } = this.mapping;
     const table = this.colors.image.data as Uint8Array;
     const color = [0, 0, 0, 0];

@@ -23,15 +23,19 @@ export function chooseByteMapping(image: QivWebImage, isoverlay: boolean): ByteM
   return { minintensity: low, intensityscale: high > low ? 255 / (high - low) : 1 };
 }
 
-/** The first frame as bytes, mirrored along x. Infinite values take the ends of the range. */
+/**
+ * The first frame as bytes, mirrored along x. Infinite values take the ends of the range. `voxels`
+ * may stand in for the image's own.
+ */
 export function makeVolumeBytes(
   image: QivWebImage,
   mapping: ByteMapping,
+  voxels = image.voxels,
 ): Uint8ClampedArray<ArrayBuffer> {
   const { minintensity, intensityscale } = mapping;
   const [x, y, z] = image.getDimensions();
   const bytes = new Uint8ClampedArray(x * y * z);
-  forEachBlock([image.voxels.subarray(0, bytes.length)], ([values], start) => {
+  forEachBlock([voxels.subarray(0, bytes.length)], ([values], start) => {
     for (let i = 0; i < values.length; i++) {
       bytes[start + i] = Math.ceil((values[i] - minintensity) * intensityscale - 0.5);
     }
