@@ -224,16 +224,21 @@ describe("dialogs", () => {
   });
 });
 
-test("a tooltip goes with the pointer, however fast its button was pressed", async () => {
+test("a tooltip stands beside its button until it is pressed or left", async () => {
   await page.evaluate(() => {
     const { createbutton, tooltip } = gallery.webutil;
     const parent = gallery.dialog.getFooter()!;
     tooltip(createbutton({ name: "Fast", parent, tooltip: "Pressed fast" }));
     gallery.dialog.show();
   });
+  const button = page.getByRole("button", { name: "Fast" });
   const tooltips = page.locator(".tooltip", { hasText: "Pressed fast" });
-  await page.getByRole("button", { name: "Fast" }).click();
-  await tooltips.waitFor();
+  await button.click();
+  await page.waitForTimeout(600);
+  expect(await tooltips.count()).toBe(0);
+  await page.mouse.move(0, 0);
+  await button.hover();
+  await tooltips.waitFor({ timeout: 2000 });
   await page.mouse.move(0, 0);
   await tooltips.waitFor({ state: "detached", timeout: 2000 });
 

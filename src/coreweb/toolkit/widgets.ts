@@ -218,14 +218,31 @@ export function tooltip(parent: HTMLElement): void {
   const below = parent.querySelectorAll<HTMLElement>(declaredTooltips);
   for (const element of parent.matches(declaredTooltips) ? [parent, ...below] : below) {
     if (Tooltip.getInstance(element)) continue;
-    const shown = new Tooltip(element, { container: "body", delay: 300, trigger: "hover" });
-    // The kit would keep the tooltip of a pressed button for as long as the button has the focus.
-    element.addEventListener("focusin", ({ target }) => {
-      const isbykey = (target as Element).matches(":focus-visible") && !element.matches(":hover");
-      if (isbykey) shown.show();
-    });
-    for (const end of ["focusout", "click"]) element.addEventListener(end, () => shown.hide());
+    followPointerAndKeys(element);
   }
+}
+
+/**
+ * The kit by itself would show the tooltip of a pressed button for as long as the button has the
+ * focus, and on a touch screen after every tap.
+ */
+function followPointerAndKeys(element: HTMLElement): void {
+  const shown = new Tooltip(element, { container: "body", delay: 300, trigger: "hover" });
+  let ispressed = false;
+  element.addEventListener("click", () => {
+    ispressed = true;
+    shown.hide();
+  });
+  element.addEventListener("mouseleave", () => (ispressed = false));
+  element.addEventListener("show.bs.tooltip", (event) => {
+    if (ispressed) event.preventDefault();
+  });
+  element.addEventListener("focusin", ({ target }) => {
+    if (element.matches(":hover") || !(target as Element).matches(":focus-visible")) return;
+    ispressed = false;
+    shown.show();
+  });
+  element.addEventListener("focusout", () => shown.hide());
 }
 
 export function enablebutton(element: HTMLElement, doenable = false): void {
