@@ -233,7 +233,7 @@ function followPointerAndKeys(element: HTMLElement): void {
     ispressed = true;
     shown.hide();
   });
-  element.addEventListener("mouseleave", () => (ispressed = false));
+  element.addEventListener("mouseenter", () => (ispressed = false));
   element.addEventListener("show.bs.tooltip", (event) => {
     if (ispressed) event.preventDefault();
   });
