@@ -331,6 +331,20 @@ test("frames of an overlay are stepped through and played, and a state brings th
   expect(errors).toEqual([]);
 });
 
+test("a state without an overlay takes away the one that is shown", async () => {
+  const shown = await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    const [viewer] = viewers;
+    const size = [20, 20, 20];
+    viewer.setimage(makeImage(size));
+    const state = viewer.getElementState(true);
+    viewer.setobjectmap(makeImage([...size, 10]));
+    viewer.setElementState(state);
+    return [viewer.getobjectmap(), viewer.internal.maxnumframes];
+  });
+  expect(shown).toEqual([null, 1]);
+});
+
 test("beside the read-out nothing is left of the frames of the views", async () => {
   const left = await page.evaluate(() => {
     const { layout, viewers, makeImage } = viewerpage;

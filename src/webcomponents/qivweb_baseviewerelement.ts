@@ -313,6 +313,8 @@ export abstract class BaseViewerElement extends DrawnViewerElement {
     // Other viewers only hear of the colours in which the restored images show in the end.
     internal.ignorecolormapobservers = true;
     try {
+      // An image of the same size would keep an overlay that the state doesn't have.
+      if (stored.image && !stored.overlay) this.clearobjectmap();
       if (stored.image) this.setimage(stored.image);
       if (stored.overlay) {
         this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
