@@ -176,6 +176,36 @@ test("a volume shows its values from front to back and its overlay in colour", a
   expect(errors).toEqual([]);
 });
 
+test("smoothed values below 0 look as strong in a volume as those above", async () => {
+  const colors = await page.evaluate(() =>
+    [5, -5].map((value) => {
+      const image = new scenes.QivWebImage();
+      const size = 20;
+      image.createImage({ type: "float", dimensions: [size, size, size] });
+      image.voxels.forEach((_, i, voxels) => {
+        const place = [i % size, Math.floor(i / size) % size, Math.floor(i / size ** 2)];
+        if (place.every((index) => index > 4 && index < 15)) voxels[i] = value;
+      });
+      image.voxels.set([-value]);
+      const stage = new scenes.Stage(image, true);
+      stage.setOverlay(image);
+      const overlay = stage.layers[1].element;
+      overlay.interpolate(true);
+      const volumerendering = {
+        ...{ mip: false, isothreshold: 0, min: 0, max: 1, quality: 2 },
+        crop: [0, 19, 0, 19, 0, 19] as [number, number, number, number, number, number],
+      };
+      const payload = { ...stage.plainPayload, volumerendering };
+      overlay.updateColormap(payload, scenes.util.mapoverlayfactory(2, 5));
+      return stage.colorsAt([stage.placeOf(3, [10, 10, 10])])[0];
+    }),
+  );
+  expect(colors).toEqual([
+    [255, 255, 163, 255],
+    [255, 0, 255, 255],
+  ]);
+});
+
 test("a volume is seen however small its voxels are", async () => {
   const colors = await page.evaluate(() =>
     [100, 0.002].map((size) => {

@@ -65,6 +65,8 @@ export const VolumeRenderShader = {
     /** Values run from 0 to 1, as the bytes of the volume do from 0 to 255. */
     uniform float u_renderthreshold;
     uniform vec2 u_clim;
+    /** Stands for the intensity 0 of an overlay, on both sides of which there may be values. */
+    uniform float u_zero;
     uniform sampler3D u_data;
     uniform sampler2D u_cmdata;
     uniform float u_opacity;
@@ -86,7 +88,7 @@ export const VolumeRenderShader = {
     }
 
     float sample_3d_texture(vec3 place) {
-      return is_inside(place) ? texture(u_data, place).r : 0.0;
+      return is_inside(place) ? texture(u_data, place).r : u_zero;
     }
 
     vec4 apply_colormap(float value) {
@@ -119,23 +121,22 @@ export const VolumeRenderShader = {
       return apply_colormap(best);
     }
 
-    /** Lit from the camera; the colour is that of the largest value near the surface. */
+    /** Lit from the camera; the colour is that of the strongest value near the surface. */
     vec4 add_lighting(float value, vec3 place, vec3 ray) {
       vec3 gradient;
-      float largest = value;
+      float side = value < u_zero ? -1.0 : 1.0;
+      float strongest = side * value;
       for (int axis = 0; axis < 3; axis++) {
         vec3 offset = vec3(0.0);
         offset[axis] = 1.5 / u_size[axis];
         float before = sample_3d_texture(place - offset);
         float after = sample_3d_texture(place + offset);
         gradient[axis] = before - after;
-        largest = max(largest, max(before, after));
+        strongest = max(strongest, max(side * before, side * after));
       }
       float slope = length(gradient);
       float light = slope > 0.0 ? abs(dot(gradient / slope, ray)) : 1.0;
-      vec4 color = apply_colormap(largest);
-      // Beside negative values of an overlay the largest one has no colour.
-      if (!is_visible(color)) color = apply_colormap(value);
+      vec4 color = apply_colormap(side * strongest);
       return vec4(color.rgb * light, color.a);
     }
 
@@ -147,7 +148,7 @@ export const VolumeRenderShader = {
         if (sample_3d_texture(place) <= low) continue;
         for (int part = 0; part < REFINEMENT_STEPS; part++) {
           vec3 surface = refined(place, step, part);
-          // 0 may stand for the lowest value of an overlay, which has a colour.
+          // Outside there is no surface, whatever colour 0 would have.
           if (!is_inside(surface)) continue;
           float value = sample_3d_texture(surface);
           if (value >= u_renderthreshold && is_visible(apply_colormap(value))) {

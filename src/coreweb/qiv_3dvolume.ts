@@ -87,6 +87,7 @@ export class Qiv3DVolume implements Viewer3DElement {
       u_renderstyle: 1,
       u_renderthreshold: isoverlay ? 0 : 0.15,
       u_clim: new Vector2(0, 1),
+      u_zero: isoverlay ? this.toValue(0) : 0,
       u_opacity: isoverlay ? 1 : 0.5,
       u_stepsize: isoverlay ? 2 : 1,
       u_boundsmin: new Vector3(0, 0, 0),
