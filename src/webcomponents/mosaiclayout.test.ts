@@ -60,7 +60,7 @@ test("a grid has whole numbers of rows and columns between 1 and 8", () => {
 
 test("labels stand inside their view, and only where they can be read", () => {
   const view = viewportInGrid(4, { rows: 2, columns: 3 }, canvas, whole);
-  const { labels, largestfont } = labelView(view, canvas, "Axial-ij=45", "RLAP");
+  const { labels } = labelView(view, canvas, "Axial-ij=45", "RLAP", 18);
   expect(labels.map(({ text }) => text)).toEqual(["R", "L", "P", "A", "Axial-ij=45"]);
   for (const { x, y } of labels) {
     expect(x / canvas.width).toBeGreaterThan(view.x0);
@@ -71,7 +71,16 @@ test("labels stand inside their view, and only where they can be read", () => {
   const [left, right, bottom, top] = labels;
   expect(left.x).toBeLessThan(right.x);
   expect(top.y).toBeLessThan(bottom.y);
-  expect(largestfont).toBeGreaterThan(10);
   const small = viewportInGrid(0, { rows: 8, columns: 8 }, canvas, whole);
-  expect(labelView(small, canvas, "Axial-ij=45", "RLAP").labels).toEqual([]);
+  expect(labelView(small, canvas, "Axial-ij=45", "RLAP", 18).labels).toEqual([]);
+});
+
+test.each([
+  ["usual where there is room", 1000, 18, 18],
+  ["readable on a narrow screen", 420, 8, 12],
+  ["smaller in small views", 320, 18, 9],
+])("letters are %s", (_, width, usual, expected) => {
+  const surface = { width, height: 600 };
+  const view = viewportInGrid(0, { rows: 1, columns: 2 }, surface, whole);
+  expect(labelView(view, surface, "Axial-ij=45", "RLAP", usual).fontsize).toBe(expected);
 });

@@ -2,6 +2,7 @@
 import * as util from "../core/qiv_util.js";
 import type { Plane } from "../core/types.js";
 import type { Qiv_Viewport, SurfaceSize } from "../coreweb/viewgeometry.js";
+import { smallestLabel } from "./viewlabels.js";
 
 export const MAXROWS = 8;
 export const MAXCOLS = 8;
@@ -87,9 +88,11 @@ export function labelView(
   { width, height }: SurfaceSize,
   name: string,
   [left, right, top, bottom]: string,
-): { labels: ViewLabel[]; largestfont: number } {
+  usualfont: number,
+): { labels: ViewLabel[]; fontsize: number } {
   const size = (x1 - x0) * width;
-  if (size <= narrowestLabelled) return { labels: [], largestfont: 0 };
+  const fontsize = Math.min(Math.max(usualfont, smallestLabel), Math.round(0.06 * size));
+  if (size <= narrowestLabelled) return { labels: [], fontsize };
   const across = (part: number) => Math.round(((1 - part) * x0 + part * x1) * width);
   const down = (part: number) => Math.round((1 - ((1 - part) * y0 + part * y1)) * height);
   const labels: ViewLabel[] = [
@@ -106,7 +109,7 @@ export function labelView(
       baseline: "bottom",
     },
   ];
-  return { labels, largestfont: Math.round(0.06 * size) };
+  return { labels, fontsize };
 }
 
 /** Half the width that a view must show for the whole slice, in millimetres. */

@@ -183,8 +183,10 @@ export class MosaicViewerElement extends BaseViewerElement {
     const framename = maxnumframes > 1 ? ` (fr=${frame})` : "";
     const title = `${name}${axesInPlane[plane]}=${slice}${framename}`;
     const { canvas } = context;
-    const { labels, largestfont } = labelView(this.computeviewport(view), canvas, title, letters);
-    context.font = `${Math.min(webutil.getfontsize(canvas), largestfont)}px Arial`;
+    const viewport = this.computeviewport(view);
+    const usualfont = webutil.getfontsize(canvas);
+    const { labels, fontsize } = labelView(viewport, canvas, title, letters, usualfont);
+    context.font = `${fontsize}px Arial`;
     for (const { text, x, y, room, align, baseline } of labels) {
       context.textAlign = align;
       context.textBaseline = baseline;

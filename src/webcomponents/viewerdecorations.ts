@@ -5,10 +5,10 @@ import { firstMovieButton } from "./arrowbuttons.js";
 import { describeCursor, indexAt, type Cursor, type ReadableImage } from "./cursorreadout.js";
 import type { PlacedViewport } from "./displaymodes.js";
 import type { OrthogonalViewsElement } from "./orthogonalviewselement.js";
-import { drawViewLabels, hasLabels, placeLabels } from "./viewlabels.js";
+import { drawViewLabels, hasLabels, placeLabels, smallestLabel } from "./viewlabels.js";
 
-/** Smaller letters can't be read, in pixels. */
-const smallestFont = { labels: 12, readout: 10 };
+/** In pixels; a line of figures can still be read where single letters can't. */
+const smallestReadout = 10;
 /** Narrower viewers have no colour scale at the right of the read-out. */
 const narrowestWithScale = 500;
 
@@ -49,10 +49,7 @@ export function drawReadout(viewer: OrthogonalViewsElement): void {
   const { context, canvas } = layoutcontroller!;
   const text = readoutOf(viewer, volume);
   const crowding = Math.min(width / text.length / 20, 1);
-  const fontsize = Math.max(
-    Math.round(webutil.getfontsize(canvas) * crowding),
-    smallestFont.readout,
-  );
+  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * crowding), smallestReadout);
   const room = width < narrowestWithScale ? width : 0.5 * width;
   // Nothing may stay before the colour scale's half: snapshots would take it for content.
   context.clearRect(left, 0.95 * height, room + 1, 0.05 * height);
@@ -74,7 +71,7 @@ export function drawLabels(viewer: OrthogonalViewsElement): void {
   context.clearRect(Math.floor(left), 0, Math.floor(width), height);
 
   const scale = simplemode ? 2 / 3 : viewer.cleararea[1];
-  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * scale), smallestFont.labels);
+  const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * scale), smallestLabel);
   const iconsize = viewer.createarrowbuttons(layout, fontsize);
   viewer.createmidline();
   viewer.hidearrowbuttons();

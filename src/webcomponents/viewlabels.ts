@@ -14,6 +14,8 @@ export interface LabelPlaces {
   outside: number;
 }
 
+/** Smaller letters can't be read, in pixels. */
+export const smallestLabel = 12;
 /** Narrower views, in pixels, have no labels. */
 const narrowestLabelled = 200;
 
