@@ -1,5 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ColorMapperFunction } from "../src/core/qiv_util.js";
 import type { Vec3 } from "../src/core/types.js";
 import { launchBrowser, moduleUrl, openPage } from "./browser.js";
 import type { Scenes } from "./pages/scenes.js";
@@ -176,34 +177,46 @@ test("a volume shows its values from front to back and its overlay in colour", a
   expect(errors).toEqual([]);
 });
 
-test("smoothed values below 0 look as strong in a volume as those above", async () => {
-  const colors = await page.evaluate(() =>
-    [5, -5].map((value) => {
-      const image = new scenes.QivWebImage();
-      const size = 20;
+test("near its surface an overlay's volume has the colours of its slices", async () => {
+  const colors = await page.evaluate(() => {
+    const { QivWebImage, Stage, util } = scenes;
+    const size = 20;
+    /** Shows a cube whose halves have these values, beside the border between them. */
+    const look = (
+      values: [number, number],
+      mapper: ColorMapperFunction,
+      objinterpolate: boolean,
+    ) => {
+      const image = new QivWebImage();
       image.createImage({ type: "float", dimensions: [size, size, size] });
-      image.voxels.forEach((_, i, voxels) => {
-        const place = [i % size, Math.floor(i / size) % size, Math.floor(i / size ** 2)];
-        if (place.every((index) => index > 4 && index < 15)) voxels[i] = value;
+      image.voxels.forEach((_, n, voxels) => {
+        const place = [n % size, Math.floor(n / size) % size, Math.floor(n / size ** 2)];
+        const isInside = place.every((index) => index > 4 && index < 15);
+        if (isInside) voxels[n] = values[place[0] < 10 ? 0 : 1];
       });
-      image.voxels.set([-value]);
-      const stage = new scenes.Stage(image, true);
+      const stage = new Stage(image, true);
       stage.setOverlay(image);
-      const overlay = stage.layers[1].element;
-      overlay.interpolate(true);
       const volumerendering = {
         ...{ mip: false, isothreshold: 0, min: 0, max: 1, quality: 2 },
         crop: [0, 19, 0, 19, 0, 19] as [number, number, number, number, number, number],
       };
-      const payload = { ...stage.plainPayload, volumerendering };
-      overlay.updateColormap(payload, scenes.util.mapoverlayfactory(2, 5));
-      return stage.colorsAt([stage.placeOf(3, [10, 10, 10])])[0];
-    }),
-  );
-  expect(colors).toEqual([
-    [255, 255, 163, 255],
-    [255, 0, 255, 255],
-  ]);
+      const { element } = stage.layers[1];
+      element.interpolate(objinterpolate);
+      element.updateColormap({ ...stage.plainPayload, objinterpolate, volumerendering }, mapper);
+      return stage.colorsAt([stage.placeOf(3, [10.5, 10, 10])])[0].slice(0, 3);
+    };
+    const signed = util.mapoverlayfactory(2, 5);
+    return {
+      positive: look([5, 5], signed, true),
+      negative: look([-5, -5], signed, true),
+      label: look([3, 90], util.mapobjectmapfactory(), false),
+    };
+  });
+  expect(colors).toEqual({
+    positive: [255, 255, 163],
+    negative: [255, 0, 255],
+    label: [255, 255, 0],
+  });
 });
 
 test("a volume is seen however small its voxels are", async () => {

@@ -67,6 +67,8 @@ export const VolumeRenderShader = {
     uniform vec2 u_clim;
     /** Stands for the intensity 0 of an overlay, on both sides of which there may be values. */
     uniform float u_zero;
+    /** The values are labels: their numbers say nothing about strength. */
+    uniform bool u_haslabels;
     uniform sampler3D u_data;
     uniform sampler2D u_cmdata;
     uniform float u_opacity;
@@ -121,7 +123,10 @@ export const VolumeRenderShader = {
       return apply_colormap(best);
     }
 
-    /** Lit from the camera; the colour is that of the strongest value near the surface. */
+    /**
+     * Lit from the camera. The colour is that of the label at the surface, or of the strongest value
+     * near it.
+     */
     vec4 add_lighting(float value, vec3 place, vec3 ray) {
       vec3 gradient;
       float side = value < u_zero ? -1.0 : 1.0;
@@ -131,12 +136,12 @@ export const VolumeRenderShader = {
         offset[axis] = 1.5 / u_size[axis];
         float before = sample_3d_texture(place - offset);
         float after = sample_3d_texture(place + offset);
-        gradient[axis] = before - after;
         strongest = max(strongest, max(side * before, side * after));
+        gradient[axis] = u_haslabels ? sign(before) - sign(after) : before - after;
       }
       float slope = length(gradient);
       float light = slope > 0.0 ? abs(dot(gradient / slope, ray)) : 1.0;
-      vec4 color = apply_colormap(side * strongest);
+      vec4 color = apply_colormap(u_haslabels ? value : side * strongest);
       return vec4(color.rgb * light, color.a);
     }
 

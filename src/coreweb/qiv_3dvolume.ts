@@ -88,6 +88,7 @@ export class Qiv3DVolume implements Viewer3DElement {
       u_renderthreshold: isoverlay ? 0 : 0.15,
       u_clim: new Vector2(0, 1),
       u_zero: isoverlay ? this.toValue(0) : 0,
+      u_haslabels: false,
       u_opacity: isoverlay ? 1 : 0.5,
       u_stepsize: isoverlay ? 2 : 1,
       u_boundsmin: new Vector3(0, 0, 0),
@@ -164,6 +165,7 @@ export class Qiv3DVolume implements Viewer3DElement {
       uniforms.u_clim.value.set(low, high > low ? high : low + 1 / 255);
       uniforms.u_renderthreshold.value = threshold;
     }
+    uniforms.u_haslabels.value = this.isoverlay && !payload.objinterpolate;
     uniforms.u_stepsize.value = stepSizeOf(quality);
     const [low, high] = cropBounds(crop, this.dimensions);
     uniforms.u_boundsmin.value.set(...low);
