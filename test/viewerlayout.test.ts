@@ -92,6 +92,19 @@ test("two viewers share a layout and a snapshot", async () => {
     [3, 5, 7, 2],
     [5, 9, 13, 0],
   ]);
+  // Neither does one with fewer frames.
+  const frames = await page.evaluate(() => {
+    const { viewers, makeImage } = viewerpage;
+    viewers[0].setimage(makeImage([40, 40, 40, 9]));
+    const seen = [7, 1].flatMap((frame) => {
+      viewers[0].setframe(frame);
+      viewers[1].setcoordinates();
+      return viewers.map((viewer) => viewer.getframe());
+    });
+    viewers[1].setframe(2);
+    return [...seen, viewers[0].getframe()];
+  });
+  expect(frames).toEqual([7, 2, 1, 1, 2]);
 
   const hint = "Drag the line to adjust the relative width of the two viewers";
   await drag(page, hint, 700);

@@ -321,8 +321,8 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement {
     const here = this.getmmcoordinates();
     const there = followCursor(mm, plane, image, volume);
     const place = (isInVoxel(here, volume, mm, image) ? here : there.mm).slice(0, 3);
-    // An image without frames has no say in which one shows here.
-    if (partner.internal.maxnumframes > 1) place.push(mm[3]);
+    // A viewer with fewer frames stays at its last one while this one goes on.
+    if (mm[3] !== Math.min(here[3], partner.internal.maxnumframes - 1)) place.push(mm[3]);
     this.updatescene(place, there.plane, mousestate);
   }
 
