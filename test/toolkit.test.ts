@@ -73,6 +73,19 @@ test("long names of files stay inside dialogs and alerts", async () => {
   expect(kept).toEqual([true, true]);
 });
 
+test("all of a long alert can be read", async () => {
+  await page.evaluate(() =>
+    gallery.webutil.createAlert("Failed to read slice. ".repeat(500), true),
+  );
+  const end = await page.locator(".alert").evaluate((alert) => {
+    alert.scrollTop = alert.scrollHeight;
+    const text = document.createRange();
+    text.selectNodeContents(alert);
+    return text.getBoundingClientRect().bottom - innerHeight;
+  });
+  expect(end).toBeLessThan(0);
+});
+
 test("a message closes at the cross in its corner", async () => {
   await page.evaluate(() => void gallery.webutil.alertDialog("No image is in memory"));
   const message = page.locator(".modal.show", { hasText: "No image is in memory" });
