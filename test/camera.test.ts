@@ -73,11 +73,22 @@ test("the main button picks the voxel under the pointer until it leaves the view
     [[40, 60], 2, 1],
     [[40, 60], 2, 2],
   ]);
-  await drag(first, outside);
-  expect((await getPicks()).map(([, plane, state]) => [plane, state])).toEqual([
+  const pressedAndReleased = [
     [2, 0],
     [2, 2],
-  ]);
+  ];
+  await drag(first, outside);
+  expect((await getPicks()).map(([, plane, state]) => [plane, state])).toEqual(pressedAndReleased);
+
+  // The release went to another window, and the pointer comes back without a button.
+  await page.mouse.move(...first);
+  await page.mouse.down();
+  await page.evaluate(([clientX, clientY]) => {
+    document.dispatchEvent(new MouseEvent("mousemove", { clientX, clientY, buttons: 0 }));
+  }, second);
+  await page.mouse.move(...second);
+  await page.mouse.up();
+  expect((await getPicks()).map(([, plane, state]) => [plane, state])).toEqual(pressedAndReleased);
 });
 
 test("the picture follows a pan and the near side of a 3D view follows a turn", async () => {

@@ -173,7 +173,8 @@ export class qivOrthographicCameraControls extends CameraMotion {
   }
 
   private mousemove(event: MouseEvent): void {
-    if (!this.mouseinviewport(event)) {
+    // The button may have been released in another window.
+    if (event.buttons === 0 || !this.mouseinviewport(event)) {
       this.mouseup(event);
       return;
     }
