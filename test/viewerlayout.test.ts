@@ -107,6 +107,14 @@ test("two viewers share a layout and a snapshot", async () => {
   expect(frames).toEqual([7, 2, 1, 1, 2]);
 
   const hint = "Drag the line to adjust the relative width of the two viewers";
+  const line = page.getByRole("separator", { name: hint });
+  for (const [key, share] of [
+    ["ArrowLeft", 0.44],
+    ["ArrowRight", 0.5],
+  ] as const) {
+    await line.press(key);
+    expect((await shares())[0][1]).toBeCloseTo(share);
+  }
   await drag(page, hint, 700);
   await page.getByText(hint).waitFor();
   await page.waitForFunction(() => viewerpage.viewers[0].cleararea[1] !== 0.5);

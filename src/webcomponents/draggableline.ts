@@ -19,11 +19,12 @@ interface LineOptions {
   /** The user let go of the line there. */
   drop(x: number): void;
   pressed?(): void;
+  /** How far an arrow key moves the line, in pixels; 20 unless told otherwise. */
+  keyStep?(): number;
 }
 
 /** Time for the browser to paint the released line before the page is laid out again. */
 const settlingTime = 10;
-const keyStep = 20;
 
 /** An upright line that people drag sideways, and a wider strip to grab it by. */
 export class DraggableLine {
@@ -114,9 +115,10 @@ export class DraggableLine {
   }
 
   private keydown(event: KeyboardEvent): void {
-    const steps: Record<string, number> = { ArrowLeft: -keyStep, ArrowRight: keyStep };
-    if (!(event.key in steps)) return;
+    const { limit, drop, keyStep } = this.options;
+    const directions: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
+    if (!(event.key in directions)) return;
     event.preventDefault();
-    this.options.drop(this.options.limit(this.left + steps[event.key]));
+    drop(limit(this.left + directions[event.key] * (keyStep?.() ?? 20)));
   }
 }

@@ -30,5 +30,7 @@ export function createDivider(viewer: BaseViewerElement): DraggableLine {
     drop: (x) =>
       viewer.setDualViewerMode(divideAt((x - layout.getviewerleft()) / layout.getviewerwidth())),
     pressed: showHint,
+    // A smaller step from the middle would end there again.
+    keyStep: () => 0.06 * layout.getviewerwidth(),
   });
 }
