@@ -148,6 +148,27 @@ test.each([
   expect(errors).toEqual([]);
 });
 
+test("an overlay shows in 3D, on its side, when only its image is too large for a volume", async () => {
+  const { page, errors } = await openViewer(browser, "volume");
+  const colors = await page.evaluate(() => {
+    const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerpage;
+    const [viewer] = viewers;
+    const overlay = makeImage([700, 14, 14], [3, 3, 3], "uchar");
+    overlay.voxels.forEach((_, i, voxels) => (voxels[i] = i % 700 < 350 ? 1 : 0));
+    viewer.setimage(makeImage([2100, 42, 42]));
+    viewer.setobjectmap(overlay, true);
+    viewer.setRenderMode(5);
+    viewer.setShow3DImage(true);
+    viewer.renderloop();
+    const view = viewer.internal.subviewers![3]!;
+    const places = [600, 1500].map((i) => pixelOf(view, [i, 21, 10]));
+    return colorsAt(layout.renderer, places).map(([red, green]) => red > green);
+  });
+  expect(colors).toEqual([true, false]);
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
 test("lines thinner than a pixel of the screen stay visible", async () => {
   const brightness = await page.evaluate(() => {
     const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerpage;

@@ -96,8 +96,15 @@ export abstract class OrthogonalViewsElement extends BaseViewerElement {
     drawimages: boolean,
     isoverlay = false,
   ): Viewer3DElement {
-    const create = this.volumeRendering ? qiv_3dvolume : create3cardslice;
+    // An overlay takes after its image, since volumes have left and right exchanged.
+    const asvolume = isoverlay ? this.showsvolume() : this.volumeRendering;
+    const create = asvolume ? qiv_3dvolume : create3cardslice;
     return create(image, slices, decorations, transparent, drawimages, isoverlay);
+  }
+
+  /** Images too large for a volume are shown as cards. */
+  private showsvolume(): boolean {
+    return this.internal.slices[3] instanceof Qiv3DVolume;
   }
 
   /**
@@ -105,9 +112,8 @@ export abstract class OrthogonalViewsElement extends BaseViewerElement {
    * shown with left and right exchanged.
    */
   getplacein3dview([x, y, z]: Vec3): Vec3 {
-    const { slices, imagedim, imagespa } = this.internal;
-    const ismirrored = slices[3] instanceof Qiv3DVolume;
-    return [ismirrored ? (imagedim[0] - 1) * imagespa[0] - x : x, y, z];
+    const { imagedim, imagespa } = this.internal;
+    return [this.showsvolume() ? (imagedim[0] - 1) * imagespa[0] - x : x, y, z];
   }
 
   /** Turns the 3D view to face a plane; other numbers than 0 and 2 stand for 1. */
