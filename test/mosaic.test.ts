@@ -133,6 +133,37 @@ test("all slices of thick, thin and tiny stacks can be seen", async () => {
   await page.close();
 });
 
+test("new views blend neighbouring voxels only if the others do", async () => {
+  const { page, errors } = await openMosaic();
+  const seen = await page.evaluate(() => {
+    const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicpage;
+    mosaic.setimage(makeImage([6, 6, 6], [10, 10, 10], "uchar", (i) => 200 * (i % 2)));
+    mosaic.getColormapController()!.setElementState({ interpolate: false });
+    mosaic.getColormapController()!.updateTransferFunctions();
+    mosaic.setslices(1, 1, 0);
+    // Near the edge of a bright voxel, in the first view and in the last one.
+    const look = () => {
+      mosaic.renderloop();
+      const last = mosaic.getmaxviewers() - 1;
+      return [0, last].map((view) => {
+        const place: [number, number, number] = [14, 20, 20];
+        place[mosaic.internal.plane] = 10 * mosaic.computeslice(view);
+        const pixel = pixelOf(mosaic.internal.subviewers![view]!, place);
+        return colorsAt(layout.renderer, [pixel])[0][0];
+      });
+    };
+    const greys = [look()];
+    mosaic.updateviewports(2, 2);
+    greys.push(look());
+    mosaic.setimageplane(1);
+    greys.push(look());
+    return greys;
+  });
+  expect(seen).toEqual(Array(3).fill([255, 255]));
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
 test("a viewer draws once for all that changed, and not at all when nothing did", async () => {
   const { page } = await openMosaic();
   const draws = await page.evaluate(async () => {
@@ -258,17 +289,20 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
     orthogonal.setimage(make("filtered", "short"));
     await look();
     orthogonal.clearobjectmap();
+    // The map's frames went with it.
+    seen.push(mosaic.internal.maxnumframes);
     orthogonal.setimage(make("series", "short", 4));
     await look();
     return seen;
   });
-  expect(steps.slice(0, 4)).toEqual([
+  expect(steps.slice(0, 5)).toEqual([
     ["head", "map", 0, "Overlay", 8.5, 8.5],
     ["head", "map", 3, "Overlay", 2, 2],
     ["head", "map", 3, "Overlay", 4, 4],
     ["filtered", "map", 3, "Overlay", 4, 4],
+    1,
   ]);
-  expect((steps[4] as unknown[]).slice(0, 3)).toEqual(["series", undefined, 0]);
+  expect((steps[5] as unknown[]).slice(0, 3)).toEqual(["series", undefined, 0]);
   expect(errors).toEqual([]);
   await page.close();
 });

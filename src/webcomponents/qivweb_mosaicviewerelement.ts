@@ -71,11 +71,14 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { internal } = this;
     const { volume, objectmap, subviewers, slices, overlayslices, plane } = internal;
     if (!volume || !subviewers) return;
+    const { interpolate, objinterpolate } = internal.colormapControllerPayload!;
     for (let view = 0; view < this.getmaxviewers(); view++) {
       const slice = (slices[view] ??= create2dslice(volume, plane, 1, false));
+      slice.interpolate(interpolate);
       const { scene } = (subviewers[view] ??= this.createsliceview(slice, view));
       if (!hasoverlay || !objectmap || !overlayslices || overlayslices[view]) continue;
       const overlay = create2dslice(objectmap, plane, 0, true);
+      overlay.interpolate(objinterpolate);
       overlay.addtoscene(scene);
       overlayslices[view] = overlay;
     }
@@ -217,13 +220,13 @@ export class MosaicViewerElement extends BaseViewerElement {
     if (!samesize) {
       internal.imagedim = this.foldeddimensions(image);
       internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
-      const [, , depth, frames] = internal.imagedim;
+      const depth = internal.imagedim[2];
       internal.plane = 2;
       internal.firstslice = Math.min(Math.round(depth / 2), depth - 1);
       internal.increment = 1;
       internal.frame = 0;
-      internal.maxnumframes = frames;
     }
+    internal.maxnumframes = internal.imagedim[3];
     const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
     internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
     this.setimageplane(internal.plane, true);
@@ -310,6 +313,8 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.deleteoldobjectmap();
     internal.cmapcontroller!.removeobjectmap();
     internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
+    internal.maxnumframes = internal.imagedim[3];
+    this.drawlabels();
     this.requestDraw();
   }
 
