@@ -156,6 +156,18 @@ test("a row between steep edges: overshoot is kept in floats and clamped in inte
   expect(result.data[5]).toBe(-1);
 });
 
+test("points that are endlessly far apart are outside but for the first", () => {
+  const far = matrix([
+    [3e38, 0, 0, 2],
+    [0, 1, 0, 0],
+    [0, 0, 1, 0],
+  ]);
+  const image = { data: Float32Array.of(1, 2, 3, 4), dimensions: [4, 1, 1] };
+  const parameters = { dimensions: [3, 1, 1], spacing: [9, 1, 1], backgroundValue: -1 };
+  const result = call(library, "resliceImageWASM", image, far, parameters, 0);
+  expect([...result.data]).toEqual([3, -1, -1]);
+});
+
 function grid(seed: number, isLinear: boolean): QivWebGridTransformation {
   const result = new QivWebGridTransformation([6, 5, 7], [9, 11, 8], [-4, 3, 2], false, isLinear);
   result.getDisplacementField().forEach((_, n, field) => (field[n] = 6 * Math.sin(seed * n)));

@@ -139,6 +139,13 @@ export class SampleLine {
     this.clip(x, dx, source.nx);
     this.clip(y, dy, source.ny);
     this.clip(z, dz, source.nz);
+    if (this.end - this.first === 1) {
+      // The way to the next point may be too long for floats.
+      x += this.first * dx;
+      y += this.first * dy;
+      z += this.first * dz;
+      dx = dy = dz = 0;
+    }
 
     const row = i32x4.splat(source.row);
     const slice = i32x4.splat(source.slice);
