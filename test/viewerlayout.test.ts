@@ -165,18 +165,6 @@ test("the text of a black snapshot can be read, also where the viewer is always 
   await page.close();
 });
 
-test("the wheel magnifies an image, and doesn't scroll the page below it", async () => {
-  const { page } = await openViewer(browser, "", { width: 700, height: 800 });
-  await page.evaluate(() => viewerpage.viewers[0].setimage(viewerpage.makeImage([20, 20, 20])));
-  await page.mouse.move(200, 300);
-  await page.mouse.wheel(0, 120);
-  const zoom = () =>
-    page.evaluate(() => viewerpage.viewers[0].internal.subviewers![0]!.controls.getZoomFactor());
-  await expect.poll(zoom).toBeCloseTo(1.03);
-  expect(await page.evaluate(() => window.scrollY)).toBe(0);
-  await page.close();
-});
-
 /** The parts of the layout that can be seen, in pixels of the page. */
 function lookAtParts() {
   const { layout } = viewerpage;

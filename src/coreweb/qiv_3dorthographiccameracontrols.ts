@@ -76,11 +76,12 @@ export class qivOrthographicCameraControls extends CameraMotion {
 
   private listen(): void {
     const { domElement } = this;
-    const { signal } = this.listeners;
-    const options = { signal, passive: true };
-    domElement.addEventListener("contextmenu", (event) => event.preventDefault(), { signal });
+    const options = { signal: this.listeners.signal, passive: true };
+    domElement.addEventListener("contextmenu", (event) => event.preventDefault(), {
+      signal: options.signal,
+    });
     domElement.addEventListener("mousedown", (event) => this.mousedown(event), options);
-    domElement.addEventListener("wheel", (event) => this.mousewheel(event), { signal });
+    domElement.addEventListener("wheel", (event) => this.mousewheel(event), options);
     domElement.addEventListener("touchstart", (event) => this.touchstart(event), options);
     domElement.addEventListener("touchmove", (event) => this.touchmove(event), options);
     domElement.addEventListener("touchend", (event) => this.touchend(event), options);
@@ -199,8 +200,6 @@ export class qivOrthographicCameraControls extends CameraMotion {
 
   private mousewheel(event: WheelEvent): void {
     if (!this.enabled || this.noZoom) return;
-    // Scrolling, the page would take the picture away from the pointer.
-    event.preventDefault();
     event.stopPropagation();
     this.zoomWay.start += 0.01 * wheelSteps(event);
     this.dispatchEvent({ type: "start" });
