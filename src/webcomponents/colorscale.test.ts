@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { FunctionalParameters } from "../coreweb/colormappayload.js";
-import { layOutColorScale } from "./colorscale.js";
+import { baseline, layOutColorScale, tickEnd } from "./colorscale.js";
 
-const space = { left: 0, width: 1000, canvasheight: 800, ismosaic: false };
+const space = { left: 0, width: 1000, canvasheight: 800, ismosaic: false, fontsize: 10 };
 
 function scaleOf(values: Partial<FunctionalParameters>, place = space) {
   return layOutColorScale(
@@ -47,4 +47,11 @@ test("two bars share the right half of the viewer, with a cell between them", ()
   expect(top + height).toBeLessThan(800);
   const second = scaleOf({ minth: 2, maxth: 6 }, { ...space, left: 1000, ismosaic: true });
   expect(second.bars[0].left).toBe(1275);
+});
+
+test.each([250, 400, 800])("%d pixels of height hold bars above their figures", (height) => {
+  const scale = scaleOf({ minth: 2, maxth: 6 }, { ...space, canvasheight: height });
+  const figures = height - baseline - 0.7 * space.fontsize;
+  expect(scale.top + tickEnd * scale.height).toBeLessThanOrEqual(figures);
+  expect(scale.height).toBeGreaterThan(2);
 });

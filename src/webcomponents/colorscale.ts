@@ -20,7 +20,13 @@ export interface ScaleSpace {
   width: number;
   canvasheight: number;
   ismosaic: boolean;
+  fontsize: number;
 }
+
+/** Of the figures below the bars, in pixels from the bottom of the canvas. */
+export const baseline = 4;
+/** Ticks begin within the bars and end here, as a multiple of the bars' height. */
+export const tickEnd = 1.4;
 
 /** Shows thresholds that lie close together apart. */
 function labelOf(value: number, range: number): string {
@@ -35,7 +41,7 @@ function labelOf(value: number, range: number): string {
 /** One bar of colours, or one for each sign. */
 export function layOutColorScale(
   { minth = 0, maxth = 0, overlay = false, cmode }: FunctionalParameters,
-  { left, width, canvasheight, ismosaic }: ScaleSpace,
+  { left, width, canvasheight, ismosaic, fontsize }: ScaleSpace,
 ): ColorScale {
   const hasBothSigns = overlay && cmode === 3;
   const low = minth;
@@ -71,5 +77,9 @@ export function layOutColorScale(
       })),
     };
   });
-  return { bars, top, cellwidth, height: Math.min(0.5 * (canvasheight - top), cellwidth) };
+  const room = canvasheight - top;
+  // On low canvases the bars leave the ticks and figures their place; figures fill 3/4 of a line.
+  const aboveFigures = (room - baseline - 0.75 * fontsize) / tickEnd;
+  const height = Math.min(0.5 * room, Math.max(aboveFigures, 0.2 * room), cellwidth);
+  return { bars, top, cellwidth, height };
 }

@@ -1,7 +1,7 @@
 import * as util from "../core/qiv_util.js";
 import type { ColorMapperFunction } from "../core/qiv_util.js";
 import * as webutil from "../coreweb/qiv_webutil.js";
-import { layOutColorScale, type ScaleSpace } from "./colorscale.js";
+import { baseline, layOutColorScale, tickEnd, type ScaleSpace } from "./colorscale.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
 /** A viewer narrower than this has no room for a colour scale, in pixels. */
@@ -12,8 +12,16 @@ const smallestFont = 10;
 function spaceOf(viewer: BaseViewerElement): ScaleSpace {
   const [start, share] = viewer.cleararea;
   const [width, canvasheight] = viewer.getViewerDimensions();
-  const { ismosaic } = viewer.internal;
-  return { left: start * width, width: share * width, canvasheight, ismosaic };
+  const { ismosaic, layoutcontroller } = viewer.internal;
+  const ownwidth = share * width;
+  const fontsize = Math.min(ownwidth / 1700, 1) * webutil.getfontsize(layoutcontroller!.canvas);
+  return {
+    left: start * width,
+    width: ownwidth,
+    canvasheight,
+    ismosaic,
+    fontsize: Math.max(Math.round(fontsize), smallestFont),
+  };
 }
 
 /** Clears the strip at the bottom of the viewer's part of the layout. */
@@ -45,8 +53,7 @@ export function drawColorScale(viewer: BaseViewerElement): void {
   const layout = viewer.internal.layoutcontroller!;
   const context = layout.overlaycontext;
   const grey = layout.isCanvasDark() ? "#888888" : "#555555";
-  const fontsize = Math.min(space.width / 1700, 1) * webutil.getfontsize(context.canvas);
-  context.font = `${Math.max(Math.round(fontsize), smallestFont)}px Arial`;
+  context.font = `${space.fontsize}px Arial`;
   context.textBaseline = "alphabetic";
   context.strokeStyle = grey;
 
@@ -63,10 +70,10 @@ export function drawColorScale(viewer: BaseViewerElement): void {
       context.lineWidth = 3;
       context.beginPath();
       context.moveTo(middle, top + 0.9 * height);
-      context.lineTo(middle, top + 1.4 * height);
+      context.lineTo(middle, top + tickEnd * height);
       context.stroke();
       context.textAlign = align;
-      context.fillText(text, x, space.canvasheight - 4);
+      context.fillText(text, x, space.canvasheight - baseline);
     }
   }
 }
