@@ -248,9 +248,13 @@ test("a restored viewer shows what was stored, and tells others only of that", a
 test("two tabs show the same image, overlay, colours and frame", async () => {
   const { page, errors } = await openMosaic();
   const steps = await page.evaluate(async () => {
-    const { mosaic, orthogonal, makeImage, link } = mosaicpage;
+    const { mosaic, orthogonal, layout, makeImage, link } = mosaicpage;
     link();
     const seen: unknown[] = [];
+    const titles: string[] = [];
+    layout.context.fillText = (text) => {
+      if (text.startsWith("Axial")) titles.push(text);
+    };
     const look = async () => {
       await new Promise((resolve) => setTimeout(resolve, 20));
       const views = [orthogonal, mosaic].map((viewer) => {
@@ -288,21 +292,25 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
     await look();
     orthogonal.setimage(make("filtered", "short"));
     await look();
+    seen.push(titles.at(-1));
     orthogonal.clearobjectmap();
-    // The map's frames went with it.
-    seen.push(mosaic.internal.maxnumframes);
+    seen.push(titles.at(-1));
     orthogonal.setimage(make("series", "short", 4));
     await look();
+    mosaic.handleFrameChanged(4);
+    seen.push(mosaic.getframe());
     return seen;
   });
-  expect(steps.slice(0, 5)).toEqual([
+  expect(steps.slice(0, 6)).toEqual([
     ["head", "map", 0, "Overlay", 8.5, 8.5],
     ["head", "map", 3, "Overlay", 2, 2],
     ["head", "map", 3, "Overlay", 4, 4],
     ["filtered", "map", 3, "Overlay", 4, 4],
-    1,
+    "Axial-ij=7 (fr=3)",
+    "Axial-ij=7",
   ]);
-  expect((steps[5] as unknown[]).slice(0, 3)).toEqual(["series", undefined, 0]);
+  expect((steps[6] as unknown[]).slice(0, 3)).toEqual(["series", undefined, 0]);
+  expect(steps[7]).toBe(3);
   expect(errors).toEqual([]);
   await page.close();
 });

@@ -201,7 +201,7 @@ export abstract class ObservedViewerElement extends HTMLElement {
       if (!overlay) this.clearobjectmap();
       else if (source === "overlay") this.setobjectmap(overlay, false, colortype);
       else this.copyobjectmap(viewer, overlay);
-      if (source === "image") this.setframe(viewer.getframe());
+      this.handleFrameChanged(viewer.getframe());
     });
   }
 
@@ -216,7 +216,9 @@ export abstract class ObservedViewerElement extends HTMLElement {
   }
 
   handleFrameChanged(frame: number): void {
-    if (this.internal.ignoreframeobservers || !this.internal.volume) return;
-    this.setframe(frame);
+    const { ignoreframeobservers, volume, maxnumframes } = this.internal;
+    if (ignoreframeobservers || !volume) return;
+    // What the other viewer shows beyond our frames is the last one, not the first one again.
+    this.setframe(Math.min(frame, maxnumframes - 1));
   }
 }

@@ -179,11 +179,13 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   private labelview(view: number, volume: QivWebImage, context: CanvasRenderingContext2D): void {
-    const { plane, imagedim, frame, maxnumframes } = this.internal;
+    const { plane, imagedim, frame, maxnumframes, objectmap } = this.internal;
     const slice = this.computeslice(view);
     if (slice < 0 || slice >= imagedim[plane]) return;
     const { name, letters } = anatomy[volume.getOrientation().invaxis[plane]];
-    const framename = maxnumframes > 1 ? ` (fr=${frame})` : "";
+    // The frames of an overlay that was cleared can still be chosen, but show nothing of their own.
+    const frames = objectmap ? maxnumframes : imagedim[3];
+    const framename = frames > 1 ? ` (fr=${Math.min(frame, frames - 1)})` : "";
     const title = `${name}${axesInPlane[plane]}=${slice}${framename}`;
     const { canvas } = context;
     const viewport = this.computeviewport(view);
@@ -220,13 +222,13 @@ export class MosaicViewerElement extends BaseViewerElement {
     if (!samesize) {
       internal.imagedim = this.foldeddimensions(image);
       internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
-      const depth = internal.imagedim[2];
+      const [, , depth, frames] = internal.imagedim;
       internal.plane = 2;
       internal.firstslice = Math.min(Math.round(depth / 2), depth - 1);
       internal.increment = 1;
       internal.frame = 0;
+      internal.maxnumframes = frames;
     }
-    internal.maxnumframes = internal.imagedim[3];
     const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
     internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
     this.setimageplane(internal.plane, true);
@@ -313,7 +315,6 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.deleteoldobjectmap();
     internal.cmapcontroller!.removeobjectmap();
     internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
-    internal.maxnumframes = internal.imagedim[3];
     this.drawlabels();
     this.requestDraw();
   }
