@@ -104,10 +104,8 @@ export class BackProjectImageModule extends ProjectionModule {
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     return this.callLibrary(vals, (library) => {
       const [flat, volume] = this.prepareImages(vals, library);
-      const lps = volume.getOrientationName() === "LPS";
       const parameters = {
-        flip: this.parseBoolean(vals.flip) !== lps,
-        lps,
+        ...this.getDirection(vals.flip, volume),
         flipy: this.parseBoolean(vals.flipy),
         axis: axisOf(vals.axis),
         window: this.parseInteger(vals.window),

@@ -81,21 +81,20 @@ export class ExtractSliceModule extends SizeBoundModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    const parameters = {
-      frame: this.parseInteger(vals.frame),
-      component: this.parseInteger(vals.component),
-      slice: this.parseInteger(vals.slice),
-      plane: this.parseInteger(vals.plane),
-    };
     return this.callLibrary(vals, (library) => {
       const input = this.getInput(QivWebImage);
+      const plane = this.parseInteger(vals.plane);
+      const last = input.getDimensions()[plane] - 1;
+      const wanted = this.parseInteger(vals.slice);
+      const parameters = {
+        frame: this.parseInteger(vals.frame),
+        component: this.parseInteger(vals.component),
+        slice: wanted === -1 ? Math.ceil(last / 2) : util.range(wanted, 0, last),
+        plane,
+      };
       const slice = library.extractImageSliceWASM(input, parameters, vals.debug);
       // The library leaves the header of the volume, as if this were its first axial slice.
-      const across = parameters.plane >= 0 ? parameters.plane : 2;
-      const last = input.getDimensions()[across] - 1;
-      const isNamed = parameters.slice >= 0 || parameters.slice < -1;
-      const index = isNamed ? util.range(parameters.slice, 0, last) : Math.ceil(last / 2);
-      placeSlice(slice.internal, input.internal, across, index);
+      placeSlice(slice.internal, input.internal, plane, parameters.slice);
       return slice;
     });
   }

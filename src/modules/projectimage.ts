@@ -118,14 +118,12 @@ export class ProjectImageModule extends ProjectionModule {
     return this.callLibrary(vals, (library) => {
       const image = this.getInput(QivWebImage);
       const mask = this.parseBoolean(vals.usemask) ? this.findInput(QivWebImage, "mask") : null;
-      const lps = image.getOrientationName() === "LPS";
       const parameters = {
         domip: vals.mode === "mip",
-        flip: this.parseBoolean(vals.flip) !== lps,
+        ...this.getDirection(vals.flip, image),
         axis: axisOf(vals.axis),
         sigma: this.parseNumber(vals.sigma),
         gradsigma: vals.mode === "average" ? 0.0 : this.parseNumber(vals.gradsigma),
-        lps,
         window: this.parseInteger(vals.window),
         threshold: this.parseNumber(vals.threshold),
       };

@@ -61,6 +61,12 @@ export function getThresholdParam(
 }
 
 export abstract class ProjectionModule extends BaseModule {
+  /** What the processing library is told about the direction of the rays: x and y may run backwards. */
+  protected getDirection(flip: unknown, volume: QivWebImage): { flip: boolean; lps: boolean } {
+    const lps = volume.getOrientationName() === "LPS";
+    return { flip: this.parseBoolean(flip) !== lps, lps };
+  }
+
   /** The threshold follows the intensities of the input; the value in a panel stays. */
   override updateOnChangedInput(inputs: NamedObjects | null = null): ModuleDescription {
     const range = this.findInput(QivWebImage, "input", inputs)?.getIntensityRange();

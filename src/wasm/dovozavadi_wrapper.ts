@@ -204,11 +204,11 @@ function call(name: string, description: EntryDescription, inputs: unknown[]): u
     if (onevolume.has(name)) return callOnOneVolume(library, series, others[0] ?? {}, callOn);
     if (isTooLongForOneCall(series)) {
       if (volumewise.has(name)) return callInGroups(library, series, callOn);
-      const [parameters, debug] = others;
-      if (name === "cropImageWASM")
-        return cropEachVolume(library, series, parameters ?? {}, (address, part) =>
-          callWith(address, part, debug),
-        );
+      if (name === "cropImageWASM") {
+        const [parameters, debug] = others;
+        const crop = (address: number, part: object) => callWith(address, part, debug);
+        return cropEachVolume(library, series, parameters ?? {}, crop);
+      }
     }
   }
   return callEntry(library, name, description, inputs);

@@ -152,18 +152,8 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     const toggle = this.docktoggle;
     toggle.type = "button";
     toggle.className = "qivtoggle";
-    toggle.addEventListener("click", () => {
-      if (this.minimizedockpanel) this.dockpanelwidth = this.originaldockwidth;
-      this.minimizedockpanel = !this.minimizedockpanel;
-      showState();
-      this.askForLayout();
-    });
-    const showState = () => {
-      const glyph = this.minimizedockpanel ? "arrows-angle-expand" : "arrows-angle-contract";
-      toggle.replaceChildren(webutil.contentNode(webutil.icon(glyph)));
-      toggle.ariaExpanded = String(!this.minimizedockpanel);
-    };
-    showState();
+    toggle.addEventListener("click", () => this.minimizedock(!this.minimizedockpanel));
+    this.showDockState();
     strip.append(toggle);
     webutil.tooltip(
       webutil.addtooltip(toggle, { tooltip: "Minimize or enlarge the dock", position: "left" }),
@@ -289,7 +279,20 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   }
 
   opendock(): void {
-    if (this.minimizedockpanel) this.docktoggle.click();
+    if (this.minimizedockpanel) this.minimizedock(false);
+  }
+
+  private minimizedock(isminimized: boolean): void {
+    if (!isminimized) this.dockpanelwidth = this.originaldockwidth;
+    this.minimizedockpanel = isminimized;
+    this.showDockState();
+    this.askForLayout();
+  }
+
+  private showDockState(): void {
+    const glyph = this.minimizedockpanel ? "arrows-angle-expand" : "arrows-angle-contract";
+    this.docktoggle.replaceChildren(webutil.contentNode(webutil.icon(glyph)));
+    this.docktoggle.ariaExpanded = String(!this.minimizedockpanel);
   }
 
   /** Pixels; less than 10 hides the sidebar. */

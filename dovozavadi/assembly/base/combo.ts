@@ -1,6 +1,7 @@
 import { COMBO, MATRIX, createBlock } from "./block";
 import { FLOAT32, elementBytes, readDoubles, writeDoubles } from "./elements";
 import { Grid } from "./grid";
+import { MATRIX_BYTES } from "./linear";
 import { allocate, blockBytes } from "./memory";
 
 /** Five integers before the parts, the last of them the number of grids. */
@@ -11,7 +12,7 @@ const LINEAR_BYTES: usize = 88;
 /** A linear transformation, and the grids that act before it, the last one first. */
 export class Combo {
   /** 4 × 4 doubles, row by row. */
-  readonly matrix: usize = allocate(128);
+  readonly matrix: usize = allocate(MATRIX_BYTES);
   readonly grids: Grid[] = [];
 
   constructor() {

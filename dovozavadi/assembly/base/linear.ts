@@ -8,6 +8,9 @@ import { createMatrix } from "./matrix";
 
 export const PARAMETERS = 12;
 
+/** Of a 4 × 4 matrix of doubles, row by row. */
+export const MATRIX_BYTES: usize = 128;
+
 const SIMILARITY = 1;
 const AFFINE = 3;
 /** Modes from this one on leave z alone. */

@@ -8,11 +8,9 @@
 import { COLLECTION, COMBO, GRID, MATRIX } from "./block";
 import { elementBytes, readDoubles } from "./elements";
 import { Grid, Lattice, LatticeRows } from "./grid";
+import { MATRIX_BYTES } from "./linear";
 import { allocate, blockBytes } from "./memory";
 import { SampleLine, SourceVolume } from "./sampling";
-
-/** Bytes of a 4 × 4 matrix of doubles, row by row. */
-export const MATRIX_BYTES: usize = 128;
 
 /** Bytes of combos and collections before their parts. */
 const COMPOUND_HEAD: usize = 20;

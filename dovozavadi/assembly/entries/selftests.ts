@@ -6,7 +6,7 @@ import { FLOAT32, readDoubles } from "../base/elements";
 import { onFailure } from "../base/failure";
 import { Grid } from "../base/grid";
 import { ImageBlock } from "../base/image";
-import { PARAMETERS, centre, linearResult, setFromParameters } from "../base/linear";
+import { MATRIX_BYTES, PARAMETERS, centre, linearResult, setFromParameters } from "../base/linear";
 import { readMatFile } from "../base/matfile";
 import { MatrixBlock } from "../base/matrix";
 import { allocate, allocateZeroed } from "../base/memory";
@@ -78,7 +78,7 @@ export function test_create_4x4matrix(
     const identity: f64 = n >= 6 && n <= 8 ? 1 : 0;
     store<f64>(parameters + 8 * n, n < given.rows ? given.get(n, 0) : identity);
   }
-  const matrix = allocate(128);
+  const matrix = allocate(MATRIX_BYTES);
   setFromParameters(matrix, parameters, mode);
   centre(matrix, new ImageBlock(reference), new ImageBlock(target));
   return linearResult(matrix, parameters, mode);
@@ -105,12 +105,12 @@ export function test_eigenUtils(transformation: usize, vector: usize, debug: i32
 
   const m = matrix.doubles();
   const v = numbers.doubles();
-  const product = allocate(128);
+  const product = allocate(MATRIX_BYTES);
   multiply(m, v, product, 4, 4, 1);
   const products: StaticArray<f64> = [405, 515, 625, 735];
   for (let row = 0; row < 4; row++)
     checks.near("product", load<f64>(product + 8 * row), products[row]);
-  const inverse = allocate(128);
+  const inverse = allocate(MATRIX_BYTES);
   checks.check("no inverse", !invert(m, inverse, 4));
 
   // With numbers added to its diagonal it has one.
@@ -125,7 +125,7 @@ export function test_eigenUtils(transformation: usize, vector: usize, debug: i32
   }
 
   pseudoInverse(m, inverse, 4, 4);
-  const back = allocate(128);
+  const back = allocate(MATRIX_BYTES);
   multiply(m, inverse, product, 4, 4, 4);
   multiply(product, m, back, 4, 4, 4);
   for (let n = 0; n < 16; n++) {
@@ -137,14 +137,14 @@ export function test_eigenUtils(transformation: usize, vector: usize, debug: i32
 
 /** Takes the squares' sum of a matrix apart, and puts it together again. */
 function checkEigenSystem(checks: Checks, m: usize, square: usize): void {
-  const transposed = allocate(128);
+  const transposed = allocate(MATRIX_BYTES);
   for (let n = 0; n < 16; n++)
     store<f64>(transposed + 8 * n, load<f64>(m + 8 * (4 * (n % 4) + n / 4)));
   multiply(transposed, m, square, 4, 4, 4);
-  const spent = allocate(128);
-  memory.copy(spent, square, 128);
+  const spent = allocate(MATRIX_BYTES);
+  memory.copy(spent, square, MATRIX_BYTES);
   const values = allocate(32);
-  const vectors = allocate(128);
+  const vectors = allocate(MATRIX_BYTES);
   symmetricEigen(spent, values, vectors, 4);
   for (let row = 0; row < 4; row++) {
     for (let column = 0; column < 4; column++) {

@@ -1,9 +1,8 @@
 /** The cost of a linear transformation between two images. */
 import { multiply } from "../base/algebra";
 import { ImageBlock } from "../base/image";
-import { halfway } from "../base/linear";
+import { MATRIX_BYTES, halfway } from "../base/linear";
 import { allocate } from "../base/memory";
-import { MATRIX_BYTES } from "../base/transform";
 import { setMatrix, unknownsOf } from "./linearmodel";
 import { Objective } from "./optimiser";
 import { Points, readTarget, sumLanes } from "./points";

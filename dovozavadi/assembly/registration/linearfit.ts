@@ -1,8 +1,7 @@
 /** Linear registration, from coarse to fine. */
 import { ImageBlock } from "../base/image";
-import { PARAMETERS } from "../base/linear";
+import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
-import { MATRIX_BYTES } from "../base/transform";
 import { LinearObjective, Placement } from "./linear";
 import { axesOf, modeInPlane, storeParameters, unknownsOf, widen } from "./linearmodel";
 import { minimise } from "./optimiser";

@@ -4,9 +4,8 @@
  * before and after them do the same, and no shear could be found from there.
  */
 import { multiply, symmetricEigen } from "../base/algebra";
-import { PARAMETERS, setFromParameters } from "../base/linear";
+import { MATRIX_BYTES, PARAMETERS, setFromParameters } from "../base/linear";
 import { allocate, release } from "../base/memory";
-import { MATRIX_BYTES } from "../base/transform";
 
 export const RIGID: i32 = 0;
 export const AFFINE: i32 = 3;

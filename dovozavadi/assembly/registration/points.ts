@@ -1,7 +1,7 @@
 /** Points of the reference image, and what the target image holds where they are mapped to. */
 import { ImageBlock } from "../base/image";
+import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
-import { MATRIX_BYTES } from "../base/transform";
 
 const FAR_OUTSIDE: f32 = -1e9;
 

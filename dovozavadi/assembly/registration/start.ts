@@ -1,8 +1,8 @@
 /** Finds out how two images lie to each other when nothing is known, up to half a right angle. */
 import { invert } from "../base/algebra";
 import { ImageBlock } from "../base/image";
+import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
-import { MATRIX_BYTES } from "../base/transform";
 import { LinearObjective, Placement, turnedPart } from "./linear";
 import { RIGID, RIGID_2D, axesOf, setMatrix, unknownsOf } from "./linearmodel";
 import { CONJUGATE_GRADIENT, minimise } from "./optimiser";
