@@ -18,20 +18,67 @@ const rooms = {
   web: ["export"],
 };
 
-function reachable(room) {
-  return new Set([room, ...rooms[room].flatMap((next) => [...reachable(next)])]);
+/** The folders of the processing modules, each free to use those before it. */
+const moduleFolders = inOrder([
+  ...["framework", "intensity", "geometry", "segmentation", "registration", "series", "quality"],
+  ...["spect", "import"],
+]);
+
+const viewers = ["viewer", "orthogonal", "mosaic"];
+
+/** Tools and applications never use each other: they meet through the elements of their page. */
+const elementFolders = {
+  page: [],
+  colors: ["page"],
+  viewer: ["page", "colors"],
+  orthogonal: ["viewer"],
+  mosaic: ["viewer"],
+  snapshot: viewers,
+  processing: viewers,
+  editing: viewers,
+  regions: viewers,
+  connectivity: viewers,
+  coordinates: viewers,
+  spect: viewers,
+  import: viewers,
+  application: viewers,
+};
+
+function inOrder(names) {
+  return Object.fromEntries(names.map((name, i) => [name, names.slice(0, i)]));
 }
 
-const arrows = Object.keys(rooms).flatMap((room) => {
-  const allowed = reachable(room);
-  return Object.keys(rooms)
-    .filter((other) => !allowed.has(other))
-    .map((other) => ({
-      target: `./src/${room}`,
-      from: `./src/${other}`,
-      message: `The room "${room}" may not use "${other}" (see ARCHITECTURE.md).`,
-    }));
-});
+/** Forbids each folder of `base` to use those that its arrows don't lead to. */
+function arrowsBetween(base, folders) {
+  const reachable = (name) => new Set([name, ...folders[name].flatMap((to) => [...reachable(to)])]);
+  const names = Object.keys(folders);
+  return names.flatMap((name) => {
+    const allowed = reachable(name);
+    return names
+      .filter((other) => !allowed.has(other))
+      .map((other) => ({
+        target: `${base}/${name}`,
+        from: `${base}/${other}`,
+        message: `"${name}" may not use "${other}" (see ARCHITECTURE.md).`,
+      }));
+  });
+}
+
+const arrows = [
+  ...arrowsBetween("./src", rooms),
+  ...arrowsBetween("./src/modules", moduleFolders),
+  ...arrowsBetween("./src/webcomponents", elementFolders),
+  {
+    // Tests run modules as scripts do, by their names.
+    target: Object.keys(moduleFolders).map((name) => `./src/modules/${name}/!(*.test).ts`),
+    from: [
+      "./src/modules/moduleindex.ts",
+      "./src/modules/modulelist.ts",
+      "./src/modules/background",
+    ],
+    message: "The registry and the background worker know the modules, not the other way round.",
+  },
+];
 
 const markupMessage =
   "Text is shown as text and markup comes from lit-html templates; see the toolkit's markup().";

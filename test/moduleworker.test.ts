@@ -1,6 +1,6 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type { BaseModule, NamedObjects } from "../src/modules/basemodule.js";
+import type { BaseModule, NamedObjects } from "../src/modules/framework/basemodule.js";
 import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 
 let browser: Browser;
@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 const urls = {
-  moduleworker: moduleUrl("src/modules/moduleworker.ts"),
+  moduleworker: moduleUrl("src/modules/background/moduleworker.ts"),
   moduleindex: moduleUrl("src/modules/moduleindex.ts"),
   image: moduleUrl("src/dataobjects/qivweb_image.ts"),
   transformations: moduleUrl("src/dataobjects/qiv_transformationutil.ts"),

@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { stringifyInPieces } from "../src/core/longjson.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { SmoothImageModule } from "../src/modules/smoothimage.js";
+import { SmoothImageModule } from "../src/modules/intensity/smoothimage.js";
 
 /** Brodmann areas with what a made-up experiment found there; those on the right are 100 higher. */
 const findings = new Map([

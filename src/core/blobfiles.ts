@@ -1,3 +1,4 @@
+import { reasonText } from "./reasontext.js";
 import { type Fill, type OpenedFile, openPacked, PlainFile } from "./openedfile.js";
 import type { GzipCodec } from "./platform/types.js";
 
@@ -12,7 +13,7 @@ export async function openBlob(
   const facts = {
     filename,
     explain: (cause: unknown) => {
-      const reason = cause instanceof Error ? cause.message : String(cause);
+      const reason = reasonText(cause);
       return new Error(`failed to read ${filename} e=${reason}`, { cause });
     },
   };

@@ -1,3 +1,4 @@
+import { reasonText } from "./reasontext.js";
 import { platform } from "#platform";
 import { openBlob } from "./blobfiles.js";
 import { publicName } from "./filenames.js";
@@ -169,10 +170,6 @@ async function openAddress(
 async function startsLikeGzip(content: Blob): Promise<boolean> {
   const [first, second] = new Uint8Array(await content.slice(0, 2).arrayBuffer());
   return first === 0x1f && second === 0x8b;
-}
-
-function reasonText(reason: unknown): string {
-  return reason instanceof Error ? reason.message : String(reason);
 }
 
 /** Answers with the path. Texts are never packed, whatever the name; a long one comes in pieces. */

@@ -1,3 +1,4 @@
+import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
@@ -70,6 +71,6 @@ export async function saveImage(
     const saved = await img.save(saveTarget(img, fname));
     if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${String(saved)}`);
   } catch (error) {
-    createAlert(`failed to save ${name} (${error instanceof Error ? error.message : error})`, true);
+    createAlert(`failed to save ${name} (${reasonText(error)})`, true);
   }
 }

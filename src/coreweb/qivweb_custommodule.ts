@@ -1,4 +1,5 @@
 /** The panels in which people run processing modules. */
+import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
@@ -10,8 +11,8 @@ import type {
   NamedObjects,
   ParameterControllers,
   ParameterValues,
-} from "../modules/basemodule.js";
-import { emptyRecord } from "../modules/records.js";
+} from "../modules/framework/basemodule.js";
+import { emptyRecord } from "../modules/framework/records.js";
 import type { AlgorithmController, UpdateOptions } from "./algorithmcontroller.js";
 import { convertValue } from "./formparameters.js";
 import * as webfileutil from "./qiv_webfileutil.js";
@@ -39,8 +40,6 @@ const parameterFiles = {
 };
 
 const panels = new Map<unknown, CustomModule>();
-
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** One processing module with its form. It lives as long as the page, shown or not. */
 export class CustomModule {
@@ -239,7 +238,7 @@ export class CustomModule {
     try {
       await this.module.saveParameters(target, this.getVars() ?? {});
     } catch (error) {
-      webutil.createAlert(`Failed to save parameters (${reasonOf(error)})`, true);
+      webutil.createAlert(`Failed to save parameters (${reasonText(error)})`, true);
     }
   }
 
@@ -251,7 +250,7 @@ export class CustomModule {
       this.setParameters(Object.fromEntries(values));
     } catch (error) {
       const name = genericio.getFixedLoadFileName(file);
-      webutil.createAlert(`Failed to load parameters from ${name} (${reasonOf(error)})`, true);
+      webutil.createAlert(`Failed to load parameters from ${name} (${reasonText(error)})`, true);
       return;
     }
     this.updateModuleGUIFromInputObjects();
@@ -281,7 +280,7 @@ export class CustomModule {
       await this.executeModuleInWorker();
     } catch (error) {
       console.log(error);
-      void webutil.alertDialog(reasonOf(error));
+      void webutil.alertDialog(reasonText(error));
     } finally {
       this.setBusy(false);
       endWork();
@@ -352,7 +351,7 @@ export class CustomModule {
     this.algocontroller.handleUpdate(output, options).catch((error: unknown) => {
       console.log(error);
       const name = output.getFilename();
-      webutil.createAlert(`The result ${name} can't be shown (${reasonOf(error)})`, true);
+      webutil.createAlert(`The result ${name} can't be shown (${reasonText(error)})`, true);
     });
   }
 

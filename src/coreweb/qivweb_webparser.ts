@@ -1,7 +1,11 @@
 /** Turns the description of a module into the form of its panel. */
 import { GUI, NumberController, type Controller } from "lil-gui";
-import type { InputItem, ModuleDescription, ParameterValues } from "../modules/basemodule.js";
-import { emptyRecord } from "../modules/records.js";
+import type {
+  InputItem,
+  ModuleDescription,
+  ParameterValues,
+} from "../modules/framework/basemodule.js";
+import { emptyRecord } from "../modules/framework/records.js";
 import { initialValue, sliderRange, type FormParameter } from "./formparameters.js";
 import * as webutil from "./qiv_webutil.js";
 

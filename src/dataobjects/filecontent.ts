@@ -1,10 +1,12 @@
+import { reasonText } from "../core/reasontext.js";
+
 /** Runs a parser that answers false or fails; either way the failure then names the file. */
 export function expectContent(filename: string, kind: string, parse: () => boolean): void {
   let reason = "";
   try {
     if (parse()) return;
   } catch (error) {
-    reason = `: ${error instanceof Error ? error.message : String(error)}`;
+    reason = `: ${reasonText(error)}`;
   }
   throw new Error(`${filename} does not hold a ${kind}${reason}`);
 }

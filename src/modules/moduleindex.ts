@@ -1,5 +1,5 @@
 /** Where modules are found by their names, in any case of letters. */
-import type { BaseModule } from "./basemodule.js";
+import type { BaseModule } from "./framework/basemodule.js";
 import * as modulelist from "./modulelist.js";
 
 /** The modules of the system; `modulelist` holds their classes. */

@@ -1,6 +1,10 @@
 /** The background worker: starts the processing library when asked to, and runs modules. */
+import { reasonText } from "../core/reasontext.js";
 import "../../build/wasm/dovozavadi_wasm.js";
-import { inWorkerExecuteModule, type ModuleJob } from "../modules/webworkermoduleutil.js";
+import {
+  inWorkerExecuteModule,
+  type ModuleJob,
+} from "../modules/background/webworkermoduleutil.js";
 import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";
 
 const send = (text: string) => postMessage(text);
@@ -13,7 +17,7 @@ async function initialize(): Promise<void> {
     await dovozavadi_wrapper.initialize(globalThis.qivarawasmpack);
     send("initialized");
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = reasonText(error);
     send(JSON.stringify({ error: `The processing library does not start. ${reason}` }));
   }
 }

@@ -7,10 +7,10 @@ import * as colormode from "../../src/coreweb/qivweb_css.js";
 import { QivWebPanel, type PanelLayout } from "../../src/coreweb/qivweb_panel.js";
 import * as webfileutil from "../../src/coreweb/qiv_webfileutil.js";
 import * as webutil from "../../src/coreweb/qiv_webutil.js";
-import "../../src/webcomponents/qivweb_components.js";
-import "../../src/webcomponents/qivweb_consoleelement.js";
-import "../../src/webcomponents/qivweb_dialogelement.js";
-import "../../src/webcomponents/qivweb_draganddropelement.js";
+import "../../src/webcomponents/page/qivweb_components.js";
+import "../../src/webcomponents/page/qivweb_consoleelement.js";
+import "../../src/webcomponents/page/qivweb_dialogelement.js";
+import "../../src/webcomponents/page/qivweb_draganddropelement.js";
 
 void userpreferences.initialize();
 colormode.setAutoColorMode();

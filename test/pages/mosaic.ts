@@ -4,12 +4,12 @@ import * as util from "../../src/core/qiv_util.js";
 import * as colormode from "../../src/coreweb/qivweb_css.js";
 import * as webutil from "../../src/coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
-import "../../src/webcomponents/qivweb_colormapcontrollerelement.js";
-import "../../src/webcomponents/qivweb_components.js";
-import "../../src/webcomponents/qivweb_mosaicviewerelement.js";
-import "../../src/webcomponents/qivweb_orthogonalviewerelement.js";
-import "../../src/webcomponents/qivweb_snapshotelement.js";
-import "../../src/webcomponents/qivweb_viewerlayoutelement.js";
+import "../../src/webcomponents/colors/qivweb_colormapcontrollerelement.js";
+import "../../src/webcomponents/page/qivweb_components.js";
+import "../../src/webcomponents/mosaic/qivweb_mosaicviewerelement.js";
+import "../../src/webcomponents/orthogonal/qivweb_orthogonalviewerelement.js";
+import "../../src/webcomponents/snapshot/qivweb_snapshotelement.js";
+import "../../src/webcomponents/page/qivweb_viewerlayoutelement.js";
 import { colorsAt, pixelOf } from "./viewpixels.js";
 
 void userpreferences.initialize();

@@ -1,0 +1,70 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { NamedObjects } from "../framework/records.js";
+import {
+  DummyWorker,
+  inMainThreadExecuteModule,
+  inMainThreadModuleDone,
+  workerparams,
+  type ModuleJob,
+} from "./webworkermoduleutil.js";
+
+beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+
+const image = new QivWebImage();
+image.createImage({ type: "float", dimensions: [3, 2, 1], numframes: 2, orientation: "LPS" });
+image.voxels.set([1, 2, 3, 4, 5, 6]);
+image.setFilename("series.nii.gz");
+
+/** Posts a job, changed on its way if need be, and gives what comes back. */
+function run(name: string, inputs: NamedObjects, change = (_job: ModuleJob) => {}) {
+  return new Promise<{ outputs: NamedObjects; error?: string }>((resolve) => {
+    const worker = {
+      postMessage(text: string) {
+        const job = JSON.parse(text);
+        change(job);
+        DummyWorker.postMessage(JSON.stringify(job));
+      },
+    };
+    inMainThreadExecuteModule(worker, name, inputs, { OPERATION: "max" }, (outputs, error) =>
+      resolve({ outputs, error }),
+    );
+  });
+}
+
+it("carries images there and back, with notes of both sides", async () => {
+  const { outputs, error } = await run("process4DImage", { input: image, mask: null });
+  expect(error).toBeUndefined();
+  const output = outputs.output as QivWebImage;
+  expect([...output.voxels]).toEqual([1, 2, 3, 4, 5, 6]);
+  expect(output.getOrientationName()).toBe("LPS");
+  expect(output.getFilename()).toBe("series__comb4d.nii.gz");
+  const parameters = { OPERATION: "max" };
+  expect(output.getCommentList()).toEqual([
+    { ModuleOutput: expect.objectContaining({ parameters }) },
+    { ModuleOutput: { "command ": "WebWorker", output: "output", parameters, systeminfo: "WebWorker" } }, // prettier-ignore
+  ]);
+  expect(workerparams.pending.size).toBe(0);
+});
+
+it.each<[string, (job: ModuleJob) => void, string]>([
+  ["a damaged input", ({ inputs }) => ((inputs.itemlist as { data: string }[])[0].data = "{"), "The object input did not arrive whole."], // prettier-ignore
+  ["a missing input", (job) => (job.inputs = {}), "No/empty Input Image specified."],
+])("says why a job with %s failed", async (_what, change, reason) => {
+  const { outputs, error } = await run("process4DImage", { input: image }, change);
+  expect(Object.keys(outputs)).toEqual([]);
+  expect(error).toBe(reason);
+});
+
+it("drops replies that no job waits for", () => {
+  const callback = vi.fn();
+  inMainThreadExecuteModule({ postMessage() {} }, "smoothImage", {}, {}, callback);
+  const id = workerparams.lastjob;
+  inMainThreadModuleDone({ id, modulename: "gradientImage", outputs: [] });
+  inMainThreadModuleDone({ id: id + 1, modulename: "smoothImage", outputs: [] });
+  expect(callback).not.toHaveBeenCalled();
+  inMainThreadModuleDone({ id, modulename: "smoothImage", outputs: [] });
+  expect(callback).toHaveBeenCalledOnce();
+});

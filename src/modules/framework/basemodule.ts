@@ -1,0 +1,373 @@
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import type { JsonValue } from "../../core/types.js";
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import * as baseutils from "./baseutils.js";
+import type { ModuleDescription, ParameterItem } from "./description.js";
+import { derivedName } from "./derivedname.js";
+import { isAcceptable } from "./parametercheck.js";
+import { emptyRecord, type NamedObjects, type ParameterValues } from "./records.js";
+
+export type {
+  InputItem,
+  ModuleDescription,
+  OutputItem,
+  ParameterItem,
+  ViewerHint,
+  ViewerLayer,
+} from "./description.js";
+export type { NamedObjects, ParameterValues } from "./records.js";
+
+/** The door to the processing library, with one function for each of its entries. */
+export type ProcessingLibrary = typeof dovozavadi_wrapper;
+
+/** A panel's control of one parameter. A new handler takes the place of the one before. */
+export interface ParameterController {
+  min(value?: number): unknown;
+  max(value?: number): unknown;
+  step(value: number): unknown;
+  onFinishChange(handler: () => void): unknown;
+  updateDisplay(): unknown;
+}
+
+export type ParameterControllers = Record<string, ParameterController>;
+
+/** Changes to a parameter of a description: as a rule its range and default. */
+export type ParameterChange = Partial<Pick<ParameterItem, "low" | "high" | "step" | "default">>;
+
+const serialisedCopy = (value: unknown) => JSON.parse(JSON.stringify(value)) as JsonValue;
+
+/**
+ * A processing module: a description and the work, `directInvokeAlgorithm`. Panels, scripts, other
+ * modules and the background worker all run it through `execute`. It leaves its inputs as they are.
+ */
+export abstract class BaseModule {
+  /** The name by which jobs, parameter files and comments know the module. */
+  name = "base";
+  inputs: NamedObjects = emptyRecord();
+  outputs: NamedObjects = emptyRecord();
+  description: ModuleDescription | null = null;
+  /** Takes so long that a page had better run it in its background worker. */
+  useworker = false;
+  /** Wants to know where the viewer's cross-hairs are: see `setViewerCoordinates`. */
+  mouseobserver = false;
+  /** Says that a panel must rebuild its controls; the panel takes it back. */
+  recreateGUI = false;
+  donotaddcomment = false;
+
+  abstract createDescription(): ModuleDescription;
+
+  /** For steps of another module, which tells of them in its own comment. */
+  makeInternal(): void {
+    this.donotaddcomment = true;
+  }
+
+  /** The module's own record; panels and the module itself change it in place. */
+  getDescription(): ModuleDescription {
+    this.description ??= this.createDescription();
+    return this.description;
+  }
+
+  /** Runs the module; the results wait under `getOutputObject`. */
+  async execute(
+    inputs: Record<string, QivWebDataObject | null | undefined> = {},
+    params: ParameterValues = {},
+  ): Promise<unknown> {
+    const values = this.parseValuesAndAddDefaults(params);
+    const missing: string[] = [];
+    for (const { varname, name, required } of this.getDescription().inputs) {
+      this.inputs[varname] = inputs[varname] ?? null;
+      if (required && !this.inputs[varname]) missing.push(`No/empty ${name} specified.`);
+    }
+    if (missing.length > 0) {
+      console.log(missing.join("\n"));
+      throw new Error(missing.join("\n"));
+    }
+    const result = await this.directInvokeAlgorithm(values);
+    this.storeCommentsInOutputs(
+      baseutils.getExecutableArguments(this.name),
+      params,
+      baseutils.getSystemInfo(dovozavadi_wrapper),
+    );
+    return result;
+  }
+
+  /** The work, on `this.inputs` and the complete parameters; its results go to `this.outputs`. */
+  async directInvokeAlgorithm(vals: ParameterValues): Promise<unknown> {
+    const message =
+      "Called base class directInvokeAlgorithm -- this is most likely not what you wanted!";
+    console.log(message);
+    console.log("Invoked with vals", vals);
+    throw new Error(message);
+  }
+
+  /**
+   * The usual work: starts the processing library if need be, and keeps what `call` makes with it as
+   * `output`. The log knows the work by `label`.
+   */
+  protected async callLibrary(
+    vals: ParameterValues,
+    call: (library: ProcessingLibrary) => QivWebDataObject | Promise<QivWebDataObject>,
+    label = this.name,
+  ): Promise<void> {
+    console.log(`oooo invoking: ${label} with vals ${JSON.stringify(vals)}`);
+    await dovozavadi_wrapper.initialize();
+    this.outputs.output = await call(dovozavadi_wrapper);
+  }
+
+  /** An input that the work can't do without, as an object of the class `kind`. */
+  protected getInput<Kind extends QivWebDataObject>(
+    kind: abstract new (...options: never[]) => Kind,
+    name = "input",
+  ): Kind {
+    const object = this.findInput(kind, name);
+    if (!object) throw new Error(`${this.name} needs an input ${name}.`);
+    return object;
+  }
+
+  /** The same for an input that may be missing, in other `inputs` than the module's if given. */
+  protected findInput<Kind extends QivWebDataObject>(
+    kind: abstract new (...options: never[]) => Kind,
+    name = "input",
+    inputs: NamedObjects | null = null,
+  ): Kind | null {
+    const object = (inputs ?? this.inputs)[name] ?? null;
+    if (object === null || object instanceof kind) return object;
+    throw new Error(`The input ${name} of ${this.name} is of the wrong kind.`);
+  }
+
+  /** All parameters under the names of the description; callers may write them in any case. */
+  parseValuesAndAddDefaults(cmd: ParameterValues, extra: ParameterValues = {}): ParameterValues {
+    const given = emptyRecord<unknown>();
+    for (const [name, value] of Object.entries(cmd)) given[name.toLowerCase()] = value;
+    const values = emptyRecord<unknown>();
+    for (const item of this.getDescription().params) {
+      const name = item.varname.toLowerCase();
+      const value = given[name] ?? extra[name] ?? item.default;
+      if (value !== undefined) values[item.varname] = value;
+    }
+    return values;
+  }
+
+  /** Brings a control to the range of its parameter, and the value in a panel into that range. */
+  updateSingleGUIElement(
+    param: ParameterItem,
+    controller: ParameterController,
+    guiVars: ParameterValues,
+    name: string,
+  ): void {
+    if (param.low !== undefined && param.low === param.high) param.high = param.low + 0.001;
+    const { low = -Infinity, high = Infinity, step } = param;
+    controller.min(param.low);
+    controller.max(param.high);
+    if (step) controller.step(step);
+    const current = Number(guiVars[name]);
+    if (current < low || current > high) guiVars[name] = param.default;
+    controller.onFinishChange(() => {
+      console.log("On finish change", name);
+      const value = Number(guiVars[name]);
+      if (!(value < low || value > high)) return;
+      guiVars[name] = value < low ? low : high;
+      controller.updateDisplay();
+    });
+    controller.updateDisplay();
+  }
+
+  /**
+   * Adapts the description to new inputs, those of the module itself when `inputs` is null. A panel
+   * hands over its values and controls.
+   */
+  updateOnChangedInput(
+    _inputs: NamedObjects | null = null,
+    _guiVars: ParameterValues | null = null,
+    _controllers: ParameterControllers | null = null,
+  ): ModuleDescription {
+    return this.getDescription();
+  }
+
+  /**
+   * Changes parameters of the description, by their names. In a panel each of them, also one with
+   * an empty change, goes back to its default.
+   */
+  protected adaptParameters(
+    changes: Record<string, ParameterChange>,
+    guiVars: ParameterValues | null,
+  ): ModuleDescription {
+    const description = this.getDescription();
+    for (const item of description.params) {
+      if (!Object.hasOwn(changes, item.varname)) continue;
+      Object.assign(item, changes[item.varname]);
+      if (guiVars) guiVars[item.varname] = item.default;
+    }
+    this.recreateGUI = true;
+    return description;
+  }
+
+  /** The largest difference from `beginindex` up to and with `endindex`, by default the last. */
+  compareArrays(
+    arr1: ArrayLike<number> | null | undefined,
+    arr2: ArrayLike<number> | null | undefined,
+    beginindex = 0,
+    endindex: number | null = null,
+  ): number {
+    if (!arr1 || !arr2) return 1000;
+    let largest = 0;
+    for (let i = beginindex; i <= (endindex ?? arr1.length - 1); i++) {
+      const difference = Math.abs(arr1[i] - arr2[i]);
+      if (difference > largest) largest = difference;
+    }
+    return largest;
+  }
+
+  /** Takes the voxel under the cross-hairs of the viewer. */
+  setViewerCoordinates(
+    _controllers: ParameterControllers | null,
+    _guiVars: ParameterValues | null,
+    _coords: ArrayLike<number> | null,
+  ): void {}
+
+  /** Whether a value suits a parameter; the log says why not. */
+  typeCheckParam(param: ParameterItem, val: unknown): boolean {
+    return isAcceptable(param, val);
+  }
+
+  /** Whether all parameters are there and suit; flags are made true or false on the way. */
+  typeCheckParams(vals: ParameterValues): boolean {
+    for (const param of this.getDescription().params) {
+      const { varname, type } = param;
+      const value = vals[varname] ?? null;
+      if (value === null || !this.typeCheckParam(param, value)) {
+        console.log(`Error: parameter with name=${varname} and  value=${value} does not match expected.`); // prettier-ignore
+        return false;
+      }
+      if (type === "bool" || type === "boolean") vals[varname] = this.parseBoolean(value);
+    }
+    return true;
+  }
+
+  parseBoolean(val: unknown): boolean {
+    return val === true || val === "true" || val === "1";
+  }
+
+  /** The number with which a text begins, NaN without one. */
+  parseNumber(val: unknown): number {
+    return typeof val === "number" ? val : Number.parseFloat(String(val));
+  }
+
+  /** The whole number with which a text begins; numbers lose their fraction. */
+  parseInteger(val: unknown): number {
+    return typeof val === "number" ? Math.trunc(val) : Number.parseInt(String(val), 10);
+  }
+
+  setInputObject(obj: QivWebDataObject | null, name = "input"): void {
+    this.inputs[name] = obj;
+  }
+
+  getOutputObject(name = "output"): QivWebDataObject | null {
+    return this.outputs[name] ?? null;
+  }
+
+  /** Lets go of the objects of the last run. */
+  cleanupMemory(cleaninputs = true, cleanoutputs = true): void {
+    const { inputs, outputs } = this.getDescription();
+    if (cleaninputs) for (const { varname } of inputs) this.inputs[varname] = null;
+    if (cleanoutputs) for (const { varname } of outputs) this.outputs[varname] = null;
+  }
+
+  async loadSingleInput(key: string, filename: FileHandle, objecttype: string): Promise<void> {
+    try {
+      this.inputs[key] = await QivWebDataObjectCollection.loadObject(filename, objecttype);
+    } catch (error) {
+      console.log(`oooo Failed to load object=${key} from`, filename);
+      throw error;
+    }
+  }
+
+  /** Loads the inputs from files, by name, and adapts the description to them. */
+  async loadInputs(
+    inputparameters: Record<string, string | null | undefined> = {},
+    basedirectory = "",
+  ): Promise<void> {
+    const { inputs } = this.getDescription();
+    const missing = inputs.find(({ varname, required }) => required && !inputparameters[varname]);
+    if (missing) {
+      const reason = `Error no filename specified for input ${missing.varname} (of type:${missing.type})`;
+      console.log(`---- ${reason}`);
+      throw new Error(reason);
+    }
+    await Promise.all(
+      inputs.map(({ varname, type }) => {
+        if (!inputparameters[varname]) return undefined;
+        const filename = basedirectory + inputparameters[varname];
+        console.log(`.... Queuing reading of ${type} ${varname} from: ${filename}`);
+        return this.loadSingleInput(varname, filename, type);
+      }),
+    );
+    this.description = this.updateOnChangedInput(null);
+  }
+
+  /** The name for an output, made of those of the inputs: brain__sm.nii.gz. */
+  getOutputFilename(name: string): string {
+    const output = this.getOutputObject(name);
+    if (!output) return "none.json";
+    const { inputs, shortname } = this.getDescription();
+    const names = inputs.map(({ varname }) => this.inputs[varname]?.getFilename() ?? "");
+    return derivedName(names, shortname ?? this.name) + output.getExtension();
+  }
+
+  async saveSingleOutput(key: string, filename: FileHandle): Promise<unknown> {
+    const output = this.getOutputObject(key);
+    if (!output) throw new Error(`${this.name} has no output ${key} to save.`);
+    return output.save(filename);
+  }
+
+  /** Saves the outputs that have a name here, and the required ones under derived names. */
+  saveOutputs(inputparameters: Record<string, string | null | undefined> = {}): Promise<unknown[]> {
+    const saves: Promise<unknown>[] = [];
+    for (const { varname, type, required } of this.getDescription().outputs) {
+      const derived = required ? this.getOutputFilename(varname) : "";
+      const filename = inputparameters[varname] || derived;
+      if (!filename || !this.getOutputObject(varname)) continue;
+      console.log(`.... Queuing writing of ${type} ${varname} from: ${filename}`);
+      saves.push(this.saveSingleOutput(varname, filename));
+    }
+    return Promise.all(saves);
+  }
+
+  /** Names the outputs, and notes in each of them how it was made. */
+  storeCommentsInOutputs(
+    commandlineargs: unknown,
+    vars: ParameterValues | null = null,
+    systeminfo: unknown = null,
+  ): void {
+    for (const { varname } of this.getDescription().outputs) {
+      const output = this.getOutputObject(varname);
+      if (!output) continue;
+      if (!this.donotaddcomment) {
+        const ModuleOutput = {
+          "command ": commandlineargs,
+          output: varname,
+          ...(vars && { parameters: vars }),
+          ...(systeminfo !== null && { systeminfo }),
+        };
+        output.addComment(serialisedCopy({ ModuleOutput }));
+      }
+      output.setFilename(this.getOutputFilename(varname));
+    }
+  }
+
+  saveParameters(fobj: FileHandle, guiVars: ParameterValues): Promise<string> {
+    const document = { module: this.name, params: guiVars };
+    return genericio.write(fobj, JSON.stringify(document, null, 4));
+  }
+
+  async loadParameters(fobj: FileHandle): Promise<ParameterValues> {
+    const { data, filename } = await genericio.read(fobj);
+    const document = JSON.parse(data) as { module?: unknown; params?: ParameterValues } | null;
+    if (document?.module !== this.name)
+      throw new Error(`Module name does not match in ${filename}`);
+    return document.params ?? {};
+  }
+}

@@ -1,0 +1,12 @@
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+
+/** Objects by the `varname`s of a description. */
+export type NamedObjects = Record<string, QivWebDataObject | null>;
+
+/** Parameters by their `varname`s; panels give numbers and flags, command lines give texts. */
+export type ParameterValues = Record<string, unknown>;
+
+/** A record without a prototype, so that a key like "__proto__" from outside is one like any other. */
+export function emptyRecord<Value>(): Record<string, Value> {
+  return Object.create(null) as Record<string, Value>;
+}

@@ -1,0 +1,133 @@
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { ModuleDescription, ParameterValues } from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import {
+  axisOf,
+  getAxisParam,
+  getThresholdParam,
+  getWindowParam,
+  ProjectionModule,
+} from "./projectionmodule.js";
+
+const modes = ["mip", "project", "average"];
+
+export class ProjectImageModule extends ProjectionModule {
+  override name = "projectImage";
+
+  override createDescription(): ModuleDescription {
+    return {
+      name: "Project 3D->2D",
+      description: "Projects an image to a 2D image, by maximum intensity or shaded projection",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Project",
+      shortname: "prj",
+      inputs: [
+        {
+          type: "image",
+          name: "Input Image",
+          description: "The image to be projected",
+          varname: "input",
+          shortname: "i",
+          required: true,
+          guiviewer: "viewer1",
+          guiviewerinput: "image",
+        },
+        {
+          type: "image",
+          name: "Mask Image",
+          description: "The mask used to estimate the boundary",
+          varname: "mask",
+          shortname: "m",
+          required: false,
+          guiviewer: "viewer1",
+          guiviewertype: "overlay",
+          colortype: "Red",
+        },
+      ],
+      outputs: baseutils.getImageToImageOutputs("", "viewer2"),
+      params: [
+        {
+          name: "Mode",
+          description:
+            "The mode of projection: maximum intensity (mip), shaded (project) or average",
+          priority: 1,
+          advanced: false,
+          gui: "dropdown",
+          varname: "mode",
+          type: "string",
+          default: "mip",
+          fields: [...modes],
+          restrictAnswer: [...modes],
+        },
+        {
+          name: "UseMask",
+          description: "If true use the mask for the projection, which is then no MIP",
+          priority: 1,
+          advanced: false,
+          gui: "check",
+          varname: "usemask",
+          type: "boolean",
+          default: false,
+        },
+        {
+          name: "Sigma",
+          description: "The gaussian kernel standard deviation (either in voxels or mm)",
+          priority: 1,
+          advanced: true,
+          gui: "slider",
+          varname: "sigma",
+          type: "float",
+          default: 0.0,
+          low: 0.0,
+          high: 3.0,
+        },
+        {
+          name: "Flip",
+          description: "If true project along the increasing axis",
+          priority: 10,
+          advanced: false,
+          gui: "check",
+          varname: "flip",
+          type: "boolean",
+          default: false,
+        },
+        getAxisParam(),
+        {
+          name: "Gradient Sigma",
+          description:
+            "The gaussian kernel standard deviation for gradient computation (in 'project' mode)",
+          priority: 8,
+          advanced: true,
+          gui: "slider",
+          varname: "gradsigma",
+          type: "float",
+          default: 2.0,
+          low: 0.0,
+          high: 4.0,
+          step: 0.5,
+        },
+        getThresholdParam({ default: 1, low: 0, high: 100000 }),
+        getWindowParam(10),
+        baseutils.getDebugParam(),
+      ],
+    };
+  }
+
+  override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    return this.callLibrary(vals, (library) => {
+      const image = this.getInput(QivWebImage);
+      const mask = this.parseBoolean(vals.usemask) ? this.findInput(QivWebImage, "mask") : null;
+      const parameters = {
+        domip: vals.mode === "mip",
+        ...this.getDirection(vals.flip, image),
+        axis: axisOf(vals.axis),
+        sigma: this.parseNumber(vals.sigma),
+        gradsigma: vals.mode === "average" ? 0.0 : this.parseNumber(vals.gradsigma),
+        window: this.parseInteger(vals.window),
+        threshold: this.parseNumber(vals.threshold),
+      };
+      return library.projectImageWASM(image, mask ?? 0, parameters, this.parseBoolean(vals.debug));
+    });
+  }
+}

@@ -1,0 +1,76 @@
+import { refineSpacing, toRecordedSpacing } from "../../dataobjects/imageorientation.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type {
+  ModuleDescription,
+  ParameterChange,
+  ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import { getInterpolationParam } from "../framework/interpolationparam.js";
+import { getSpacingParam, SpacingModule } from "./spacingmodule.js";
+
+/** Lets an axis keep the spacing of the input. */
+const ofInput = { default: -1.0 };
+
+/** The largest of 0.1, 0.01 and so on that is no more than a tenth of the spacing. */
+function stepFor(spacing: number): number {
+  let step = 0.1;
+  while (step > 0.1 * spacing) step /= 10;
+  return step;
+}
+
+export class ResampleImageModule extends SpacingModule {
+  override name = "resampleImage";
+
+  override createDescription(): ModuleDescription {
+    return {
+      name: "Resample Image",
+      description: "Resamples an existing image",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Resample",
+      shortname: "rsp",
+      inputs: baseutils.getImageToImageInputs(),
+      outputs: baseutils.getImageToImageOutputs(),
+      params: [
+        getSpacingParam("X", "XSpacing", "Desired voxel spacing in X direction", ofInput),
+        getSpacingParam("Y", "Y Spacing", "Desired voxel spacing in Y direction", ofInput),
+        getSpacingParam("Z", "Z Spacing", "Desired voxel spacing in Z direction", ofInput),
+        getInterpolationParam(
+          "Type of interpolation to use (0 = nearest-neighbor, 1 = linear, 3 = cubic)",
+          4,
+        ),
+        {
+          name: "Background Value",
+          description: "value to use for outside the image",
+          priority: 100,
+          advanced: true,
+          gui: "entrywidget",
+          varname: "backgroundvalue",
+          type: "float",
+          default: 0.0,
+        },
+        baseutils.getDebugParam(),
+      ],
+    };
+  }
+
+  protected override getRange(spacing: number): ParameterChange {
+    return { low: 0.33 * spacing, high: 3.0 * spacing, step: stepFor(spacing) };
+  }
+
+  override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const wanted = [vals.xsp, vals.ysp, vals.zsp].map((value) => this.parseNumber(value));
+    const sampling = {
+      interpolation: this.parseInteger(vals.interpolation),
+      backgroundValue: this.parseNumber(vals.backgroundvalue),
+    };
+    return this.callLibrary(vals, (library) => {
+      const input = this.getInput(QivWebImage);
+      const spacing = toRecordedSpacing(input.internal, wanted);
+      const output = library.resampleImageWASM(input, { spacing, ...sampling }, vals.debug);
+      refineSpacing(output.internal, input.internal);
+      return output;
+    });
+  }
+}

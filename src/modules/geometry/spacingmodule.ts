@@ -1,0 +1,47 @@
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type NamedObjects,
+  type ParameterChange,
+  type ParameterItem,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+
+/** A slider for the voxel size along an axis in millimetres: `xsp`, `ysp` or `zsp`. */
+export function getSpacingParam(
+  axis: "X" | "Y" | "Z",
+  name: string,
+  description: string,
+  range: ParameterChange & { default: number },
+): ParameterItem {
+  return {
+    name,
+    description,
+    priority: "XYZ".indexOf(axis) + 1,
+    advanced: false,
+    gui: "slider",
+    varname: `${axis.toLowerCase()}sp`,
+    type: "float",
+    ...range,
+  };
+}
+
+/** A module that gives an image another spacing; its sliders stand around the present one. */
+export abstract class SpacingModule extends BaseModule {
+  lastInputSpacing = [1.0, 1.0, 1.0];
+
+  protected abstract getRange(spacing: number): ParameterChange;
+
+  override updateOnChangedInput(
+    inputs: NamedObjects | null = null,
+    guiVars: ParameterValues | null = null,
+  ): ModuleDescription {
+    const spacing = this.findInput(QivWebImage, "input", inputs)?.getSpacing();
+    if (!spacing || this.compareArrays(spacing, this.lastInputSpacing, 0, 2) < 0.01)
+      return this.getDescription();
+    this.lastInputSpacing = spacing;
+    const [xsp, ysp, zsp] = spacing.map((size) => ({ ...this.getRange(size), default: size }));
+    return this.adaptParameters({ xsp, ysp, zsp }, guiVars);
+  }
+}

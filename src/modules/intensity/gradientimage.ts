@@ -1,0 +1,20 @@
+import type { ModuleDescription } from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import { SmoothImageModule } from "./smoothimage.js";
+
+/** Takes the same parameters as smoothing. */
+export class GradientImageModule extends SmoothImageModule {
+  override name = "gradientImage";
+  protected override filter = "gradientImageWASM" as const;
+
+  override createDescription(): ModuleDescription {
+    return {
+      ...super.createDescription(),
+      name: "Gradient",
+      description: "This algorithm computes image gradients using a 2D/3D Gaussian kernel",
+      buttonName: "Gradient",
+      shortname: "grad",
+      inputs: baseutils.getImageToImageInputs("Input image"),
+    };
+  }
+}

@@ -1,0 +1,234 @@
+import { buildSettings } from "../../core/buildsettings.js";
+import type { VoxelArray } from "../../core/types.js";
+import { escapeMarkup } from "../../dataobjects/commentmarkup.js";
+import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
+import { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
+import * as library from "../../wasm/dovozavadi_wrapper.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import type { OutputItem } from "../framework/description.js";
+import { mean, measureQuality, variance } from "./imagequality.js";
+import { applyMask, makeMask } from "../intensity/masking.js";
+import { startFromHeaders } from "../registration/registrationstart.js";
+import { SegmentImageModule } from "../segmentation/segmentimage.js";
+import { loadSystemImages } from "../framework/systemimages.js";
+
+/** Where it is explained what the contrast-to-noise ratio says. */
+function getExplanation(): string {
+  const address = buildSettings.contrastToNoise;
+  if (!address.startsWith("https://")) return "";
+  return ` <a href="${escapeMarkup(address)}" target="_blank" rel="noopener">What is this?</a>`;
+}
+
+/** Registers a head to a template, takes the brain out with the template's mask, and rates it. */
+export class QualityMeasuresModule extends BaseModule {
+  override name = "Quality Control";
+  /** Whether to show the mask unless told otherwise. */
+  outputmask = false;
+  /** The template's brain mask on the voxels of the input. */
+  reslicedImage = new QivWebImage();
+  maskedImage = new QivWebImage();
+  /** The labels of the whole head and of the brain. */
+  segmentedImage = new QivWebImage();
+  segmentedMaskedImage = new QivWebImage();
+
+  override createDescription(): ModuleDescription {
+    const outputs: OutputItem[] = [
+      {
+        type: "matrix",
+        name: "Output Matrix",
+        description: "The results matrix",
+        varname: "output",
+        shortname: "o",
+        required: false,
+        extension: ".matr",
+      },
+    ];
+    baseutils.addLogOutput(outputs, true);
+    outputs.push({
+      type: "image",
+      name: "Output Image",
+      description: "Segmentation image",
+      varname: "segm",
+      required: false,
+      guiviewer: "viewer1",
+      guiviewertype: "overlay",
+      extension: ".nii.gz",
+    });
+    return {
+      name: "QC",
+      description:
+        "Registers the image to a template and computes the quality measures SNR, CNR, CJV and EFC",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Execute",
+      shortname: "quality",
+      inputs: baseutils.getImageToImageInputs(),
+      outputs,
+      params: [
+        {
+          name: "Resolution",
+          description: "Factor to reduce the resolution prior to registration",
+          priority: 1,
+          advanced: true,
+          gui: "slider",
+          varname: "resolution",
+          type: "float",
+          default: 3.0,
+          low: 1.0,
+          high: 5.0,
+        },
+        {
+          name: "Iterations",
+          description: "Number of iterations (per level)",
+          priority: 2,
+          advanced: true,
+          gui: "slider",
+          varname: "iterations",
+          type: "int",
+          default: 5,
+          low: 1,
+          high: 32,
+          step: 1,
+        },
+        {
+          name: "Levels",
+          description: "Number of levels in multiresolution optimization",
+          priority: 3,
+          advanced: false,
+          gui: "slider",
+          varname: "levels",
+          type: "int",
+          default: 2,
+          low: 1,
+          high: 4,
+          step: 1,
+        },
+        {
+          name: "Output Mask",
+          description: "If true output the mask",
+          priority: 5,
+          advanced: true,
+          gui: "check",
+          varname: "outputmask",
+          type: "boolean",
+          default: this.outputmask,
+        },
+        baseutils.getDebugParam(),
+      ],
+    };
+  }
+
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    console.log(`oooo invoking: Quality Control with vals ${JSON.stringify(vals)}`);
+    await this.qualityCtrlProcess(this.getInput(QivWebImage), vals);
+  }
+
+  async qualityCtrlProcess(image: QivWebImage, vals: ParameterValues): Promise<void> {
+    const [[template, mask]] = await Promise.all([
+      loadSystemImages("mean_reg2mean.nii.gz", "brain_mask_for_qc.nii.gz"),
+      library.initialize(),
+    ]);
+    const transformation = this.registeration([template, mask], vals);
+    // As floats, so that the edge of the mask comes to lie between the voxels.
+    const fineMask = library.shiftScaleImageWASM(mask, { datatype: "float" });
+    this.reslicedImage = baseutils.resliceRegistrationOutput(
+      library,
+      image,
+      fineMask,
+      transformation,
+    );
+    this.maskedImage = this.maskImage(image);
+    this.segmentedImage = this.segmentImage(image, vals, 2);
+    this.segmentedMaskedImage = this.segmentImage(this.maskedImage, vals, 3);
+    this.printQualityControl(this.maskedImage, this.segmentedImage, this.segmentedMaskedImage);
+    if (this.parseBoolean(vals.outputmask)) this.outputs.segm = this.getMask(image);
+  }
+
+  /** Leads from the input to the template, the first of the two images. */
+  registeration([template]: QivWebImage[], vals: ParameterValues): QivWebLinearTransformation {
+    const image = this.getInput(QivWebImage);
+    const { initial, centeronrefonly } = startFromHeaders(image, template);
+    const parameters = {
+      intscale: 1,
+      numbins: 64,
+      levels: this.parseInteger(vals.levels),
+      centeronrefonly,
+      smoothing: 1.0,
+      optimization: baseutils.getOptimizationCode("ConjugateGradient"),
+      stepsize: 1.0,
+      metric: baseutils.getMetricCode("NMI"),
+      steps: 1,
+      iterations: this.parseInteger(vals.iterations),
+      mode: baseutils.getLinearModeCode("Affine"),
+      resolution: this.parseNumber(vals.resolution),
+      normalize: true,
+      debug: true,
+      return_vector: false,
+    };
+    const debug = this.parseBoolean(vals.debug);
+    return library.runLinearRegistrationWASM(image, template, initial, parameters, debug);
+  }
+
+  /** The image with 0 outside the brain, in every volume. */
+  maskImage(image: QivWebImage): QivWebImage {
+    const mask = makeMask(this.reslicedImage, 1);
+    const outside = mask.reduce((count, inside) => count + 1 - inside, 0);
+    console.log("Done masked=", outside, "/", mask.length, "voxels");
+    return applyMask(image, mask);
+  }
+
+  segmentImage(image: QivWebImage, vals: ParameterValues, numclasses: number): QivWebImage {
+    const segmentation = new SegmentImageModule();
+    const parameters = segmentation.parseValuesAndAddDefaults({ numclasses, debug: vals.debug });
+    return segmentation.segment(image, parameters, library);
+  }
+
+  /** Puts the measures into the outputs, as a matrix and as markup to read. */
+  printQualityControl(brain: QivWebImage, headLabels: QivWebImage, brainLabels: QivWebImage): void {
+    const measures = this.getQualityMeasures(brain, headLabels, brainLabels);
+    const lines = ["SNR", "CNR", "CJV", "ECF"].map((name, i) => {
+      const explanation = name === "CNR" ? getExplanation() : "";
+      return `<p>${name}= <b>${measures[i].toFixed(4)}</b>${explanation}</p>`;
+    });
+    this.outputs.logoutput = new QivWebTextObject(
+      `<p>  Image Quality Metrics</p>${lines.join("")}`,
+    );
+    this.outputs.output = new QivWebMatrix(
+      "matrix",
+      measures.map((measure) => [measure]),
+    );
+  }
+
+  /** SNR, CNR, CJV and EFC. */
+  getQualityMeasures(
+    brain: QivWebImage,
+    headLabels: QivWebImage,
+    brainLabels: QivWebImage,
+  ): number[] {
+    this.outputs.segm = brainLabels;
+    return measureQuality(brain, headLabels, brainLabels);
+  }
+
+  mean(values: VoxelArray | number[]): number {
+    return mean(values);
+  }
+
+  variance(values: VoxelArray | number[]): number {
+    return variance(values);
+  }
+
+  /** The brain as 1 on the voxels of the image. */
+  private getMask(image: QivWebImage): QivWebImage {
+    const mask = deriveImage(image, { type: "uchar", numframes: 1, numcomponents: 1 });
+    mask.voxels.set(makeMask(this.reslicedImage, 1));
+    return forgetIntensities(mask);
+  }
+}

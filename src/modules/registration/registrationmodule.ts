@@ -1,0 +1,75 @@
+import * as genericio from "../../core/qiv_genericio.js";
+import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import {
+  BaseModule,
+  type ParameterItem,
+  type ParameterValues,
+  type ProcessingLibrary,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+
+export function getHeaderParam(): ParameterItem {
+  return {
+    name: "Header Orient",
+    description: "use header orientation for initial matrix",
+    priority: 10,
+    advanced: false,
+    gui: "check",
+    varname: "useheader",
+    type: "boolean",
+    default: true,
+  };
+}
+
+/** Finds the transformation from a reference to a target, and can show the target through it. */
+export abstract class RegistrationModule extends BaseModule {
+  override useworker = true;
+
+  /** The work proper, on these two images. */
+  protected abstract register(
+    reference: QivWebImage,
+    target: QivWebImage,
+    initial: QivWebBaseTransformation | null,
+    vals: ParameterValues,
+    library: ProcessingLibrary,
+  ): QivWebBaseTransformation;
+
+  override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    if (genericio.getenvironment() !== "node") {
+      // Pages show the resliced image, and their log tells how the search goes on.
+      vals.doreslice = true;
+      vals.debug = true;
+    }
+    return this.callLibrary(vals, (library) => {
+      const reference = this.getInput(QivWebImage, "reference");
+      const target = this.getInput(QivWebImage, "target");
+      const initial = this.findInput(QivWebBaseTransformation, "initial");
+      const transformation = this.register(reference, target, initial, vals, library);
+      // Should reslicing fail, the transformation is there all the same.
+      this.outputs.output = transformation;
+      this.outputs.resliced = this.parseBoolean(vals.doreslice)
+        ? baseutils.resliceRegistrationOutput(library, reference, target, transformation)
+        : null;
+      return transformation;
+    });
+  }
+
+  /** What every kind of registration tells the library. */
+  protected getSearchParameters(vals: ParameterValues) {
+    return {
+      intscale: this.parseInteger(vals.intscale),
+      numbins: this.parseInteger(vals.numbins),
+      levels: this.parseInteger(vals.levels),
+      smoothing: this.parseNumber(vals.imagesmoothing),
+      optimization: baseutils.getOptimizationCode(vals.optimization),
+      stepsize: this.parseNumber(vals.stepsize),
+      metric: baseutils.getMetricCode(vals.metric),
+      steps: this.parseInteger(vals.steps),
+      iterations: this.parseInteger(vals.iterations),
+      resolution: this.parseNumber(vals.resolution),
+      normalize: this.parseBoolean(vals.norm),
+      debug: this.parseBoolean(vals.debug),
+    };
+  }
+}

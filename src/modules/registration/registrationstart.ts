@@ -1,0 +1,39 @@
+import * as transformationutil from "../../dataobjects/qiv_transformationutil.js";
+import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+
+/** What a registration starts from, 0 for nothing. */
+export interface RegistrationStart {
+  initial: QivWebBaseTransformation | 0;
+  /** `initial` takes the reference's centre to the target already. */
+  centeronrefonly: boolean;
+}
+
+/** Images whose voxels run along different axes need a start that turns them. */
+export function startFromHeaders(reference: QivWebImage, target: QivWebImage): RegistrationStart {
+  if (reference.getOrientationName() === target.getOrientationName())
+    return { initial: 0, centeronrefonly: false };
+  console.log("oooo Using header to initialize to first reslicing for orientation centeronrefonly=", true); // prettier-ignore
+  return {
+    initial: transformationutil.computeHeaderTransformation(reference, target, false),
+    centeronrefonly: true,
+  };
+}
+
+/**
+ * Takes a transformation that was given, unless it is as good as the identity; then, if
+ * `useheader`, the headers have their say.
+ */
+export function chooseStart(
+  reference: QivWebImage,
+  target: QivWebImage,
+  given: QivWebBaseTransformation | null,
+  useheader: boolean,
+): RegistrationStart {
+  if (given && !transformationutil.isTransformIdentityOrNULL(given)) {
+    console.log("oooo an actual initial transformation is specified, assume centeronrefonly=", true); // prettier-ignore
+    return { initial: given, centeronrefonly: true };
+  }
+  const start = useheader ? startFromHeaders(reference, target) : null;
+  return start?.initial ? start : { initial: given ?? 0, centeronrefonly: false };
+}

@@ -1,0 +1,285 @@
+/** The menus of an application page; each entry calls the application, a viewer or a tool. */
+import { html } from "lit-html";
+import { platform } from "#platform";
+import { buildSettings } from "../../core/buildsettings.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import * as userpreferences from "../../core/qivweb_userpreferences.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import * as apputilities from "../../coreweb/qivweb_apputilities.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { attempt } from "./applicationfeedback.js";
+import { findPartner } from "../page/partners.js";
+import type { Grapher, PaintTool, SideTool } from "../viewer/pagetools.js";
+import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+
+const { createMenuItem, createTopMenuBarMenu, inDesktopApp } = webutil;
+const { createFileMenuItem } = webfileutil;
+
+/** For entries that load: these always come with a file. */
+function loadWith(load: (file: FileHandle) => Promise<unknown>): webfileutil.FileCallback {
+  return (file) => attempt(load(file!));
+}
+
+interface ImageActions {
+  load(file: FileHandle): Promise<unknown>;
+  save(file?: FileHandle): unknown;
+  /** The name that a save proposes. */
+  name(): string;
+}
+
+function createImageEntries(
+  menu: HTMLElement,
+  kind: "Image" | "Overlay",
+  { load, save, name }: ImageActions,
+): void {
+  const files = { suffix: "NII" };
+  const title = `Load ${kind.toLowerCase()}`;
+  createFileMenuItem(menu, `Load ${kind}`, loadWith(load), { ...files, title });
+  createFileMenuItem(menu, `Save ${kind}`, save, {
+    ...files,
+    title: `Save ${kind}`,
+    save: true,
+    filters: "NII",
+    initialCallback: name,
+  });
+  createMenuItem(menu);
+}
+
+function fillFileMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
+  createImageEntries(menu, "Image", {
+    load: (file) => app.loadImage(file, viewerno),
+    save: (file) => app.saveImage(file, viewerno),
+    name: () => app.getSaveImageInitialFilename(viewerno),
+  });
+  const load = (file: string) => attempt(app.loadImage(file, viewerno));
+  apputilities.createMNIImageLoadMenuEntries(menu, load, viewerno);
+}
+
+function createAtlasEntries(
+  app: ViewerApplicationElement,
+  menu: HTMLElement,
+  viewerno: number,
+): void {
+  createMenuItem(menu);
+  const load = (file: string) => attempt(app.loadOverlay(file, viewerno));
+  apputilities.createBroadmannAtlasLoadMenuEntries(menu, load, viewerno);
+}
+
+function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
+  createImageEntries(menu, "Overlay", {
+    load: (file) => app.loadOverlay(file, viewerno),
+    save: (file) => app.saveOverlay(file, viewerno),
+    name: () => app.getSaveOverlayInitialFilename(viewerno),
+  });
+  createMenuItem(menu, "Clear Overlay", () => app.VIEWERS[viewerno].clearobjectmap());
+  if (app.applicationName === "overlayviewer") {
+    createMenuItem(menu);
+    createMenuItem(menu, "Reslice Overlay To Match Image", () => app.resliceOverlay(viewerno));
+  }
+  createAtlasEntries(app, menu, viewerno);
+}
+
+function fillObjectmapMenu(
+  app: ViewerApplicationElement,
+  menu: HTMLElement,
+  viewer: BaseViewerElement,
+  painttool: PaintTool,
+): void {
+  painttool.createMenu(menu);
+  if (customElements.get("qivweb-graphelement")) {
+    const grapher = document.createElement("qivweb-graphelement") as Grapher;
+    createMenuItem(menu, "VOI Analysis", () => grapher.parsePaintedAreaAverageTimeSeries(viewer));
+  }
+  createAtlasEntries(app, menu, app.VIEWERS.indexOf(viewer));
+}
+
+/** A paint tool owns the overlay of the last viewer, and fills the menu for it. */
+export function createFileAndOverlayMenus(
+  app: ViewerApplicationElement,
+  menubar: HTMLElement,
+  painttoolid: string | null,
+): HTMLElement {
+  const painttool = findPartner<PaintTool>(painttoolid);
+  const viewers = app.VIEWERS.slice(0, app.num_independent_viewers);
+  const [first] = viewers.map((viewer, i) => {
+    const [filename, number] = i === 0 ? ["File", ""] : ["Image2", "2"];
+    const filemenu = createTopMenuBarMenu(filename, menubar);
+    if (app.simpleFileMenus) return filemenu;
+    fillFileMenu(app, filemenu, i);
+    if (painttool && viewer === app.VIEWERS.at(-1)) {
+      const menu = createTopMenuBarMenu(`Objectmap${number}`, menubar);
+      fillObjectmapMenu(app, menu, viewer, painttool);
+    } else {
+      fillOverlayMenu(app, createTopMenuBarMenu(`Overlay${number}`, menubar), i);
+    }
+    return filemenu;
+  });
+  return first;
+}
+
+/** Adds what concerns the whole application to the first menu. */
+export function createApplicationMenu(
+  app: ViewerApplicationElement,
+  menu: HTMLElement,
+): HTMLElement {
+  const stateFiles = (storeImages: boolean): webfileutil.FileOptions => {
+    const extension = app.getApplicationStateFilenameExtension(storeImages);
+    const filters = [{ name: "Application State File", extensions: [extension] }];
+    return { filters, suffix: extension };
+  };
+  const addSave = (name: string, storeImages: boolean) =>
+    createFileMenuItem(menu, name, (file) => attempt(app.saveApplicationState(file, storeImages)), {
+      ...stateFiles(storeImages),
+      title: "Save Application State",
+      save: true,
+      initialCallback: () => app.getApplicationStateFilename(storeImages),
+    });
+
+  if (!app.simpleFileMenus) createMenuItem(menu);
+  createFileMenuItem(
+    menu,
+    "Load Application State",
+    loadWith((file) => app.loadApplicationState(file)),
+    { ...stateFiles(true), title: "Load Application State" },
+  );
+  addSave("Save Application State", true);
+  if (app.savelightstate) addSave("Save Light Application State", false);
+  void addLateApplicationEntries(app, menu);
+  return menu;
+}
+
+/** These depend on the user's preferences; where nobody loads them, they never appear. */
+async function addLateApplicationEntries(
+  app: ViewerApplicationElement,
+  menu: HTMLElement,
+): Promise<void> {
+  const isinternal = await userpreferences.safeGetItem("internal");
+  const dicomimport = findPartner<SideTool>(app.getAttribute("qiv-dicomimportid"));
+  if (isinternal && dicomimport) {
+    createMenuItem(menu);
+    createMenuItem(menu, "Import DICOM", () => dicomimport.show());
+  }
+  createMenuItem(menu);
+  createMenuItem(menu, "Restart Application", async () => {
+    const question = "Are you sure? You will lose all unsaved data.";
+    if (await webutil.confirmDialog(question)) location.assign(app.applicationURL);
+  });
+}
+
+export function createEditMenu(app: ViewerApplicationElement, menubar: HTMLElement): HTMLElement {
+  const menu = createTopMenuBarMenu("Edit", menubar);
+  const isdual = app.num_independent_viewers > 1;
+  for (let i = 0; i < app.num_independent_viewers; i++) {
+    const number = isdual ? ` ${i + 1}` : "";
+    if (i > 0) createMenuItem(menu);
+    createMenuItem(menu, `Copy Viewer${number}`, () => app.copyViewer(i));
+    createMenuItem(menu, `Paste Viewer${number}`, () => app.pasteViewer(i));
+  }
+  return menu;
+}
+
+function zoomPage(factor: number): void {
+  platform.shell?.setZoomFactor(factor);
+  userpreferences.setItem("desktopzoom", factor, true);
+}
+
+/** Without an Edit menu to join, the entries get a menu of their own. */
+export function createDisplayMenu(
+  app: ViewerApplicationElement,
+  menubar: HTMLElement,
+  editmenu: HTMLElement | null,
+): void {
+  const menu = editmenu ?? createTopMenuBarMenu("Display", menubar);
+  if (editmenu) createMenuItem(menu);
+  if (inDesktopApp()) {
+    createMenuItem(menu, "Zoom 80%", () => zoomPage(0.8));
+    createMenuItem(menu, "Zoom 100%", () => zoomPage(1));
+    createMenuItem(menu, "Zoom 125%", () => zoomPage(1.25));
+    createMenuItem(menu);
+  }
+  const [first, second] = app.VIEWERS;
+  if (app.num_independent_viewers < 2) {
+    createMenuItem(menu, "Viewer Info", () => first.viewerInformation());
+    return;
+  }
+  const prefix = editmenu ? "Show " : "";
+  createMenuItem(menu, `${prefix}Both Viewers`, () => second.setDualViewerMode(0.5));
+  createMenuItem(menu, `${prefix}Viewer 1 Only`, () => second.setDualViewerMode(1));
+  createMenuItem(menu, `${prefix}Viewer 2 Only`, () => second.setDualViewerMode(0));
+  createMenuItem(menu);
+  first.setViewerMode("left", 0.5);
+  second.setViewerMode("right", 0.5);
+  createMenuItem(menu, "Viewer 1 Info", () => first.viewerInformation());
+  createMenuItem(menu, "Viewer 2 Info", () => second.viewerInformation());
+}
+
+export function createHelpMenu(
+  app: ViewerApplicationElement,
+  menubar: HTMLElement,
+  extrahtml: string,
+): HTMLElement {
+  const menu = createTopMenuBarMenu("Help", menubar);
+  createMenuItem(menu, "About this application", () => app.welcomeMessage(true));
+  if (buildSettings.manual) {
+    const address = new URL(extrahtml, buildSettings.manual).href;
+    createMenuItem(menu, "Qivara Web Online Manual", () =>
+      window.open(address, "_blank", "noopener"),
+    );
+  }
+  createMenuItem(menu, "Toggle Dark/Bright Mode", () => app.toggleColorMode());
+  createMenuItem(menu);
+  app.addOrientationSelectToMenu(menu);
+  if (inDesktopApp()) {
+    createMenuItem(menu);
+    createMenuItem(menu, "Toggle Developer Tools", () => platform.shell?.toggleDevTools());
+    void restoreZoom();
+  } else {
+    webfileutil.createFileSourceSelector(menu);
+    void addBucketEntry(menu);
+  }
+  return menu;
+}
+
+async function restoreZoom(): Promise<void> {
+  const stored = Number(await userpreferences.safeGetItem("desktopzoom"));
+  platform.shell?.setZoomFactor(stored >= 0.8 && stored <= 1.25 ? stored : 1);
+}
+
+async function addBucketEntry(menu: HTMLElement): Promise<void> {
+  const isinternal = await userpreferences.safeGetItem("internal");
+  const hasbuckets = webfileutil.getModeList().some(({ value }) => value === "amazonaws");
+  if (!isinternal || !hasbuckets) return;
+  createMenuItem(menu);
+  createMenuItem(menu, "Open AWS Selector", () => webfileutil.createAWSMenu());
+}
+
+const orientations = [
+  { value: "RAS", text: "Axial RAS (SPM)" },
+  { value: "LPS", text: "Axial LPS (DICOM, Qivara legacy)" },
+  { value: "None", text: "Leave as is" },
+];
+
+async function chooseOrientation(): Promise<void> {
+  try {
+    const choice = await webutil.createRadioSelectModalPromise(
+      html`
+        <h4>Select default orientation "on load"</h4>
+        <p>
+          If RAS or LPS is elected then the images will be reoriented to Axial RAS or LPS on load.
+        </p>
+        <hr />
+      `,
+      "Close",
+      await userpreferences.safeGetImageOrientationOnLoad(),
+      orientations,
+    );
+    userpreferences.setItem("orientationOnLoad", choice, true);
+  } catch (error) {
+    console.log("Error ", error);
+  }
+}
+
+export function addOrientationSelectToMenu(menu: HTMLElement): void {
+  createMenuItem(menu, "Set Image Orientation On Load", chooseOrientation);
+}

@@ -1,0 +1,297 @@
+import { reasonText } from "../../core/reasontext.js";
+import * as userpreferences from "../../core/qivweb_userpreferences.js";
+import * as colormode from "../../coreweb/qivweb_css.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { attempt } from "./applicationfeedback.js";
+import { ApplicationFilesElement } from "./applicationfileselement.js";
+import * as menus from "./applicationmenus.js";
+import { findPartner } from "../page/partners.js";
+import type { LandmarkEditor, ModuleManager, PaintTool, SideTool } from "../viewer/pagetools.js";
+import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import { createTransferTool } from "./transfertool.js";
+import { showWelcomeDialog } from "./welcomedialog.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-viewerapplication": ViewerApplicationElement;
+  }
+}
+
+/** The elements that an application calls while it is being connected. */
+export const applicationPartners = [
+  ...["qivweb-topmenubar", "qivweb-draganddropelement", "qivweb-viewerlayoutelement"],
+  ...["qivweb-orthogonalviewer", "qivweb-mosaicviewer", "qivweb-modulemanager"],
+  ...["qivweb-painttoolelement", "qivweb-landmarkcontrolelement", "qivweb-graphelement"],
+  ...["qivweb-atlastoolelement", "qivweb-blobanalyzerelement", "qivweb-dicomimportelement"],
+];
+
+/** Pixels above the alerts of a page with tabs. */
+const alertTopBelowTabs = 130;
+
+const manualPages = new Map([
+  ["overlayviewer", "overlayviewer.html"],
+  ["editor", "imageeditor.html"],
+]);
+
+/**
+ * Makes an application out of the viewers and tools of a page, which it finds through the selectors
+ * in its attributes: builds the menus, and opens what the page's address, a dropped file or the
+ * command line names. Shows nothing of its own. Fires `mainViewerDone` at the document when the
+ * menus stand.
+ * @attr qiv-menubarid the menu bar
+ * @attr qiv-viewerid the first viewer
+ * @attr qiv-viewerid2 the second viewer
+ * @attr qiv-modulemanagerid the module manager
+ * @attr qiv-painttoolid the paint tool
+ * @attr qiv-landmarkcontrolid the landmark editor
+ * @attr qiv-atlastoolid the atlas tool
+ * @attr qiv-blobanalyzerid the cluster info tool
+ * @attr qiv-dicomimportid the import of DICOM files
+ * @attr qiv-extrastatesave anything offers to save the state without its images
+ * @attr qiv-imagepath the folder of the images that come with the system
+ * @attr qiv-external anything leaves out preferences, Help menu and welcome dialog
+ * @attr qiv-testingmode anything leaves out the welcome dialog
+ */
+export class ViewerApplicationElement extends ApplicationFilesElement {
+  /** The page without its query, for a new start. */
+  applicationURL = webutil.getWebPageURL();
+  /** The application's own page of the manual. */
+  extraManualHTML = manualPages.get(this.applicationName) ?? "";
+  externalMode = false;
+  /** Set before the connection by those whose second viewer follows the first one. */
+  syncmode = false;
+  /** Set before the connection by those that need few menus. */
+  simpleFileMenus = false;
+  savelightstate: string | null = null;
+  /** Selectors of the links to the two tabs, where the page has tabs. */
+  tab1name: string | null = null;
+  tab2name: string | null = null;
+  /** What a page opens waits until all of these are done. */
+  applicationInitializedPromiseList: Promise<unknown>[] = [];
+
+  constructor() {
+    super();
+    console.log("+++++ App name=", this.applicationName, this.applicationURL);
+  }
+
+  // Tabs
+
+  getVisibleTab(): 1 | 2 {
+    const pane = document.querySelector(this.getAttribute("qiv-tab2") || "none");
+    const hastabs = this.tab1name && this.tab2name;
+    return hastabs && pane?.classList.contains("active") ? 2 : 1;
+  }
+
+  setVisibleTab(tab: number): void {
+    if (!this.tab1name || !this.tab2name) return;
+    webutil.showTab(document.querySelector(tab === 1 ? this.tab1name : this.tab2name)!);
+  }
+
+  // Connection
+
+  connectedCallback(): void {
+    this.setExternalAndImagePath();
+    const painttoolid = this.getAttribute("qiv-painttoolid");
+    this.savelightstate = this.getAttribute("qiv-extrastatesave");
+    this.findViewers();
+    const menubar = document
+      .querySelector<HTMLElementTagNameMap["qivweb-topmenubar"]>(
+        this.getAttribute("qiv-menubarid")!,
+      )!
+      .getMenuBar()!;
+    this.createApplicationMenu(this.createFileAndOverlayMenus(menubar, painttoolid));
+    const editmenu = this.simpleFileMenus
+      ? this.createSimpleEditMenu(menubar)
+      : this.createToolMenus(menubar, painttoolid);
+    this.addSideTools(editmenu);
+    if (webutil.inDesktopApp()) this.parseDesktopArguments();
+    this.createExtraMenu(menubar);
+    this.attachDragAndDrop();
+    if (!this.externalMode) {
+      const helpmenu = this.createHelpMenu(menubar);
+      if (this.applicationName === "overlayviewer") this.addSampleEntry(helpmenu);
+    }
+    this.fixMobileMouseHandling();
+    window.addEventListener("resize", () => this.repeatPrompt());
+    if (this.num_independent_viewers > 1) this.VIEWERS[1].setDualViewerMode(0.5);
+    this.finalizeConnectedEvent();
+  }
+
+  setExternalAndImagePath(): void {
+    const imagepath = this.getAttribute("qiv-imagepath");
+    if (imagepath) webutil.setWebPageImagePath(imagepath);
+    this.externalMode = Boolean(this.getAttribute("qiv-external"));
+    if (this.externalMode) {
+      console.log("In external mode", imagepath ?? "");
+      return;
+    }
+    const preferences = userpreferences.initialize();
+    preferences.catch((error: unknown) => console.log("No dbase available", error));
+    this.applicationInitializedPromiseList.push(preferences);
+  }
+
+  findViewers(): void {
+    const find = (attribute: string) =>
+      findPartner<BaseViewerElement>(this.getAttribute(attribute)) ?? [];
+    this.VIEWERS = [find("qiv-viewerid"), find("qiv-viewerid2")].flat();
+    this.VIEWERS.forEach((viewer, i) => viewer.setName(`viewer${i + 1}`));
+    this.num_independent_viewers = this.syncmode ? 1 : this.VIEWERS.length;
+    if (this.syncmode) webutil.setAlertTop(alertTopBelowTabs);
+  }
+
+  /** The menus between those of files and Help; gives the Edit menu. */
+  private createToolMenus(menubar: HTMLElement, painttoolid: string | null): HTMLElement {
+    const modulemanager = findPartner<ModuleManager>(this.getAttribute("qiv-modulemanagerid"));
+    const isdual = this.num_independent_viewers > 1;
+    const editmenu = this.createEditMenu(menubar);
+    this.createAdvancedTransferTool(modulemanager, editmenu);
+    if (isdual) this.createDisplayMenu(menubar, null);
+    modulemanager?.initializeElements(menubar, this.VIEWERS).catch((error: unknown) => {
+      webutil.createAlert(`The processing modules can't be offered (${reasonText(error)})`, true);
+    });
+    if (!isdual) this.createDisplayMenu(menubar, editmenu);
+
+    const painttool = findPartner<PaintTool>(painttoolid);
+    const landmarks = findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"));
+    if (painttool || landmarks) void this.createToolsMenu(menubar, painttool, landmarks);
+    return editmenu;
+  }
+
+  private async createToolsMenu(
+    menubar: HTMLElement,
+    painttool: PaintTool | null,
+    landmarks: LandmarkEditor | null,
+  ): Promise<void> {
+    const menu = webutil.createTopMenuBarMenu("Tools", menubar);
+    await painttool?.addTools(menu).catch((error: unknown) => {
+      console.log("---- The paint tool can't offer its modules", error);
+    });
+    if (!landmarks) return;
+    if (painttool) webutil.createMenuItem(menu);
+    webutil.createMenuItem(menu, "Landmark Editor", () => landmarks.show());
+  }
+
+  private createSimpleEditMenu(menubar: HTMLElement): HTMLElement {
+    const menu = webutil.createTopMenuBarMenu("Edit", menubar);
+    webutil.createMenuItem(menu, "Viewer Info", () => this.getViewer(0).viewerInformation());
+    return menu;
+  }
+
+  /** Both tools work on the first viewer. */
+  private addSideTools(editmenu: HTMLElement): void {
+    const tools = {
+      "Atlas Tool": findPartner<SideTool>(this.getAttribute("qiv-atlastoolid")),
+      "Cluster Info Tool": findPartner<SideTool>(this.getAttribute("qiv-blobanalyzerid")),
+    };
+    const present = Object.entries(tools).filter(([, tool]) => tool);
+    if (present.length > 0) webutil.createMenuItem(editmenu);
+    for (const [name, tool] of present) {
+      webutil.createMenuItem(editmenu, name, () => {
+        tool!.show();
+        this.setVisibleTab(1);
+      });
+    }
+  }
+
+  /** A new layout of the page clears what it says to those who have no image yet. */
+  private repeatPrompt(): void {
+    if (this.VIEWERS.some((viewer) => viewer.getimage())) return;
+    const layouts = new Set(this.VIEWERS.map((viewer) => viewer.getLayoutController()));
+    for (const layout of layouts) layout?.drawPrompt();
+  }
+
+  private addSampleEntry(helpmenu: HTMLElement): void {
+    webutil.createMenuItem(helpmenu);
+    webutil.createMenuItem(helpmenu, "Load Sample Data", () =>
+      attempt(this.loadApplicationState(`${webutil.getWebPageImagePath()}/viewer.qivwebstate`)),
+    );
+  }
+
+  /** Else a touch screen waits after each tap whether there comes another one. */
+  fixMobileMouseHandling(): void {
+    document.body.style.touchAction = "manipulation";
+  }
+
+  /** Opens what the page was called with, once it stands and the preferences are known. */
+  finalizeConnectedEvent(): void {
+    document.dispatchEvent(new CustomEvent("mainViewerDone"));
+    webutil.runAfterAllLoaded(async () => {
+      try {
+        await Promise.all(this.applicationInitializedPromiseList);
+        const filesource = webfileutil.initializeFromUserPrefs();
+        // Without preferences nobody ever says which source it is.
+        if (!this.externalMode) await filesource;
+        this.parseQueryParameters(this.getAttribute("qiv-painttoolid"));
+        this.fixColors();
+        document.body.style.zoom = "1.0";
+        if (this.getAttribute("qiv-testingmode")) webutil.createAlert("In Test Mode");
+        else this.welcomeMessage(false);
+        const dark = await userpreferences.safeGetItem("darkmode");
+        if (dark !== colormode.isDark()) await this.toggleColorMode(false);
+      } catch (error) {
+        console.log("Error ", error);
+        webutil.createAlert(`This page did not start completely (${reasonText(error)})`, true);
+      }
+    });
+  }
+
+  // Colours
+
+  fixColors(): void {
+    colormode.setAutoColorMode();
+  }
+
+  /** Changes between the dark and the bright mode; `save` keeps it for the next pages. */
+  async toggleColorMode(save = true): Promise<void> {
+    try {
+      const dark = await colormode.toggleColorMode();
+      for (const viewer of this.VIEWERS) viewer.handleColorModeChange(dark);
+      this.repeatPrompt();
+      if (save) userpreferences.setItem("darkmode", dark, true);
+    } catch (error) {
+      console.log("Failed to switch colors, staying with", colormode.isDark(), error);
+    }
+  }
+
+  /** Shows what the program is, and what its user should know. */
+  welcomeMessage(force = false): void {
+    if (this.externalMode) return;
+    showWelcomeDialog(force).catch((error: unknown) => console.log("---- No welcome", error));
+  }
+
+  // Menus, which subclasses may build in other ways
+
+  createFileAndOverlayMenus(menubar: HTMLElement, painttoolid: string | null = null): HTMLElement {
+    return menus.createFileAndOverlayMenus(this, menubar, painttoolid);
+  }
+
+  createApplicationMenu(menu: HTMLElement): HTMLElement {
+    return menus.createApplicationMenu(this, menu);
+  }
+
+  createEditMenu(menubar: HTMLElement): HTMLElement {
+    return menus.createEditMenu(this, menubar);
+  }
+
+  createDisplayMenu(menubar: HTMLElement, editmenu: HTMLElement | null = null): void {
+    menus.createDisplayMenu(this, menubar, editmenu);
+  }
+
+  createHelpMenu(menubar: HTMLElement, extrahtml = this.extraManualHTML): HTMLElement {
+    return menus.createHelpMenu(this, menubar, extrahtml);
+  }
+
+  addOrientationSelectToMenu(menu: HTMLElement): void {
+    menus.addOrientationSelectToMenu(menu);
+  }
+
+  createAdvancedTransferTool(modulemanager: ModuleManager | null, editmenu: HTMLElement): void {
+    createTransferTool(this, modulemanager, editmenu);
+  }
+
+  /** For menus of a subclass, which stand before Help. */
+  createExtraMenu(_menubar: HTMLElement): void {}
+}
+
+webutil.defineElement("qivweb-viewerapplication", ViewerApplicationElement, applicationPartners);

@@ -1,0 +1,81 @@
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { ModuleManager } from "../viewer/pagetools.js";
+import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+
+type Row = [type: webutil.WidgetStyle, buttons: Record<string, () => unknown>];
+
+/** What images and overlays can be moved between two viewers, or within one. */
+function transferRows(manager: ModuleManager, isdual: boolean): Row[] {
+  if (!isdual) {
+    return [
+      ["info", { "Copy Image → Overlay": () => manager.transferImageToOverlay(0, 0) }],
+      ["info", { "Copy Overlay → Image": () => manager.transferOverlayToImage(0, 0) }],
+    ];
+  }
+  return [
+    [
+      "success",
+      {
+        "V1 → V2": () => manager.transferImages(0, 1),
+        "V2 → V1": () => manager.transferImages(1, 0),
+        "V1 ↔ V2": () => manager.swapImages(),
+      },
+    ],
+    [
+      "info",
+      {
+        "V2 Im → V1 Ov": () => manager.transferImageToOverlay(1, 0),
+        "V1 Im → V2 Ov": () => manager.transferImageToOverlay(0, 1),
+      },
+    ],
+    [
+      "info",
+      {
+        "V2 Ov → V1 Im": () => manager.transferOverlayToImage(1, 0),
+        "V1 Ov → V2 Im": () => manager.transferOverlayToImage(0, 1),
+      },
+    ],
+  ];
+}
+
+/**
+ * A panel that keeps and brings back the application's state and moves images between viewers; the
+ * menu gets an entry that opens it.
+ */
+export function createTransferTool(
+  app: ViewerApplicationElement,
+  manager: ModuleManager | null,
+  editmenu: HTMLElement,
+): void {
+  const isdual = app.num_independent_viewers > 1;
+  const name = manager ? "Advanced Transfer Tool" : "App State Manager";
+  const layout = app.getViewer(0).getLayoutController()!;
+  const panel = new QivWebPanel(layout, { name, width: 300, dual: isdual });
+  const undo = (isundo: boolean) => () => manager?.getAlgorithmController()?.undoImage(isundo);
+  const rows: Row[] = [
+    [
+      "default",
+      { "Store State": () => app.storeState(), "Retrieve State": () => app.restoreState() },
+    ],
+  ];
+  if (manager) rows.push(...transferRows(manager, isdual));
+  for (const [type, buttons] of rows) {
+    const bar = addRow(panel);
+    for (const [label, callback] of Object.entries(buttons)) {
+      webutil.createbutton({ name: label, type, parent: bar, callback });
+    }
+  }
+  if (manager) {
+    const parent = addRow(panel);
+    webutil.createbutton({ name: "Undo Image", type: "danger", parent, callback: undo(true) });
+    webutil.createbutton({ name: "Redo Image", type: "warning", parent, callback: undo(false) });
+  }
+  webutil.createMenuItem(editmenu);
+  webutil.createMenuItem(editmenu, name, () => panel.show());
+}
+
+function addRow(panel: QivWebPanel): HTMLElement {
+  const row = webutil.creatediv({ parent: panel.getWidget(), css: { margin: "4px 0" } });
+  return webutil.createbuttonbar({ parent: row });
+}

@@ -1,0 +1,187 @@
+import type { Controller, GUI, NumberController } from "lil-gui";
+import { overlayModes } from "../../coreweb/colormappayload.js";
+import { signChoices, type ColormapSettings } from "./colormapsettings.js";
+
+type Range = [low: number, high: number];
+
+/** What the controls of the form ask of their controller. */
+export interface ColormapActions {
+  /** A setting changed; some make the clusters shown so far meaningless. */
+  update(zerocluster?: boolean): void;
+  changeContrast(): void;
+  changeMode(): void;
+}
+
+/** What the sliders of an image span. */
+export interface ImageLimits {
+  range: Range;
+  dimensions: readonly number[];
+}
+
+/** The most that the cluster size takes before the clusters are known. */
+const clusterLimit = 2000;
+
+const cropAxes = ["i", "j", "k"] as const;
+
+function setLimits(control: NumberController, [low, high]: Range): void {
+  const span = high - low || 1;
+  // The kit computes steps and digits for the first limits only.
+  control
+    .min(low)
+    .max(high)
+    .step(span / 1000, false);
+  control.decimals(Math.max(0, 3 - Math.floor(Math.log10(span))));
+}
+
+/** The controls of a colormap controller, in folders of its viewer's form. */
+export class ColormapForm {
+  readonly imagefolder: GUI;
+  readonly overlayfolder: GUI;
+  private readonly volumefolder: GUI | null;
+  /** Those that span the image's intensities. */
+  private readonly windowcontrols: NumberController[];
+  private readonly cropcontrols: NumberController[];
+  private functionalcontrols: Controller[] = [];
+  private thresholdcontrols: NumberController[] = [];
+  private clustercontrol: NumberController | null = null;
+
+  constructor(
+    gui: GUI,
+    private readonly settings: ColormapSettings,
+    limits: ImageLimits,
+    volren: boolean,
+    private readonly actions: ColormapActions,
+  ) {
+    const folder = gui.addFolder("Image Color Mapping").close();
+    this.imagefolder = folder;
+    this.windowcontrols = [
+      this.addSlider(folder, "minintensity", "Min Int", limits.range),
+      this.addSlider(folder, "maxintensity", "Max Int", limits.range),
+    ];
+    folder
+      .add(settings, "interpolate")
+      .name("Interpolate")
+      .onChange(() => actions.update());
+    folder
+      .add(settings, "autocontrast")
+      .name("Auto-Contrast")
+      .onChange(() => actions.changeContrast());
+
+    this.volumefolder = volren ? gui.addFolder("Volume Rendering").close() : null;
+    this.cropcontrols = this.volumefolder ? this.addVolumeControls(this.volumefolder, limits) : [];
+    this.overlayfolder = gui.addFolder("Overlay Color Mapping").close();
+  }
+
+  private addNumber(
+    folder: GUI,
+    key: keyof ColormapSettings,
+    label: string,
+    limits: Range,
+    step?: number,
+  ): NumberController {
+    const control = folder.add(this.settings, key, ...limits, step) as NumberController;
+    control.name(label);
+    return control;
+  }
+
+  /** `zerocluster` tells what the slider's changes mean for the clusters. */
+  private addSlider(
+    folder: GUI,
+    key: keyof ColormapSettings,
+    label: string,
+    limits: Range,
+    zerocluster = false,
+  ): NumberController {
+    const control = this.addNumber(folder, key, label, limits);
+    control.onChange(() => this.actions.update(zerocluster));
+    setLimits(control, limits);
+    return control;
+  }
+
+  private addVolumeControls(folder: GUI, { range, dimensions }: ImageLimits): NumberController[] {
+    const { settings } = this;
+    const update = () => this.actions.update();
+    folder.add(settings, "mip").name("MIP").onChange(update);
+    this.windowcontrols.push(this.addSlider(folder, "isothreshold", "Vol Min", range));
+    folder.add(settings, "volquality", 1, 3, 1).name("Quality").onChange(update);
+    return cropAxes.flatMap((axis, i) =>
+      (["min", "max"] as const).map((end) => {
+        const label = `${end === "min" ? "Min" : "Max"}-${axis.toUpperCase()}`;
+        const limits: Range = [0, dimensions[i] - 1];
+        const control = this.addNumber(folder, `volcrop${axis}${end}`, label, limits, 1);
+        control.onChange(update);
+        return control;
+      }),
+    );
+  }
+
+  /** Adapts the sliders to another image. */
+  setImageLimits({ range, dimensions }: ImageLimits): void {
+    for (const control of this.windowcontrols) setLimits(control, range);
+    this.cropcontrols.forEach((control, i) => control.max(dimensions[Math.floor(i / 2)] - 1));
+    this.showValues();
+  }
+
+  showValues(): void {
+    const folders = [this.imagefolder, this.volumefolder, this.overlayfolder];
+    for (const folder of folders) {
+      for (const control of folder?.controllers ?? []) control.updateDisplay();
+    }
+  }
+
+  // The overlay
+
+  addOpacity(): void {
+    const control = this.overlayfolder.add(this.settings, "opacity", 0, 1, 0.05);
+    control.name("Opacity").onChange(() => this.actions.update());
+  }
+
+  addMode(folder: GUI): void {
+    const control = folder.add(this.settings, "funcmode", [...overlayModes]);
+    control.name("Overlay Type:").onChange(() => this.actions.changeMode());
+  }
+
+  /** Thresholds, and what else the mode and the overlay allow, in place of those there are. */
+  addFunctionalControls(folder: GUI, limits: Range, hasSigns: boolean, hasClusters: boolean): void {
+    this.removeFunctionalControls();
+    const { settings, actions } = this;
+    if (hasSigns) {
+      const signs = folder.add(settings, "outmode", [...signChoices]).name("Overlay Show:");
+      this.functionalcontrols.push(signs.onChange(() => actions.update(true)));
+    }
+    this.thresholdcontrols = [
+      this.addSlider(folder, "minth", "Min Overlay", limits, true),
+      this.addSlider(folder, "maxth", "Max Overlay", limits),
+    ];
+    this.functionalcontrols.push(...this.thresholdcontrols);
+    if (hasClusters) {
+      const limits: Range = [0, clusterLimit];
+      const control = this.addNumber(folder, "clustersize", "Cluster Size", limits, 1);
+      control.onFinishChange(() => actions.update());
+      this.clustercontrol = control;
+      this.functionalcontrols.push(control);
+    }
+  }
+
+  removeFunctionalControls(): void {
+    for (const control of this.functionalcontrols) control.destroy();
+    this.functionalcontrols = [];
+    this.thresholdcontrols = [];
+    this.clustercontrol = null;
+  }
+
+  removeOverlayControls(): void {
+    this.removeFunctionalControls();
+    for (const control of [...this.overlayfolder.controllers]) control.destroy();
+  }
+
+  setThresholdLimits(limits: Range): void {
+    for (const control of this.thresholdcontrols) setLimits(control, limits);
+    this.clustercontrol?.updateDisplay();
+  }
+
+  /** Takes the size of the largest cluster, when it is known at the present threshold. */
+  showClusterSize(largest = clusterLimit): void {
+    this.clustercontrol?.max(largest).updateDisplay();
+  }
+}

@@ -1,0 +1,167 @@
+/** The colours that follow from the colormap settings. */
+import * as util from "../../core/qiv_util.js";
+import type { ColorMapperFunction } from "../../core/qiv_util.js";
+import type { VoxelArray, VoxelTypeName } from "../../core/types.js";
+import {
+  overlayModes,
+  type ColorMapControllerPayload,
+  type FunctionalParameters,
+  type OverlayMode,
+} from "../../coreweb/colormappayload.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import {
+  clusterFilter,
+  createClusterNumberImage,
+  type ClusterRecord,
+} from "../../legacy/qiv_imagealgorithms.js";
+import type { ColormapSettings } from "./colormapsettings.js";
+
+type Range = [low: number, high: number];
+
+/** The hues of `mapstepcolormapfactory`. */
+const hues = { Red: 1, Green: 2, Blue: 4, Orange: 3, Gray: 7 };
+
+/** Whether the mode shows signed values, with thresholds for their size. */
+export function isFunctionalMode(mode: string): boolean {
+  return ["overlay", "overlay2"].includes(mode.toLowerCase());
+}
+
+/** Labels are small whole numbers: anything else is better shown with thresholds. */
+export function looksLikeLabels(type: VoxelTypeName, [low, high]: Range, limit: number): boolean {
+  return type !== "float" && type !== "double" && low >= 0 && high <= limit;
+}
+
+/** The mode that was asked for, or one that suits the values. */
+export function chooseOverlayMode(
+  wanted: string | undefined,
+  type: VoxelTypeName,
+  range: Range,
+): OverlayMode {
+  const known = overlayModes.find((mode) => mode === wanted);
+  if (known) return known;
+  if (looksLikeLabels(type, range, 160)) return "Objectmap";
+  return range[0] < 0 ? "Overlay" : "Orange";
+}
+
+/** What the threshold sliders span, and where they stand at first. */
+export function usualThresholds(
+  mode: string,
+  [low, high]: Range,
+): { limits: Range; minth: number; maxth: number } {
+  if (!isFunctionalMode(mode)) {
+    return { limits: [low, high], minth: 0.95 * low + 0.05 * high, maxth: high };
+  }
+  const largest = Math.max(Math.abs(low), Math.abs(high));
+  return { limits: [0, largest], minth: 0.5 * largest, maxth: 0.9 * largest };
+}
+
+export function imageColors(
+  { minintensity, maxintensity }: ColormapSettings,
+  hasOverlay: boolean,
+): ColorMapperFunction {
+  // Beneath an overlay the image is a little fainter.
+  const alpha = hasOverlay ? 240 : 255;
+  return util.mapstepcolormapfactory(minintensity, maxintensity, alpha, hues.Gray);
+}
+
+/** A payload that has no colours yet. */
+export function createPayload(
+  settings: ColormapSettings,
+  isLabelMap: boolean,
+): ColorMapControllerPayload {
+  const { minintensity: min, maxintensity: max, mip, isothreshold, volquality } = settings;
+  return {
+    image: null,
+    interpolate: settings.interpolate,
+    objectmap: null,
+    objinterpolate: !isLabelMap,
+    isfunctional: false,
+    volumerendering: {
+      mip,
+      isothreshold,
+      min,
+      max,
+      quality: volquality,
+      crop: [
+        settings.volcropimin,
+        settings.volcropimax,
+        settings.volcropjmin,
+        settings.volcropjmax,
+        settings.volcropkmin,
+        settings.volcropkmax,
+      ],
+    },
+  };
+}
+
+/** An overlay's clusters at a threshold, and its voxels without those below a size. */
+export interface FilteredClusters {
+  record: ClusterRecord;
+  threshold: number;
+  size: number;
+  voxels: VoxelArray;
+}
+
+/** Does again only what another threshold or size asks for. */
+export function filterClusters(
+  overlay: QivWebImage,
+  threshold: number,
+  wantedsize: number,
+  known: FilteredClusters | null,
+): FilteredClusters {
+  const isKnown = known?.threshold === threshold;
+  const record = isKnown ? known.record : createClusterNumberImage(overlay, threshold);
+  const size = Math.min(wantedsize, record.maxsize);
+  if (isKnown && known.size === size) return known;
+  return { record, threshold, size, voxels: clusterFilter(overlay, record, size).voxels };
+}
+
+export interface OverlayColors {
+  objectmap: ColorMapperFunction;
+  functionalparams: FunctionalParameters;
+}
+
+/** `clusters` holds the voxels that show, when small clusters are left out. */
+export function overlayColors(
+  settings: ColormapSettings,
+  clusters: FilteredClusters | null = null,
+): OverlayColors {
+  const { funcmode: colormode, outmode, minth, maxth, opacity } = settings;
+  if (colormode === "Objectmap") {
+    return {
+      objectmap: util.mapobjectmapfactory(255 * opacity),
+      functionalparams: { isfunctional: false, colormode },
+    };
+  }
+  const alpha = Math.round(Math.sqrt(opacity) * 255);
+  if (colormode !== "Overlay" && colormode !== "Overlay2") {
+    return {
+      objectmap: util.mapstepcolormapfactory(minth, maxth, alpha, hues[colormode]),
+      functionalparams: {
+        minth,
+        maxth,
+        isfunctional: false,
+        colormode,
+        overlay: false,
+        clustersize: 0,
+      },
+    };
+  }
+  const cmode = { Positive: 1, Negative: 2, Both: 3 }[outmode];
+  const mapperOf = (voxels?: VoxelArray) =>
+    util.mapoverlayfactory(minth, maxth, alpha, cmode, colormode === "Overlay2", voxels);
+  const functionalparams: FunctionalParameters = {
+    minth,
+    maxth,
+    isfunctional: true,
+    overlay: true,
+    cmode,
+    colormode,
+    clustersize: clusters?.size ?? 0,
+  };
+  if (!clusters) return { objectmap: mapperOf(), functionalparams };
+  return {
+    objectmap: mapperOf(clusters.voxels),
+    functionalparams: { ...functionalparams, mapfunction: mapperOf() },
+  };
+}

@@ -1,0 +1,52 @@
+import { GUI, type NumberController, type OptionController } from "lil-gui";
+import type { Plane } from "../../core/types.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { MAXCOLS, MAXROWS } from "./mosaiclayout.js";
+import type { MosaicViewerElement } from "./qivweb_mosaicviewerelement.js";
+import { addViewButtons } from "../viewer/viewbuttons.js";
+
+function createCoreFolder(viewer: MosaicViewerElement, form: GUI): GUI {
+  const { internal } = viewer;
+  const { data } = internal.datgui;
+  const folder = form.addFolder("Core");
+  const setgrid = () => viewer.updateviewports(data.numrows, data.numcols);
+  const setslices = () => viewer.setslices(data.first, data.increment, data.tcoord);
+  folder
+    .add(data, "displaymode", internal.displaymodes)
+    .name("Plane")
+    .onChange((name: string) =>
+      viewer.setimageplane(internal.displaymodes.indexOf(name) as Plane, false),
+    );
+  folder.add(data, "numrows", 1, MAXROWS, 1).name("Rows").onChange(setgrid);
+  folder.add(data, "numcols", 1, MAXCOLS, 1).name("Columns").onChange(setgrid);
+  folder.add(data, "first", 0, 1, 1).name("First").onChange(setslices);
+  folder.add(data, "increment").step(1).name("Increment").onChange(setslices);
+  folder
+    .add(data, "decorations")
+    .name("Labels")
+    .onChange((isshown: boolean) => {
+      internal.showdecorations = isshown;
+      viewer.updatescene();
+    });
+  return folder;
+}
+
+/** Builds the viewer's controls, or adapts them to another image or plane. */
+export function buildMosaicControls(viewer: MosaicViewerElement): void {
+  const { internal } = viewer;
+  const { datgui, plane, imagedim, displaymodes } = internal;
+  const isfirst = datgui.gui === null;
+  const parent = internal.layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
+  datgui.gui ??= new GUI({ autoPlace: false, container: parent });
+  datgui.data.displaymode = displaymodes[plane];
+  internal.corefolder ??= datgui.coords = createCoreFolder(viewer, datgui.gui);
+  for (const control of internal.corefolder.controllers) {
+    if (control.property === "displaymode") (control as OptionController).options(displaymodes);
+    if (control.property === "first") (control as NumberController).max(imagedim[plane] - 1);
+    control.updateDisplay();
+  }
+  internal.cmapcontroller!.creategui(isfirst ? datgui.gui : null);
+  if (!isfirst) return;
+  webutil.removedatclose(datgui.gui);
+  addViewButtons(viewer, parent);
+}

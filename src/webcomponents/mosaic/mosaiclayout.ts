@@ -1,0 +1,118 @@
+/** Where the views of a mosaic stand, and what is written in them. */
+import * as util from "../../core/qiv_util.js";
+import type { Plane } from "../../core/types.js";
+import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
+import { smallestLabel } from "../viewer/anatomy.js";
+
+export const MAXROWS = 8;
+export const MAXCOLS = 8;
+export const MAXVIEWERS = MAXROWS * MAXCOLS;
+
+/** The part of the canvas at its bottom that belongs to the colour scale. */
+const scalePart = 0.09;
+/** Between neighbouring views a little stays free. */
+const viewPart = 0.98;
+const largestIncrement = 20;
+/** Narrower views have no labels, in pixels. */
+const narrowestLabelled = 150;
+
+export interface Grid {
+  rows: number;
+  columns: number;
+}
+
+/**
+ * The place of a view: square, the first at the bottom left, then to the right and upwards. `share`
+ * is the viewer's part of the canvas. Views outside the grid have no area.
+ */
+export function viewportInGrid(
+  view: number,
+  { rows, columns }: Grid,
+  { width, height }: SurfaceSize,
+  [start, share]: readonly [start: number, width: number],
+): Qiv_Viewport {
+  const index = Math.floor(util.range(view, 0, MAXVIEWERS - 1));
+  if (index >= rows * columns) return { x0: 0, y0: 0, x1: 0, y1: 0 };
+  const room = { width: share * width, height: (1 - scalePart) * height };
+  // The hundredth keeps the outermost views off the edges.
+  const side = Math.min(room.width / (columns + 0.01), room.height / (rows + 0.01));
+  const cell = { width: side / room.width, height: side / height };
+  const column = index % columns;
+  const row = (index - column) / columns;
+  const x = cell.width * column + 0.5 * (1 - cell.width * columns);
+  const y = cell.height * row + 0.5 * (1 + scalePart - cell.height * rows);
+  return {
+    x0: share * x + start,
+    y0: y,
+    x1: share * (x + viewPart * cell.width) + start,
+    y1: y + viewPart * cell.height,
+  };
+}
+
+export function limitGrid(rows: number, columns: number): Grid {
+  return {
+    rows: util.range(Math.round(rows || 0), 1, MAXROWS),
+    columns: util.range(Math.round(columns || 0), 1, MAXCOLS),
+  };
+}
+
+/** The first slice, which the image must have, and the step from view to view, which is never 0. */
+export function limitSlices(
+  first: number,
+  increment: number,
+  count: number,
+): { first: number; increment: number } {
+  return {
+    first: util.range(Math.floor(first || 0), 0, count - 1),
+    increment: util.range(Math.floor(increment || 1), -largestIncrement, largestIncrement),
+  };
+}
+
+/** All places and sizes are pixels, from the top left corner of the canvas. */
+export interface ViewLabel {
+  text: string;
+  x: number;
+  y: number;
+  /** The label is condensed where it would be wider. */
+  room?: number;
+  align: CanvasTextAlign;
+  baseline: CanvasTextBaseline;
+}
+
+/**
+ * The name of a view, and letters for what lies at its left, right, top and bottom. They stand inside
+ * the view, in a font that small views shrink; views with no room for them have none.
+ */
+export function labelView(
+  { x0, y0, x1, y1 }: Qiv_Viewport,
+  { width, height }: SurfaceSize,
+  name: string,
+  [left, right, top, bottom]: string,
+  usualfont: number,
+): { labels: ViewLabel[]; fontsize: number } {
+  const size = (x1 - x0) * width;
+  const fontsize = Math.min(Math.max(usualfont, smallestLabel), Math.round(0.06 * size));
+  if (size <= narrowestLabelled) return { labels: [], fontsize };
+  const across = (part: number) => Math.round(((1 - part) * x0 + part * x1) * width);
+  const down = (part: number) => Math.round((1 - ((1 - part) * y0 + part * y1)) * height);
+  const labels: ViewLabel[] = [
+    { text: left, x: across(0.02), y: down(0.5), align: "start", baseline: "middle" },
+    { text: right, x: across(0.98), y: down(0.5), align: "end", baseline: "middle" },
+    { text: bottom, x: across(0.7), y: down(0.02), align: "end", baseline: "bottom" },
+    { text: top, x: across(0.7), y: down(0.98), align: "end", baseline: "top" },
+    {
+      text: name,
+      x: across(0.2),
+      y: down(0.02),
+      room: 0.42 * size,
+      align: "start",
+      baseline: "bottom",
+    },
+  ];
+  return { labels, fontsize };
+}
+
+/** Half the width that a view must show for the whole slice, in millimetres. */
+export function widthOfView(imagesize: readonly number[], plane: Plane): number {
+  return 0.6 * Math.max(...imagesize.filter((_, axis) => axis !== plane));
+}

@@ -1,0 +1,67 @@
+import * as util from "../../core/qiv_util.js";
+import type { Vec3 } from "../../core/types.js";
+
+/** Voxel indices and frame. */
+export type Cursor = [i: number, j: number, k: number, frame: number];
+
+/** An image, or an overlay, as the read-out needs it. */
+export interface ReadableImage {
+  getVoxel(voxel: Cursor): number;
+  /** Voxels along x, y and z, and frames; components count as further frames. */
+  dimensions: readonly number[];
+}
+
+/** The slice at or below a place; spacings are rounded, and so a place may lie just below its slice. */
+export function indexAt(positionInMm: number, spacing: number): number {
+  return Math.floor(positionInMm / spacing + 0.000001);
+}
+
+/** The nearest voxel of an image of `dimensions` voxels. */
+export function nearestVoxel(
+  positionInMm: readonly number[],
+  spacing: readonly number[],
+  dimensions: readonly number[],
+): Vec3 {
+  return [0, 1, 2].map((axis) =>
+    util.range(Math.round(positionInMm[axis] / spacing[axis]), 0, dimensions[axis] - 1),
+  ) as Vec3;
+}
+
+function limitFrame([i, j, k, frame]: Cursor, { dimensions }: ReadableImage): Cursor {
+  return [i, j, k, Math.min(frame, dimensions[3] - 1)];
+}
+
+function placeText(voxel: Cursor, withFrame: boolean): string {
+  return `(${voxel.slice(0, withFrame ? 4 : 3).join(",")})`;
+}
+
+/** Two decimals, unless nothing of the value would be left, as in maps of diffusion. */
+function valueText(image: ReadableImage, voxel: Cursor): string {
+  const value = image.getVoxel(voxel);
+  return String(util.scaledround(value, 100) || Number(value.toPrecision(2)));
+}
+
+/**
+ * The cursor and the values beneath it in one line. The overlay has a cursor of its own, which may
+ * lie outside: then it has no value there.
+ */
+export function describeCursor(
+  image: ReadableImage,
+  cursor: Cursor,
+  overlay: ReadableImage | null,
+  overlaycursor: Cursor = cursor,
+): string {
+  const voxel = limitFrame(cursor, image);
+  const frames = image.dimensions[3];
+  const text = ` Img ${placeText(voxel, frames > 1)} =${valueText(image, voxel)}`;
+  if (!overlay) return text;
+
+  const over = limitFrame(overlaycursor, overlay);
+  if (!over.every((index, axis) => index >= 0 && index < overlay.dimensions[axis])) return text;
+  const value = valueText(overlay, over);
+  const overlayframes = overlay.dimensions[3];
+  if (frames === overlayframes && over.every((index, axis) => index === voxel[axis])) {
+    return `${text}, Ovr:${value}`;
+  }
+  return `${text}, Ovr: ${placeText(over, frames > 1 || overlayframes > 1)}=${value}`;
+}

@@ -1,0 +1,71 @@
+import type { Mesh } from "three";
+import type { Qiv2DImageSlice } from "../../coreweb/qiv_3dorthogonalslice.js";
+import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
+import type { ArrowButtons } from "./arrowbuttons.js";
+import type { Cursor } from "./cursorreadout.js";
+import type { DraggableLine } from "../page/draggableline.js";
+import {
+  createViewerFields,
+  type ViewerControls,
+  type ViewerFields,
+} from "../viewer/viewerfields.js";
+
+/** What the core controls edit, and what viewer states keep. */
+export interface OrthogonalControls extends ViewerControls {
+  /** The name of the display mode. */
+  displaymode?: string;
+  /** The cursor. */
+  xcoord?: number;
+  ycoord?: number;
+  zcoord?: number;
+  tcoord?: number;
+  /** Labels, outlines and cross-hairs are shown. */
+  decorations?: boolean;
+  /** The image itself is shown in the 3D view. */
+  show3dslices?: boolean;
+  /** The mouse doesn't move the cursor. */
+  lockcursor?: boolean;
+}
+
+/** What shows an image or overlay: its slice in each plane, and what stands in the 3D view. */
+export type ShownObjects = [Qiv2DImageSlice, Qiv2DImageSlice, Qiv2DImageSlice, Viewer3DElement];
+
+export interface OrthogonalFields extends ViewerFields {
+  datgui: ViewerFields["datgui"] & { data: OrthogonalControls };
+  slices: ShownObjects | null[];
+  overlayslices: ShownObjects | null[];
+  rendermode: number;
+  slicecoord: Cursor;
+  /** The largest distance between slices, in millimetres. */
+  maxspa: number;
+  /** Marks the first voxel in the 3D view. */
+  origin: Mesh | null;
+  /** Unknown until the core controls are built. */
+  show3dslices: boolean | undefined;
+  arrowbuttons: ArrowButtons | null;
+  /** Between two viewers in one layout. */
+  midline: DraggableLine | null;
+}
+
+export const noObjects = (): null[] => [null, null, null, null];
+
+export function createOrthogonalFields(): OrthogonalFields {
+  return {
+    ...createViewerFields(),
+    subviewers: noObjects(),
+    slices: noObjects(),
+    overlayslices: noObjects(),
+    rendermode: 8,
+    slicecoord: [0, 0, 0, 0],
+    maxspa: 1,
+    origin: null,
+    show3dslices: undefined,
+    arrowbuttons: null,
+    midline: null,
+  };
+}
+
+/** The objects, unless the image or overlay that they showed is gone. */
+export function shown(objects: ShownObjects | null[]): ShownObjects | null {
+  return objects[0] ? (objects as ShownObjects) : null;
+}

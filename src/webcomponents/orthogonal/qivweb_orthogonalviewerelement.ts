@@ -1,0 +1,401 @@
+import * as util from "../../core/qiv_util.js";
+import type { Plane, Vec3 } from "../../core/types.js";
+import type { OverlayMode } from "../../coreweb/colormappayload.js";
+import { create2dslice } from "../../coreweb/qiv_3dorthogonalslice.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import { nearestVoxel, type Cursor } from "./cursorreadout.js";
+import { displayModeNames, startModes } from "./displaymodes.js";
+import { followCursor, isInVoxel } from "../viewer/linkedcursor.js";
+import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
+import { noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
+import { OrthogonalViewsElement, type ViewScale } from "./orthogonalviewselement.js";
+import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
+import type { ViewerElementState } from "../viewer/viewerstate.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-orthogonalviewer": OrthogonalViewerElement;
+  }
+}
+
+type ObjectmapSetter = (
+  image: QivWebImage,
+  plainmode?: boolean | null,
+  colormapmode?: OverlayMode | "Auto",
+) => unknown;
+
+const planes = [0, 1, 2] as const;
+
+/** Time between a change and its appearance in the core controls, in milliseconds. */
+const controlsDelay = 100;
+
+/**
+ * Shows one image, and an overlay upon it, as three slices through one cursor and in a 3D view.
+ * Places are voxel indices, or millimetres from the centre of the first voxel along the image's axes.
+ * @attr qiv-volumerendering anything makes the 3D view show a volume, where the layout allows it
+ */
+export class OrthogonalViewerElement extends OrthogonalViewsElement {
+  /** Takes the place of `setobjectmap_internal` while a tool owns the page's overlay. */
+  setObjectMapFunction: ObjectmapSetter | null = null;
+  private controlstimer: ReturnType<typeof setTimeout> | undefined;
+
+  connectedCallback(): void {
+    this.connectedCallbackBase();
+    this.volumeRendering = Boolean(this.getAttribute("qiv-volumerendering"));
+    webutil.runAfterAllLoaded(() => {
+      this.volumeRendering &&= this.internal.layoutcontroller!.usesWEBGL2();
+    });
+  }
+
+  // Image and overlay
+
+  /** Shows an image. One of the same size leaves cursor, cameras, display mode and overlay. */
+  override setimage(image: QivWebImage): true {
+    const { internal } = this;
+    // Both can fail, and do so before anything has changed.
+    internal.layoutcontroller!.getrenderer();
+    const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
+    const dimensions = this.foldeddimensions(image);
+    const samesize =
+      internal.volume !== null &&
+      dimensions[3] < 2 &&
+      internal.volume.hasSameSizeAndOrientation(image);
+    const controller = this.findcolormapcontroller();
+    const overlay = samesize ? controller.getobjectmapstate() : null;
+    const { maxnumframes } = internal;
+
+    this.disable_renderloop();
+    this.deleteoldimage(samesize);
+    internal.volume = image;
+    internal.maxnumframes = dimensions[3];
+    if (samesize && internal.objectmap) {
+      internal.maxnumframes = Math.max(dimensions[3], internal.objectmapnumframes);
+    }
+    if (!samesize) this.startover(image, dimensions);
+    internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
+    controller.setimage(
+      image,
+      (payload) => this.updatetransferfunctions(payload),
+      internal.simplemode ? 0.4 : 0.8,
+    );
+    this.showimage(image, samesize);
+    this.enable_renderloop();
+
+    // An overlay that is gone may have left more frames than there are now.
+    this.createdatgui(samesize && internal.maxnumframes === maxnumframes);
+    controller.restoreobjectmap(overlay);
+    this.initializeMouseObservers(samesize);
+    if (samesize) this.drawlabels();
+    else this.handleresize();
+    this.updateImageChangedObservers("image");
+    return true;
+  }
+
+  private startover(image: QivWebImage, dimensions: number[]): void {
+    const { internal } = this;
+    internal.imagedim = dimensions;
+    internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
+    internal.maxspa = Math.max(...internal.imagespa);
+    const [i, j, k] = dimensions.map((count) => Math.floor(count / 2));
+    internal.slicecoord = [i, j, k, 0];
+    internal.subviewers = noObjects();
+    internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
+    const flataxis = dimensions.lastIndexOf(1, 2);
+    if (flataxis >= 0) {
+      internal.rendermode = startModes.singleSlice[image.getOrientation().invaxis[flataxis]];
+    }
+  }
+
+  private showimage(image: QivWebImage, samesize: boolean): void {
+    const { internal } = this;
+    const { slicecoord, imagetransferfunction, simplemode } = internal;
+    const frame = this.getimageframe();
+    const slices = planes.map((plane) => {
+      const slice = create2dslice(image, plane, 2);
+      slice.setsliceno(slicecoord[plane], frame, imagetransferfunction, true);
+      return slice;
+    });
+    const element = this.create3DElement(image, slices, true, false, !simplemode);
+    const objects = [...slices, element] as ShownObjects;
+    internal.slices = objects;
+
+    if (samesize) {
+      this.addtoviews(objects);
+      return;
+    }
+    const size = Math.max(...image.getImageSize());
+    const scale: ViewScale = { width: 0.667 * size, depth: 2 * size };
+    internal.subviewers = [
+      ...slices.map((slice) => this.createsliceview(slice, scale)),
+      this.create3dview(image, element, scale),
+    ];
+    for (const view of internal.subviewers) {
+      view!.controls.coordinateChangeCallback = ([x, y, z], plane, state) =>
+        this.updatescene([x, y, z], plane, state);
+    }
+  }
+
+  override setobjectmap(
+    image: QivWebImage,
+    plainmode: boolean | null = false,
+    colormapmode: OverlayMode | "Auto" = "Auto",
+  ): void {
+    const show = this.setObjectMapFunction ?? this.setobjectmap_internal.bind(this);
+    show(image, plainmode, colormapmode);
+  }
+
+  /**
+   * Shows an overlay, centred on the image, and gives whether it could. `plainmode` says that it
+   * holds labels; null goes by the colour mode.
+   */
+  setobjectmap_internal(
+    image: QivWebImage,
+    plainmode: boolean | null = false,
+    colormapmode: OverlayMode | "Auto" = "Auto",
+  ): boolean {
+    const { internal } = this;
+    this.disableClustering();
+    const objection = this.objectiontoobjectmap(image);
+    if (objection) {
+      void webutil.alertDialog(objection);
+      return false;
+    }
+    this.deleteoldobjectmap();
+    this.keepobjectmap(image);
+    this.showobjectmap(image);
+
+    internal.maxnumframes = Math.max(internal.maxnumframes, internal.objectmapnumframes);
+    if (internal.maxnumframes > internal.imagedim[3]) this.createdatgui(false);
+    const isplain = plainmode ?? colormapmode === "Objectmap";
+    internal.cmapcontroller!.addobjectmap(image, isplain, colormapmode);
+    this.drawlabels();
+    this.updateImageChangedObservers("overlay");
+    return true;
+  }
+
+  private showobjectmap(image: QivWebImage): void {
+    const { internal } = this;
+    const slices = planes.map((plane) => create2dslice(image, plane, 0, true));
+    const element = this.create3DElement(image, slices, false, true, !internal.simplemode, true);
+    const objects = [...slices, element] as ShownObjects;
+    internal.overlayslices = objects;
+    this.addtoviews(objects);
+    this.updateobjectmapdisplay();
+  }
+
+  private addtoviews(objects: ShownObjects): void {
+    const { subviewers, layoutcontroller } = this.internal;
+    objects.forEach((object, view) => {
+      const { scene, camera } = subviewers![view]!;
+      object.addtoscene(scene, layoutcontroller!.renderer, camera);
+    });
+  }
+
+  override clearobjectmap(): void {
+    const { internal } = this;
+    if (!internal.objectmap) return;
+    this.deleteoldobjectmap();
+    internal.cmapcontroller!.removeobjectmap();
+    internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
+    this.drawtext();
+    this.updateImageChangedObservers("overlay");
+    this.requestDraw();
+  }
+
+  /** To be called after painting in the overlay. */
+  updateobjectmapdisplay(): void {
+    const { internal } = this;
+    const overlay = shown(internal.overlayslices);
+    const image = shown(internal.slices);
+    if (!overlay || !image) return;
+    const position = this.getobjectmapcoordinates();
+    const frame = Math.min(internal.slicecoord[3], internal.objectmapnumframes - 1);
+    const mapper = internal.objectmaptransferfunction;
+    for (const plane of planes) {
+      overlay[plane].setsliceinmm(image[plane], position[plane], frame, mapper);
+      overlay[3].updatecoordinatesinmm(image[plane], plane);
+    }
+    const { colormapControllerPayload } = internal;
+    if (colormapControllerPayload) overlay[3].updateColormap(colormapControllerPayload, mapper);
+    overlay[3].showimage(internal.show3dslices);
+    this.requestDraw();
+  }
+
+  // Cursor and frame
+
+  override getViewerCrossHairs(): Cursor {
+    return this.internal.slicecoord;
+  }
+
+  /** The cursor in millimetres, and the frame. */
+  getmmcoordinates(): CursorInMm {
+    const { slicecoord, imagespa } = this.internal;
+    const [x, y, z] = imagespa.map((spacing, axis) => slicecoord[axis] * spacing);
+    return [x, y, z, slicecoord[3]];
+  }
+
+  private getimageframe(): number {
+    const { slicecoord, imagedim } = this.internal;
+    return Math.min(slicecoord[3], imagedim[3] - 1);
+  }
+
+  /**
+   * Brings the cursor to a place in millimetres, or keeps it when the mouse was only released. A
+   * place picked in a view leaves the slice that the view shows.
+   */
+  updatescene(
+    coords: readonly number[],
+    plane: CursorPlane = -1,
+    mousestate: CursorState = -1,
+    force = false,
+  ): void {
+    const { internal } = this;
+    if ((internal.lockcursor && !force) || !shown(internal.slices)) return;
+    if (mousestate !== 2) {
+      const { slicecoord, imagespa, imagedim, maxnumframes } = internal;
+      const frame = Math.floor(coords[3] ?? slicecoord[3]);
+      const voxel = nearestVoxel(coords, imagespa, imagedim);
+      if (plane !== -1 && plane !== 3) voxel[plane] = slicecoord[plane];
+      this.showcursor([...voxel, util.range(frame, 0, maxnumframes - 1)]);
+    }
+    if (internal.mouseobservers.length === 0) return;
+    this.updateMouseObservers(this.getmmcoordinates(), plane, mousestate);
+    this.updateFrameChangedObservers();
+  }
+
+  private showcursor(cursor: Cursor): void {
+    const { internal } = this;
+    const { showdecorations, imagetransferfunction, colormapControllerPayload } = internal;
+    const objects = shown(internal.slices)!;
+    const element = objects[3];
+    internal.slicecoord = cursor;
+    const frame = this.getimageframe();
+    for (const plane of planes) {
+      const slice = objects[plane];
+      slice.setsliceno(cursor[plane], frame, imagetransferfunction);
+      slice.showdecorations(showdecorations);
+      slice.updatecameraclip(internal.subviewers![plane]!.camera, 0.5 * internal.maxspa);
+      element.updatecoordinates(plane);
+    }
+    if (colormapControllerPayload) {
+      element.updateColormap(colormapControllerPayload, imagetransferfunction);
+    }
+    element.showdecorations(showdecorations);
+    element.showimage(internal.show3dslices);
+    if (internal.origin) internal.origin.visible = showdecorations;
+    this.updateobjectmapdisplay();
+    this.drawcrosshairs();
+    this.requestDraw();
+  }
+
+  /** Moves the cursor to voxel indices and a frame, also when the mouse may not. */
+  override setcoordinates(coords?: readonly number[] | null, plane?: number): void {
+    const { imagespa, slicecoord } = this.internal;
+    const [i, j, k, frame] = coords ?? slicecoord;
+    const place = [i, j, k].map((index, axis) => index * imagespa[axis]);
+    if (frame !== undefined) place.push(frame);
+    const isplane = plane === 0 || plane === 1 || plane === 2;
+    this.updatescene(place, isplane ? (plane as Plane) : -1, -1, true);
+    this.updateFrameChangedObservers();
+  }
+
+  /**
+   * Follows another viewer's cursor, except within a voxel of the other image: a coarse image would
+   * pull the cursor away whenever its viewer changes something else.
+   */
+  override updatemousecoordinates(
+    mm: CursorInMm,
+    plane: CursorPlane,
+    mousestate: CursorState,
+  ): void {
+    const { ignoremouseobservers, volume } = this.internal;
+    if (ignoremouseobservers || !volume) return;
+    const partner = this.master_viewer ?? this.slave_viewer;
+    const image = partner?.getimage();
+    if (!partner || !image) {
+      this.updatescene(mm, plane, mousestate);
+      return;
+    }
+    const here = this.getmmcoordinates();
+    const there = followCursor(mm, plane, image, volume);
+    const place = (isInVoxel(here, volume, mm, image) ? here : there.mm).slice(0, 3);
+    // A viewer with fewer frames stays at its last one while this one goes on.
+    if (mm[3] !== Math.min(here[3], partner.internal.maxnumframes - 1)) place.push(mm[3]);
+    this.updatescene(place, there.plane, mousestate);
+  }
+
+  /** Goes round at both ends. Without a slider for frames it does nothing. */
+  override setframe(frame: number): void {
+    const { internal } = this;
+    if (!internal.framecontroller) return;
+    const last = internal.maxnumframes - 1;
+    const next = frame < 0 ? last : Math.floor(frame);
+    internal.slicecoord[3] = next > last ? 0 : next;
+    this.setcoordinates();
+    this.updateFrameChangedObservers();
+  }
+
+  override getframe(): number {
+    return this.internal.slicecoord[3];
+  }
+
+  // Controls and state
+
+  override getElementState(storeImages = false): ViewerElementState {
+    const state = super.getElementState(storeImages);
+    return { ...state, data: { ...this.internal.datgui.data } };
+  }
+
+  override setElementState(state: unknown = null): boolean {
+    if (!super.setElementState(state)) return false;
+    try {
+      this.restorecontrols((state as ViewerElementState).data);
+    } catch (error) {
+      console.log("---- Failed to restore the viewer's controls", error);
+    }
+    this.setElementStateCameras(state);
+    this.updateDatGUIControllers();
+    return true;
+  }
+
+  private restorecontrols(stored: unknown): void {
+    const { internal } = this;
+    const { data } = internal.datgui;
+    const { playing } = data;
+    const controls = mergeControls(data, stored);
+    Object.assign(data, controls, { playing });
+    const { decorations, lockcursor, show3dslices, displaymode = "" } = controls;
+    internal.showdecorations = decorations ?? internal.showdecorations;
+    internal.lockcursor = lockcursor ?? internal.lockcursor;
+    internal.show3dslices = show3dslices;
+    this.setrendermodeinternal(displayModeNames.indexOf(displaymode), true);
+    const { xcoord = 0, ycoord = 0, zcoord = 0, tcoord = 0 } = controls;
+    this.setcoordinates([xcoord, ycoord, zcoord, tcoord].map(Math.trunc));
+  }
+
+  /** Builds the viewer's controls, or with `samesize` only adapts their colours. */
+  createdatgui(samesize = false): void {
+    buildCoreControls(this, samesize);
+  }
+
+  override updateDatGUIControllers(): void {
+    this.controlstimer ??= setTimeout(() => {
+      this.controlstimer = undefined;
+      const { coords } = this.internal.datgui;
+      for (const controller of coords?.controllers ?? []) controller.updateDisplay();
+    }, controlsDelay);
+  }
+
+  /** Whether the 3D view shows the image itself. */
+  setShow3DImage(mode = true): void {
+    this.internal.show3dslices = this.internal.datgui.data.show3dslices = mode;
+    this.setcoordinates();
+    this.updateDatGUIControllers();
+  }
+}
+
+webutil.defineElement("qivweb-orthogonalviewer", OrthogonalViewerElement, [
+  "qivweb-viewerlayoutelement",
+]);

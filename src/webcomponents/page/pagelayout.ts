@@ -1,0 +1,91 @@
+import * as util from "../../core/qiv_util.js";
+
+/** In pixels, from the top left corner of the layout. */
+export interface Box {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export interface LayoutRequest {
+  /** What there is to fill, in pixels. */
+  width: number;
+  height: number;
+  /** The widths that dock and sidebar would like to have. */
+  dock: number;
+  sidebar: number;
+}
+
+export interface PageLayout {
+  viewer: Box;
+  dock: Box;
+  /** One pixel wide while it is hidden. */
+  sidebar: Box;
+  /** Dock and sidebar stand beside the viewer, else below it. */
+  issidebyside: boolean;
+}
+
+/** Narrower sidebars are hidden. */
+export const narrowestSidebar = 10;
+
+const narrowestPage = 768;
+const narrowestViewer = 380;
+/** What a page must leave free below a viewer, so that fingers can scroll there. */
+const scrollingMargin = 100;
+const gap = 10;
+
+/** Neither dock nor sidebar takes more than this of the page. */
+export function widestSide(width: number): number {
+  return Math.round(0.4 * width);
+}
+
+/** Puts the viewer between sidebar and dock or, where that leaves no room, above them. */
+export function layOutPage(request: LayoutRequest): PageLayout {
+  const { width } = request;
+  const height = Math.max(request.height, 1);
+  const isopen = request.sidebar >= narrowestSidebar;
+  const dock = Math.min(request.dock, widestSide(width));
+  const side = isopen ? Math.min(request.sidebar, widestSide(width)) : 1;
+  const between = width - dock - side;
+
+  if (width >= narrowestPage && between >= narrowestViewer) {
+    return {
+      viewer: { left: side, top: 0, width: between, height },
+      dock: { left: width - dock, top: 0, width: dock, height },
+      sidebar: { left: 0, top: 0, width: isopen ? side - 1 : 1, height },
+      issidebyside: true,
+    };
+  }
+  const viewerheight = Math.max(height - scrollingMargin, 1);
+  const dockheight = 1.5 * viewerheight;
+  const docktop = viewerheight + gap;
+  return {
+    viewer: { left: 0, top: 0, width, height: viewerheight },
+    dock: { left: 0, top: docktop, width, height: dockheight },
+    sidebar: {
+      left: 0,
+      top: docktop + dockheight + gap,
+      width: isopen ? width - 1 : 1,
+      height: dockheight,
+    },
+    issidebyside: false,
+  };
+}
+
+/** What a separator leaves to the sidebar or dock beside it, at least. */
+const narrowestSide = 151;
+
+/**
+ * Where the line between the sidebar and a viewer that ends at `viewerend` may stand. Were the viewer
+ * left with less, it would go above the others, and the line with which to undo that would be gone.
+ */
+export function limitSidebarLine(x: number, width: number, viewerend: number): number {
+  return util.range(x, narrowestSide, Math.min(widestSide(width), viewerend - narrowestViewer));
+}
+
+/** Where the line between the dock and a viewer that starts at `viewerstart` may stand. */
+export function limitDockLine(x: number, width: number, viewerstart: number): number {
+  const viewer = Math.max(widestSide(width), narrowestViewer);
+  return util.range(x, viewerstart + viewer, width - narrowestSide);
+}

@@ -1,0 +1,233 @@
+import * as webutil from "../../coreweb/qiv_webutil.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-dialogelement": QivWebDialogElement;
+  }
+}
+
+/** Pixels, in the window. */
+interface Dimensions {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+/** What stays free between a dragged dialog and the edges of the window, in pixels. */
+const margins = { side: 2, top: 45, bottom: 90 };
+
+/** What takes a click itself, where callers put it beside the title or the buttons. */
+const controls = "a, button, input, label, select, textarea";
+
+const dragEvents = [
+  ["pointerdown", 0],
+  ["pointermove", 1],
+  ["pointerup", 2],
+  ["pointercancel", 2],
+  ["pointerleave", 2],
+] as const;
+
+/** What header and footer take of a dialog's height, in pixels. */
+const frameHeight = 130;
+
+/** The lower limit counts when the window is too small for both. */
+const within = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high));
+
+/**
+ * A dialog that floats over the page and leaves it usable. The element only controls it and needs
+ * no place in the page: `create` builds the dialog, hidden, and `show` shows it.
+ */
+export class QivWebDialogElement extends HTMLElement {
+  private dialog: HTMLElement | null = null;
+  private widget: HTMLElement | null = null;
+  private footer: HTMLElement | null = null;
+  private header: HTMLElement | null = null;
+  private closecallback: (() => unknown) | null = null;
+  private visible = false;
+  private dimensions: Dimensions = { left: 10, top: 10, width: 100, height: 100 };
+  /** From the pointer to the dialog's corner, during a drag. */
+  private grip: { x: number; y: number } | null = null;
+  private drag = new AbortController();
+
+  isVisible(): boolean {
+    return this.visible;
+  }
+
+  /** The place for the caller's content. */
+  getWidget(): HTMLElement | null {
+    return this.widget;
+  }
+
+  /** The place for the caller's buttons. */
+  getFooter(): HTMLElement | null {
+    return this.footer;
+  }
+
+  getHeader(): HTMLElement | null {
+    return this.header;
+  }
+
+  getContent(): HTMLElement | null {
+    return this.dialog?.querySelector<HTMLElement>(".modal-content") ?? null;
+  }
+
+  /** The part around the widget, which may scroll. */
+  getWidgetBase(): HTMLElement | null {
+    return this.widget?.parentElement ?? null;
+  }
+
+  /** Where `create` put the dialog; dragging doesn't change it. */
+  getdimensions(): Dimensions {
+    return this.dimensions;
+  }
+
+  /** Lets the caller decide what the close buttons do; null lets them hide the dialog. */
+  setCloseCallback(fn: (() => unknown) | null): void {
+    this.closecallback = fn;
+  }
+
+  /** Leaves only the cross in the header. */
+  removeCloseButton(): void {
+    this.dialog?.querySelector(".modal-footer > button")?.remove();
+  }
+
+  /** Pixels; a negative height makes a dialog that grows with its content up to that height. */
+  create(
+    name: string,
+    w = 400,
+    h = 400,
+    x = 100,
+    y = 100,
+    zindex = 5000,
+    motion = true,
+    closecallback: (() => unknown) | null = null,
+  ): void {
+    const width = Math.round(w) || 400;
+    const height = Math.abs(Math.round(h)) || 400;
+    this.dimensions = { left: Math.max(40, x), top: Math.max(100, y), width, height };
+    this.closecallback = closecallback;
+
+    const id = webutil.createWithTemplate(webutil.getTemplates().qivdialog, document.body);
+    const dialog = document.querySelector<HTMLElement>(`#${id} > .qivdialog`)!;
+    const part = (selector: string) => dialog.querySelector<HTMLElement>(selector)!;
+    this.dialog = dialog;
+    this.header = part(".modal-header");
+    part(".modal-title").textContent = name;
+    const body = part(".modal-body");
+    const footer = part(".modal-footer");
+    this.widget = webutil.creatediv({ parent: body });
+    this.footer = webutil.creatediv({ parent: footer, classname: "qivdialogbuttons" });
+    this.header.classList.add("qivwebpanel");
+    for (const element of [this.header, this.footer, this.widget, dialog]) {
+      webutil.disableDrag(element, true);
+    }
+
+    Object.assign(dialog.style, { zIndex: String(zindex), width: `${width}px` });
+    if (h < 0) {
+      Object.assign(body.style, { maxHeight: `${height}px`, overflowY: "auto" });
+    } else {
+      dialog.style.height = `${height}px`;
+      body.style.height = `${height - frameHeight}px`;
+    }
+
+    for (const button of dialog.querySelectorAll("button")) {
+      button.addEventListener("click", (event) => {
+        event.preventDefault();
+        if (this.closecallback) this.closecallback();
+        else this.hide();
+      });
+    }
+    if (motion) this.bindMouseEvents();
+  }
+
+  /** Shows the dialog where `create` put it, as far as the window reaches. */
+  show(): void {
+    if (!this.dialog) return;
+    const { left, top, width } = this.dimensions;
+    const room = window.innerWidth - width - margins.side;
+    this.dialog.style.left = `${within(left, margins.side, room)}px`;
+    this.dialog.style.top = `${top}px`;
+    this.dialog.style.visibility = "visible";
+    if (!this.visible) this.dropElement()?.addBlock();
+    this.visible = true;
+  }
+
+  hide(): void {
+    if (!this.dialog) return;
+    this.dialog.style.visibility = "hidden";
+    if (this.visible) this.dropElement()?.removeBlock();
+    this.visible = false;
+  }
+
+  /** Hides the dialog, which can't be dragged any more. */
+  cleanup(): void {
+    this.unbindMouseEvents();
+    this.hide();
+  }
+
+  /** A file dropped on a dialog isn't meant for the page below. */
+  private dropElement() {
+    return document.querySelector("qivweb-draganddropelement");
+  }
+
+  /** By these people drag the dialog. */
+  private getHandles(): HTMLElement[] {
+    return [...(this.dialog?.querySelectorAll<HTMLElement>(".modal-header, .modal-footer") ?? [])];
+  }
+
+  unbindMouseEvents(): void {
+    this.drag.abort();
+    this.endDrag();
+    for (const handle of this.getHandles()) handle.classList.remove("qivdraghandle");
+  }
+
+  bindMouseEvents(): void {
+    this.unbindMouseEvents();
+    this.drag = new AbortController();
+    const { signal } = this.drag;
+    for (const handle of this.getHandles()) {
+      handle.classList.add("qivdraghandle");
+      for (const [type, state] of dragEvents) {
+        handle.addEventListener(type, (event) => this.mouseCallback(state, event), { signal });
+      }
+    }
+  }
+
+  /** One step of a drag: 0 when the pointer is pressed on a handle, 1 when it moves, 2 at the end. */
+  mouseCallback(state: 0 | 1 | 2, event: PointerEvent): void {
+    if (state === 0) this.startDrag(event);
+    else if (state === 1) this.moveDrag(event);
+    else this.endDrag();
+  }
+
+  private startDrag(event: PointerEvent): void {
+    if (event.button !== 0 || (event.target as Element).closest(controls)) return;
+    const { left, top } = this.dialog!.getBoundingClientRect();
+    this.grip = { x: left - event.clientX, y: top - event.clientY };
+    // A fast pointer would otherwise leave the handle behind.
+    (event.currentTarget as Element).setPointerCapture(event.pointerId);
+    this.header!.classList.add("qivwebactive");
+  }
+
+  private moveDrag(event: PointerEvent): void {
+    if (!this.grip) return;
+    const now = this.dialog!.getBoundingClientRect();
+    const wanted = { left: event.clientX + this.grip.x, top: event.clientY + this.grip.y };
+    const left = within(wanted.left, margins.side, window.innerWidth - now.width - margins.side);
+    const top = within(wanted.top, margins.top, window.innerHeight - now.height - margins.bottom);
+    this.dialog!.style.left = `${left}px`;
+    this.dialog!.style.top = `${top}px`;
+    // A dialog that can follow no further lets go of the pointer.
+    const next = this.dialog!.getBoundingClientRect();
+    const stuck = next.left === now.left && next.top === now.top;
+    if (stuck && (left !== wanted.left || top !== wanted.top)) this.endDrag();
+  }
+
+  private endDrag(): void {
+    this.grip = null;
+    this.header?.classList.remove("qivwebactive");
+  }
+}
+
+webutil.defineElement("qivweb-dialogelement", QivWebDialogElement, ["qivweb-draganddropelement"]);

@@ -1,0 +1,70 @@
+import { html, render } from "lit-html";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-draganddropelement": QivWebDragAndDropElement;
+  }
+}
+
+/** On the desktop each file also carries its path. */
+export type DropCallback = (files: FileList, event: DragEvent) => unknown;
+
+/** Lets the user load files by dropping them anywhere on the window. */
+export class QivWebDragAndDropElement extends HTMLElement {
+  private callback: DropCallback | null = null;
+  private blocks = 0;
+
+  setCallback(clb: DropCallback): void {
+    this.callback = clb;
+  }
+
+  /** Refuses drops until the block is removed; each dialog on show holds one. */
+  addBlock(): void {
+    this.blocks += 1;
+    this.showBanner(false);
+  }
+
+  removeBlock(): void {
+    this.blocks = Math.max(0, this.blocks - 1);
+  }
+
+  connectedCallback(): void {
+    window.addEventListener("dragover", this.fileDragHover);
+    window.addEventListener("dragleave", this.fileDragHover);
+    window.addEventListener("drop", this.fileSelectHandler);
+  }
+
+  readonly fileDragHover = (event: DragEvent): void => {
+    if (!this.processEvent(event)) return;
+    if (event.type === "dragover") this.showBanner(true);
+    // Within the window the pointer also leaves one part of the page for another.
+    else if (!event.relatedTarget) this.showBanner(false);
+  };
+
+  readonly fileSelectHandler = (event: DragEvent): void => {
+    if (!this.processEvent(event)) return;
+    this.showBanner(false);
+    const files = event.dataTransfer!.files;
+    if (files.length > 0) this.callback?.(files, event);
+  };
+
+  /**
+   * Whether the event brings files for us. A browser would open whatever is dropped, some in place of
+   * the page, so that is stopped, unless text goes to a field or another part takes what it knows.
+   */
+  processEvent(event: DragEvent): boolean {
+    const hasfiles = event.dataTransfer?.types.includes("Files") ?? false;
+    const field = event.target instanceof Element && event.target.closest("input, textarea");
+    if (!hasfiles && (field || event.defaultPrevented)) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    return hasfiles && this.blocks === 0 && this.callback !== null;
+  }
+
+  private showBanner(shown: boolean): void {
+    render(shown ? html`<div class="qivdropbanner"><h2>Drop Files to Load</h2></div>` : null, this);
+  }
+}
+
+webutil.defineElement("qivweb-draganddropelement", QivWebDragAndDropElement);

@@ -1,0 +1,432 @@
+import { html } from "lit-html";
+import type { WebGLRenderer } from "three";
+import { WEBGL } from "../../coreweb/qiv_3dvolrenutils.js";
+import * as colormode from "../../coreweb/qivweb_css.js";
+import type { PanelLayout } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { createRenderer } from "../../coreweb/scenerenderer.js";
+import { DraggableLine } from "./draggableline.js";
+import {
+  layOutPage,
+  limitDockLine,
+  limitSidebarLine,
+  narrowestSidebar,
+  type Box,
+  type PageLayout,
+} from "./pagelayout.js";
+import "./viewers.css";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-viewerlayoutelement": ViewerLayoutElement;
+  }
+}
+
+/** What the bars above and below the layout take of the window, in pixels. */
+const barsHeight = 87;
+const minimizedDock = 50;
+/** The dock goes on leaving this much to its panels when its line is dragged. */
+const narrowestDock = 150;
+/** A narrower sidebar or dock has no line to drag. */
+const narrowestWithLine = 100;
+
+const noWebglText = html`Your browser does not support WEBGL (even v1).<br />
+  We can not proceeed.<br />
+  Try using a modern web browser.`;
+
+/** Down to the lowest part that has something to show. */
+function heightOf({ dock, sidebar }: PageLayout): number {
+  const lowest = sidebar.width > 1 ? sidebar : dock;
+  return lowest.top + lowest.height;
+}
+
+function placeBox(element: HTMLElement, box: Box): void {
+  for (const side of ["left", "top", "width", "height"] as const) {
+    element.style[side] = `${box[side]}px`;
+  }
+}
+
+/** Where there is more to scroll to, the wheel must not turn the slider that lies below the mouse. */
+function keepWheelForScrolling(part: HTMLElement): void {
+  const keep = (event: WheelEvent) => {
+    if (part.scrollHeight > part.clientHeight) event.stopPropagation();
+  };
+  part.addEventListener("wheel", keep, { capture: true, passive: true });
+}
+
+/**
+ * Divides a page into a viewer area, a dock and a sidebar, and owns what viewers draw with. The
+ * attributes are read once, when the element is connected.
+ * @attr qiv-dockwidth width of the dock in pixels, 300 by default
+ * @attr qiv-topheight what page parts above the element take of its height, in pixels
+ * @attr qiv-dualmode 1 gives two viewers a section of controls each
+ * @attr qiv-fixed 1 leaves out the lines that change the widths of dock and sidebar
+ * @attr qiv-noresize 1 keeps the element's own size, where it would fill the window
+ * @attr qiv-brightcanvas 1 keeps the viewer area bright in the dark mode too
+ * @attr qiv-minimizedockpanel 1 starts with a minimized dock
+ * @attr qiv-defaulttext what stands in the viewer area before there is an image
+ * @attr qiv-coreopen "true" starts with open viewer controls
+ * @attr qiv-webgl 2 allows volume rendering
+ */
+export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
+  /** Below what the renderer draws: labels, read-outs and colour scales. */
+  readonly canvas = document.createElement("canvas");
+  readonly context = this.canvas.getContext("2d")!;
+  /** Between `canvas` and what the renderer draws; those who use it take their own context. */
+  readonly overlaycanvas = document.createElement("canvas");
+  /** That of `canvas`: colour scales stand beside the labels. */
+  readonly overlaycontext = this.context;
+
+  private webglrenderer: WebGLRenderer | null = null;
+  private webgl2 = false;
+  private darkcanvas = true;
+  private forcebright = false;
+
+  private dockpanelwidth = 300;
+  private originaldockwidth = 300;
+  private minimizedockpanel = false;
+  private sidebarwidth = 1;
+  private topheight = 0;
+  private noresize = false;
+  private viewerarea: Box = { left: 0, top: 0, width: 800, height: 800 };
+
+  private readonly canvasbase = webutil.creatediv({
+    classname: "qivlayoutpart qivlayoutcanvases",
+  });
+  private readonly rendererbase = webutil.creatediv({
+    classname: "qivlayoutpart qivlayoutrenderer",
+  });
+  private readonly dockbar = webutil.creatediv({
+    classname: "qivlayoutpart qivlayoutdock qivwebdock",
+  });
+  private readonly dockbarcontent = webutil.creatediv({ classname: "qivlayoutdockcontent" });
+  private readonly sidebar = webutil.creatediv({
+    classname: "qivlayoutpart qivlayoutsidebar qivwebdock",
+  });
+  private readonly sidebarElements = {
+    header: webutil.creatediv({ classname: "qivwebpanel2 qivlayoutsidebarheader" }),
+    widget: webutil.creatediv({ classname: "qivwebpanel qivlayoutsidebarbody" }),
+  };
+  private readonly docktoggle = document.createElement("button");
+  private corecontrols!: HTMLElement;
+  private secondviewercontrols: HTMLElement | null = null;
+  private toolbase!: HTMLElement;
+  private sidebarline: DraggableLine | null = null;
+  private dockline: DraggableLine | null = null;
+
+  connectedCallback(): void {
+    // An element that is moved within the page keeps what it holds.
+    if (this.canvasbase.parentElement) return;
+    const dark = colormode.setAutoColorMode();
+    this.originaldockwidth = this.dockpanelwidth = this.readNumber("qiv-dockwidth") || 300;
+    this.topheight = this.readNumber("qiv-topheight");
+    this.noresize = this.readNumber("qiv-noresize") !== 0;
+    this.forcebright = this.readNumber("qiv-brightcanvas") !== 0;
+    this.minimizedockpanel = this.readNumber("qiv-minimizedockpanel") !== 0;
+
+    this.classList.add("qivwebpanel");
+    webutil.disableDrag(this);
+    this.append(this.rendererbase, this.canvasbase, this.dockbar, this.sidebar);
+    this.canvasbase.append(this.canvas, this.overlaycanvas);
+    this.setDarkMode(dark);
+    if (this.forcebright) this.canvasbase.style.backgroundColor = "#fefefe";
+    this.sidebar.append(this.sidebarElements.header, this.sidebarElements.widget);
+    this.fillDock();
+    keepWheelForScrolling(this.dockbarcontent);
+    keepWheelForScrolling(this.sidebarElements.widget);
+    this.startRenderer();
+    if (this.readNumber("qiv-fixed") === 0) this.createLines();
+
+    this.handleresize();
+    webutil.runAfterAllLoaded(() => this.drawPrompt());
+  }
+
+  private readNumber(attribute: string): number {
+    return parseInt(this.getAttribute(attribute) ?? "", 10) || 0;
+  }
+
+  private fillDock(): void {
+    this.dockbar.setAttribute("role", "region");
+    this.dockbar.setAttribute("aria-label", "viewer_dockbar");
+    const strip = webutil.creatediv({ classname: "qivlayoutdockstrip", parent: this.dockbar });
+    const toggle = this.docktoggle;
+    toggle.type = "button";
+    toggle.className = "qivtoggle";
+    toggle.addEventListener("click", () => this.minimizedock(!this.minimizedockpanel));
+    this.showDockState();
+    strip.append(toggle);
+    webutil.tooltip(
+      webutil.addtooltip(toggle, { tooltip: "Minimize or enlarge the dock", position: "left" }),
+    );
+
+    this.dockbar.append(this.dockbarcontent);
+    const controls = webutil.createpanelgroup(this.dockbarcontent);
+    const isopen = this.getAttribute("qiv-coreopen") === "true";
+    const isdual = this.readNumber("qiv-dualmode") > 0;
+    const title = isdual ? "Viewer 1 Controls" : "Viewer Controls";
+    this.corecontrols = webutil.createCollapseElement(controls, title, isopen);
+    if (isdual) {
+      this.secondviewercontrols = webutil.createCollapseElement(controls, "Viewer 2 Controls");
+    }
+    this.toolbase = webutil.createpanelgroup(this.dockbarcontent, 2);
+  }
+
+  private startRenderer(): void {
+    if (!WEBGL.isWebGL2Available()) {
+      webutil.createAlert(noWebglText, true);
+      return;
+    }
+    this.webgl2 = this.readNumber("qiv-webgl") === 2;
+    this.webglrenderer = createRenderer();
+    const { domElement } = this.webglrenderer;
+    this.rendererbase.append(domElement);
+    // The graphics processor forgets everything when it is reset.
+    domElement.addEventListener("webglcontextrestored", () => this.askForLayout());
+  }
+
+  private createLines(): void {
+    this.sidebarline = new DraggableLine(this, {
+      label: "Drag to change the width of the sidebar",
+      limit: (x) => {
+        const { left, width } = this.viewerarea;
+        return limitSidebarLine(x, this.getInnerWidth(), left + width);
+      },
+      drop: (x) => this.setsidebarwidth(x),
+    });
+    this.dockline = new DraggableLine(this, {
+      label: "Drag to change the width of the dock",
+      limit: (x) => limitDockLine(x, this.getInnerWidth(), this.viewerarea.left),
+      drop: (x) => {
+        this.dockpanelwidth = Math.max(this.getInnerWidth() - x, narrowestDock);
+        this.askForLayout();
+      },
+    });
+  }
+
+  /** The viewers answer by laying the page out again, and themselves with it. */
+  private askForLayout(): void {
+    window.dispatchEvent(new Event("resize"));
+  }
+
+  /** Says how to begin, until the next layout pass. */
+  drawPrompt(): void {
+    const { context, canvas } = this;
+    const text = this.getAttribute("qiv-defaulttext") ?? "";
+    const write = (line: string, x: number, y: number) =>
+      context.fillText(line, x, y, canvas.width - x);
+    context.font = "20px Arial";
+    context.textAlign = "left";
+    if (text.length >= 5) {
+      context.fillStyle = "#888888";
+      write(text, canvas.width / 2, canvas.height / 2);
+      return;
+    }
+    context.fillStyle = this.darkcanvas ? "#dd7700" : "#884400";
+    write("Load (or Drag) an Image (.nii.gz or .nii)", 20, 100);
+    write(" or an application viewer file (.qivwebstate)", 20, 140);
+    write("and it will appear here!", 30, 180);
+  }
+
+  /** Shared by all viewers of this layout, and transparent where nothing is drawn. */
+  get renderer(): WebGLRenderer {
+    if (!this.webglrenderer) throw new Error("This browser can't show images.");
+    return this.webglrenderer;
+  }
+
+  getrenderer(): WebGLRenderer {
+    return this.renderer;
+  }
+
+  /** What `draw` draws as the data address of a PNG file, which is alike on all screens. */
+  takepicture(draw: () => void): string {
+    const { renderer } = this;
+    const ratio = renderer.getPixelRatio();
+    renderer.setPixelRatio(1);
+    draw();
+    const address = renderer.domElement.toDataURL();
+    renderer.setPixelRatio(ratio);
+    return address;
+  }
+
+  getcanvas(): HTMLCanvasElement {
+    return this.canvas;
+  }
+
+  getoverlaycanvas(): HTMLCanvasElement {
+    return this.overlaycanvas;
+  }
+
+  /** Where a viewer puts its controls; `second` asks for those of the second viewer of a pair. */
+  getcorecontrols(second = false): HTMLElement {
+    return (second && this.secondviewercontrols) || this.corecontrols;
+  }
+
+  /** The group of docked tools. */
+  getdockbar(): HTMLElement {
+    return this.toolbase;
+  }
+
+  getsidebar(): HTMLElement {
+    return this.sidebar;
+  }
+
+  getSidebarElements(): { header: HTMLElement; widget: HTMLElement } {
+    return this.sidebarElements;
+  }
+
+  createDockWidget(name: webutil.Content, open = false): HTMLElement {
+    return webutil.createCollapseElement(this.toolbase, name, open);
+  }
+
+  opendock(): void {
+    if (this.minimizedockpanel) this.minimizedock(false);
+  }
+
+  private minimizedock(isminimized: boolean): void {
+    if (!isminimized) this.dockpanelwidth = this.originaldockwidth;
+    this.minimizedockpanel = isminimized;
+    this.showDockState();
+    this.askForLayout();
+  }
+
+  private showDockState(): void {
+    const glyph = this.minimizedockpanel ? "arrows-angle-expand" : "arrows-angle-contract";
+    this.docktoggle.replaceChildren(webutil.contentNode(webutil.icon(glyph)));
+    this.docktoggle.ariaExpanded = String(!this.minimizedockpanel);
+  }
+
+  /** Pixels; less than 10 hides the sidebar. */
+  setsidebarwidth(width: number): void {
+    const widest = Math.round(0.5 * this.getInnerWidth());
+    this.sidebarwidth = width < narrowestSidebar ? 0 : Math.min(width, widest);
+    this.askForLayout();
+  }
+
+  getsidebarwidth(): number {
+    return this.sidebarwidth;
+  }
+
+  /** The viewer area of the last layout pass, in pixels. */
+  getviewerwidth(): number {
+    return this.viewerarea.width;
+  }
+
+  getviewerheight(): number {
+    return this.viewerarea.height;
+  }
+
+  getviewertop(): number {
+    return this.viewerarea.top;
+  }
+
+  getviewerleft(): number {
+    return this.viewerarea.left;
+  }
+
+  /** Lays the page out again, which clears the canvases. */
+  handleresize(): void {
+    const width = this.getInnerWidth();
+    const height = this.getInnerHeight() - (this.noresize ? 0 : this.topheight + barsHeight);
+    const dock = this.minimizedockpanel ? minimizedDock : this.dockpanelwidth;
+    const request = { width, height, dock, sidebar: this.sidebarwidth };
+    let layout = layOutPage(request);
+    if (!this.noresize) this.style.height = `${heightOf(layout)}px`;
+    if (!layout.issidebyside && !this.noresize) {
+      // The page scrolls now, and its scroll bar takes some of the width.
+      const { clientWidth } = document.documentElement;
+      layout = layOutPage({ ...request, width: Math.min(width, clientWidth) });
+    }
+    this.viewerarea = layout.viewer;
+    this.fitMenus(width);
+
+    placeBox(this.rendererbase, layout.viewer);
+    placeBox(this.canvasbase, layout.viewer);
+    placeBox(this.dockbar, layout.dock);
+    placeBox(this.sidebar, layout.sidebar);
+    this.dockbarcontent.inert = this.minimizedockpanel;
+    this.sidebar.style.opacity = this.sidebarwidth < narrowestSidebar ? "0.01" : "1";
+
+    this.fitRenderer(layout.viewer);
+    for (const canvas of [this.canvas, this.overlaycanvas]) {
+      // Setting the size also clears the canvas.
+      canvas.width = layout.viewer.width;
+      canvas.height = layout.viewer.height;
+    }
+    this.placeLines(layout);
+  }
+
+  /** Draws as finely as the screen can show. */
+  private fitRenderer({ width, height }: Box): void {
+    if (!this.webglrenderer) return;
+    const { devicePixelRatio } = window;
+    const { domElement } = this.webglrenderer;
+    this.webglrenderer.setPixelRatio(devicePixelRatio);
+    this.webglrenderer.setSize(width, height, false);
+    // Stretched by a part of a pixel, the picture would be blurred.
+    domElement.style.width = `${domElement.width / devicePixelRatio}px`;
+    domElement.style.height = `${domElement.height / devicePixelRatio}px`;
+  }
+
+  private fitMenus(width: number): void {
+    const menus = document.getElementById("qivmenuparent");
+    if (!menus) return;
+    const iswide = width > 767;
+    if (iswide) menus.style.width = `${width - 90}px`;
+    menus.style.maxWidth = iswide ? `${2 * (width - 90)}px` : "100%";
+  }
+
+  private placeLines({ viewer, dock, issidebyside }: PageLayout): void {
+    const place = (line: DraggableLine | null, x: number, sidewidth: number) => {
+      if (issidebyside && sidewidth >= narrowestWithLine) line?.show(x, viewer.top, viewer.height);
+      else line?.hide();
+    };
+    place(this.sidebarline, viewer.left, viewer.left);
+    place(this.dockline, dock.left, dock.width);
+  }
+
+  setDarkMode(dark: boolean): void {
+    this.darkcanvas = dark && !this.forcebright;
+    const bright = this.forcebright ? "#ffffff" : "rgb(219, 219, 224)";
+    this.canvasbase.style.backgroundColor = this.darkcanvas ? "#000000" : bright;
+  }
+
+  isCanvasDark(): boolean {
+    return this.darkcanvas;
+  }
+
+  /** Has `draw` draw upon another background than the page's, as for a picture of the viewers. */
+  withBackground<Result>(dark: boolean, draw: () => Result): Result {
+    const { darkcanvas } = this;
+    this.darkcanvas = dark;
+    try {
+      return draw();
+    } finally {
+      this.darkcanvas = darkcanvas;
+    }
+  }
+
+  /** Whether the page asked for volume rendering and can have it. */
+  usesWEBGL2(): boolean {
+    return this.webgl2;
+  }
+
+  /** What the layout may fill, in pixels. */
+  getInnerWidth(): number {
+    return this.noresize ? this.getCSSLength("width") : window.innerWidth;
+  }
+
+  getInnerHeight(): number {
+    return this.noresize ? this.getCSSLength("height") || 700 : window.innerHeight;
+  }
+
+  /** A length of the element's computed style in pixels, or its parent's when it is "auto". */
+  getCSSLength(property = "width"): number {
+    const own = getComputedStyle(this).getPropertyValue(property);
+    const parent = this.parentElement;
+    const length =
+      own === "auto" && parent ? getComputedStyle(parent).getPropertyValue(property) : own;
+    return parseFloat(length) || 0;
+  }
+}
+
+webutil.defineElement("qivweb-viewerlayoutelement", ViewerLayoutElement);

@@ -1,0 +1,261 @@
+import { LuDecomposition, Matrix } from "ml-matrix";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import * as util from "../../core/qiv_util.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import {
+  QivWebDataObjectCollection,
+  type CollectionItem,
+} from "../../dataobjects/qivweb_dataobjectcollection.js";
+import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import { findPartner } from "../page/partners.js";
+import "./collection.css";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-collectionelement": CollectionElement;
+  }
+}
+
+const kinds = {
+  transform: { type: "Transformation", extensions: ["qivxform", "matr", "grd"] },
+  matrix: { type: "Matrix", extensions: ["qivmatr", "matr"] },
+};
+
+type ElementType = keyof typeof kinds;
+
+/** Characters of a name that the description shows whole. */
+const longestName = 20;
+
+const nameOf = (item: CollectionItem) => (item.metadata as { name?: string } | null)?.name ?? "";
+
+/**
+ * Keeps transformations, or matrices, and the one among them that modules take as the current one.
+ * @attr qiv-elementtype "transform", or "matrix" by default
+ * @attr qiv-layoutwidgetid selector of the layout that takes the panel
+ */
+export class CollectionElement extends HTMLElement {
+  private elementtype: ElementType = "matrix";
+  private readonly collection = new QivWebDataObjectCollection();
+  /** Stands before every name of the list, and grows with each of them. */
+  private counter = 0;
+  private currentIndex = -1;
+
+  private panel: QivWebPanel | null = null;
+  private readonly content = webutil.creatediv();
+  private readonly selection = webutil.creatediv({ classname: "qivcurrentitem" });
+  private readonly information = webutil.creatediv({ classname: "qivitemdescription" });
+
+  connectedCallback(): void {
+    if (this.content.hasChildNodes()) return;
+    const istransform = this.getAttribute("qiv-elementtype") === "transform";
+    this.createGUI(istransform ? "transform" : "matrix");
+    if (istransform) this.addItem(new QivWebLinearTransformation(), "identity");
+  }
+
+  private get typename(): string {
+    return kinds[this.elementtype].type;
+  }
+
+  // The list
+
+  getCurrentItem(): CollectionItem | null {
+    return this.collection.getItem(this.currentIndex);
+  }
+
+  getCurrentObject(): QivWebDataObject | null {
+    return this.getCurrentItem()?.data ?? null;
+  }
+
+  getInitialFilename(): string {
+    return this.getCurrentObject()?.getFilename() ?? "";
+  }
+
+  /** -1 when there is none of that name. */
+  getItemIndexByName(name: string): number {
+    return this.collection.getItems().findIndex((item) => nameOf(item) === name);
+  }
+
+  /** Adds an object, by default under its file name, and makes it the current one. */
+  addItem(object: QivWebDataObject, name = object.getFilename()): void {
+    this.collection.addItem(object, { name: this.numbered(name) });
+    this.updateGUI(true);
+  }
+
+  private numbered(name: string): string {
+    return `${this.counter++}.${name}`;
+  }
+
+  /** Takes the object's file name from the new name in the list. */
+  private renameItem(item: CollectionItem, name: string): void {
+    item.metadata = { name: this.numbered(name) };
+    item.data!.setFilename(name);
+    this.updateGUI();
+  }
+
+  /** `force` describes the item again when it is the current one already. */
+  setCurrentItem(index: number, force = false): void {
+    const position = util.range(index, 0, this.collection.getNumberOfItems() - 1);
+    if (position === this.currentIndex && !force) return;
+    this.currentIndex = position;
+    const item = this.getCurrentItem();
+    if (!item?.data) return;
+    const name = nameOf(item);
+    const heading = name.length > longestName ? `${name.slice(0, longestName - 1)}...` : name;
+    const description = webutil.markup(item.data.getDetailedDescription(heading));
+    this.information.replaceChildren(webutil.contentNode(description));
+  }
+
+  // What the buttons do
+
+  async addItemFromFile(file: FileHandle): Promise<void> {
+    const name = genericio.getFixedLoadFileName(file);
+    try {
+      this.addItem(await QivWebDataObjectCollection.loadObject(file, this.elementtype));
+    } catch (error) {
+      const reason =
+        util.fileExtension(name) === "matr"
+          ? `Failed to load ${this.elementtype} from ${name}. This is probably a general (non 4x4) matrix file.`
+          : (error as Error).message;
+      webutil.createAlert(reason, true);
+    }
+  }
+
+  /** Saves under the object's own name when none is given. */
+  async saveCurrentItem(file?: FileHandle): Promise<void> {
+    const object = this.getCurrentObject();
+    if (!object) return;
+    const before = object.getFilename();
+    const target = genericio.getFixedSaveFileName(file, before);
+    try {
+      object.setFilename(genericio.getFixedLoadFileName(target));
+      await object.save(target);
+    } catch (error) {
+      object.setFilename(before);
+      webutil.createAlert(`Failed to save ${before}. ${(error as Error).message}`, true);
+    }
+  }
+
+  async deleteCurrentItem(): Promise<void> {
+    const kind = this.typename.toLowerCase();
+    const item = this.getCurrentItem();
+    if (!item || this.collection.getNumberOfItems() < 2)
+      return webutil.alertDialog(`The only ${kind} may not be deleted.`);
+    const question = `Are you sure you want to delete the current ${kind} (${nameOf(item)})`;
+    if (!(await webutil.confirmDialog(question))) return;
+    this.collection.removeItem(this.collection.getItems().indexOf(item));
+    this.updateGUI();
+  }
+
+  async renameCurrentItem(): Promise<void> {
+    const item = this.getCurrentItem();
+    if (!item || this.currentIndex === 0)
+      return webutil.alertDialog("The first item may not be changed.");
+    const name = nameOf(item) || `Item${this.currentIndex + 1}`;
+    const dot = name.indexOf(".");
+    const proposal = dot > 0 ? name.slice(dot + 1) : name;
+    const answer = await webutil.promptDialog("Enter new name for object", proposal);
+    if (answer !== null) this.renameItem(item, answer);
+  }
+
+  /** Changes the transformation itself, for all who hold it. */
+  async invertCurrentItem(): Promise<void> {
+    const item = this.getCurrentItem();
+    if (!item) return;
+    const { data } = item;
+    if (!(data instanceof QivWebLinearTransformation))
+      return webutil.alertDialog("Invert only works on linear transformations for now");
+    const matrix = new LuDecomposition(new Matrix(data.getMatrix()));
+    if (matrix.isSingular()) return webutil.alertDialog("This transformation has no inverse.");
+    data.setMatrix(matrix.solve(Matrix.eye(4)).to2DArray());
+    const filename = data.getFilename();
+    const stem = filename.slice(0, Math.max(filename.lastIndexOf("."), 0)) || "matrix";
+    this.renameItem(item, `${stem}_inverse.matr`);
+  }
+
+  // The panel
+
+  show(): void {
+    if (!this.panel) {
+      const selector = this.getAttribute("qiv-layoutwidgetid");
+      this.panel = new QivWebPanel(findPartner<ViewerLayoutElement>(selector)!, {
+        name: `${this.typename} Manager`,
+        width: 320,
+        mode: "docked",
+        dual: true,
+      });
+      this.panel.getWidget().append(this.content);
+    }
+    this.panel.show();
+  }
+
+  /** Builds the content of the panel, for one kind of objects. */
+  createGUI(elementtype: ElementType): void {
+    this.elementtype = elementtype;
+    const { type, extensions } = kinds[elementtype];
+    this.information.textContent = `No ${type} in memory.`;
+    this.content.append(this.selection, this.information);
+    const files = {
+      filters: [{ name: `${type} Files`, extensions }],
+      suffix: extensions.map((extension) => `.${extension}`).join(","),
+    };
+    const parent = webutil.createbuttonbar({ parent: this.content });
+    const button = (name: string, tooltip: string, callback: () => unknown) =>
+      webutil.createbutton({ name, type: "default", parent, tooltip, callback });
+
+    webfileutil.createFileButton(
+      {
+        name: "Add",
+        type: "success",
+        parent,
+        tooltip: `Click this to add a new ${type}`,
+        callback: (file) => file && this.addItemFromFile(file),
+      },
+      { ...files, title: `Select file to add a new ${type} from` },
+    );
+    webfileutil.createFileButton(
+      { name: "Save", type: "default", parent, callback: (file) => this.saveCurrentItem(file) },
+      {
+        ...files,
+        title: `Save the current ${type}`,
+        save: true,
+        initialCallback: () => this.getInitialFilename(),
+      },
+    );
+    button("Delete", "Click this to delete the current object", () => this.deleteCurrentItem());
+    button("Rename", "Click this to rename the current object", () => this.renameCurrentItem());
+    if (elementtype === "transform")
+      button("Invert", "Invert the current transform", () => this.invertCurrentItem());
+    webutil.tooltip(this.content);
+  }
+
+  /** Lists the items anew; the current one stays so, unless the last one is to be it. */
+  updateGUI(selectlast = false): void {
+    webutil.removeallchildren(this.selection);
+    const items = this.collection.getItems();
+    if (items.length === 0) {
+      this.currentIndex = -1;
+      return;
+    }
+    const last = items.length - 1;
+    const index = selectlast ? last : Math.min(this.currentIndex, last);
+    const label = document.createElement("label");
+    label.append("Current: ");
+    webutil.createselect({
+      parent: label,
+      values: items.map((item, i) => nameOf(item) || `${i + 1}.${this.typename}`),
+      index,
+      tooltip: `Select the current ${this.typename}`,
+      callback: ({ target }) => this.setCurrentItem(Number((target as HTMLSelectElement).value)),
+    });
+    this.selection.append(label);
+    webutil.tooltip(this.selection);
+    this.setCurrentItem(index, true);
+  }
+}
+
+webutil.defineElement("qivweb-collectionelement", CollectionElement);

@@ -1,0 +1,217 @@
+import * as userpreferences from "../../core/qivweb_userpreferences.js";
+import type { OverlayMode } from "../../coreweb/colormappayload.js";
+import {
+  createCustom,
+  updateModules,
+  type CustomModule,
+  type CustomModuleOptions,
+} from "../../coreweb/qivweb_custommodule.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { BaseModule } from "../../modules/framework/basemodule.js";
+import * as moduleindex from "../../modules/moduleindex.js";
+import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import { findPartner } from "../page/partners.js";
+import type { ModuleManager } from "../viewer/pagetools.js";
+import {
+  imageProcessing,
+  internal,
+  registration,
+  segmentation,
+  type ModuleEntry,
+} from "./modulemenus.js";
+import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import type { SimpleAlgorithmControllerElement } from "./qivweb_simplealgorithmcontrollerelement.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { ImageChange, ImageChangedObserver } from "../viewer/viewerobservers.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-modulemanager": ModuleManagerElement;
+  }
+}
+
+/** The places of the menus in `ModuleMenus`. */
+const places = { imageProcessing: 1, segmentation: 2, registration: 3 };
+
+/** Null where the page has no such menu; place 0 is always empty. */
+export type ModuleMenus = (HTMLElement | null)[];
+
+/**
+ * Builds the menus of the processing modules and opens their panels.
+ * @attr qiv-mode "single" has no menu for registration; "paravision" none for segmentation, whose
+ * entries follow those for image processing
+ * @attr qiv-algorithmcontrollerid selector of the algorithm controller, which stands before
+ * @attr qiv-layoutwidgetid selector of the layout that takes the panels
+ */
+export class ModuleManagerElement
+  extends HTMLElement
+  implements ModuleManager, ImageChangedObserver
+{
+  private mode = "normal";
+  private algocontroller: SimpleAlgorithmControllerElement | null = null;
+  private layoutcontroller: ViewerLayoutElement | null = null;
+  private viewers: BaseViewerElement[] = [];
+  private menus: ModuleMenus = [];
+  /** The panels by the texts of their entries; null until an entry is chosen. */
+  private readonly modules = new Map<string, CustomModule | null>();
+
+  connectedCallback(): void {
+    this.mode = this.getAttribute("qiv-mode") ?? "normal";
+    this.algocontroller = findPartner(this.getAttribute("qiv-algorithmcontrollerid"));
+    this.layoutcontroller = findPartner(this.getAttribute("qiv-layoutwidgetid"));
+  }
+
+  getAlgorithmController(): SimpleAlgorithmControllerElement | null {
+    return this.algocontroller;
+  }
+
+  // Menus
+
+  /** Adds the menus at once, and their entries when the processing library has started. */
+  async initializeElements(
+    menubar: HTMLElement,
+    viewers: BaseViewerElement[] = [],
+  ): Promise<ModuleMenus> {
+    if (!this.algocontroller) throw new Error("No algorithm controller");
+    this.viewers = viewers;
+    for (const viewer of viewers) viewer.addImageChangedObserver(this);
+
+    const { mode } = this;
+    const addmenu = (name: string) => webutil.createTopMenuBarMenu(name, menubar);
+    const first = addmenu("Image Processing");
+    const second = mode === "paravision" ? first : addmenu("Segmentation");
+    this.menus = [null, first, second, mode === "single" ? null : addmenu("Registration")];
+
+    await dovozavadi_wrapper.initialize();
+    const numViewers = viewers.length;
+    this.initializeElementsInternal(menubar, { numViewers, dual: numViewers > 1 });
+    return this.menus;
+  }
+
+  /** Fills the menus; the library has started. */
+  initializeElementsInternal(_menubar: HTMLElement, options: CustomModuleOptions): void {
+    if (this.mode === "paravision") {
+      this.addEntries([...imageProcessing, ...segmentation], places.imageProcessing, options);
+    } else {
+      this.addEntries(imageProcessing, places.imageProcessing, options);
+      this.addEntries(segmentation, places.segmentation, options);
+    }
+    if (this.mode !== "single") {
+      this.attachTransformationController(places.registration);
+      this.addEntries(registration, places.registration, options);
+    }
+    userpreferences.safeGetItem("internal").then(
+      (isset) => {
+        if (isset !== true) return;
+        webutil.createMenuItem(this.menus[places.imageProcessing]!);
+        this.addEntries(internal, places.imageProcessing, options);
+      },
+      (error) => console.log("The preferences have not loaded:", error),
+    );
+  }
+
+  /** Leaves out what this version or its library can't do, and a line at the end. */
+  private addEntries(entries: ModuleEntry[], index: number, options: CustomModuleOptions): void {
+    const built = moduleindex.getModuleNames();
+    const hasplugin = Boolean(dovozavadi_wrapper.uses_gpl());
+    const offered = entries.filter(
+      ({ module, isplugin }) => built.includes(module.toLowerCase()) && (hasplugin || !isplugin),
+    );
+    for (const { text, module, isend } of offered) {
+      const separator = isend === true && text !== offered.at(-1)!.text;
+      this.createModule(text, index, separator, moduleindex.getModule(module)!, options);
+    }
+  }
+
+  createModule(
+    name: string,
+    index: number,
+    separator: boolean,
+    module: BaseModule,
+    options: CustomModuleOptions,
+  ): void {
+    const menu = this.menus[index]!;
+    this.modules.set(name, null);
+    webutil.createMenuItem(menu, name, () =>
+      this.createModuleOnDemandAndShow(name, module, options),
+    );
+    if (separator) webutil.createMenuItem(menu);
+  }
+
+  createModuleOnDemandAndShow(
+    name: string,
+    module: BaseModule,
+    options: CustomModuleOptions,
+  ): CustomModule {
+    let panel = this.modules.get(name);
+    if (!panel) {
+      const { layoutcontroller, algocontroller } = this;
+      panel = createCustom(layoutcontroller!, algocontroller!, module, { ...options, name });
+      this.modules.set(name, panel);
+    }
+    panel.show();
+    return panel;
+  }
+
+  attachTransformationController(index: number): void {
+    const manager = this.algocontroller?.getTransformController();
+    const menu = this.menus[index];
+    if (!manager || !menu) return;
+    webutil.createMenuItem(menu, "Transformation Manager", () => manager.show());
+    webutil.createMenuItem(menu);
+  }
+
+  /** Whatever has changed, the open panels look at the viewers again. */
+  handleViewerImageChanged(
+    _viewer: BaseViewerElement,
+    _source: ImageChange,
+    _colortype: OverlayMode,
+  ): void {
+    updateModules();
+  }
+
+  // Transfers between viewers, which are meant by their places in the list. They share the images
+  // and leave the history of the algorithm controller alone.
+
+  transferImages(from: number, to: number): void {
+    const source = this.viewers[from];
+    const image = source.getimage();
+    if (!image) return;
+    const overlay = source.getobjectmap();
+    const colortype = source.getcolortype();
+    this.viewers[to].setimage(image);
+    if (overlay) this.viewers[to].setobjectmap(overlay, false, colortype);
+  }
+
+  transferImageToOverlay(from: number, to: number): void {
+    const image = this.viewers[from].getimage();
+    if (image) this.viewers[to].setobjectmap(image);
+  }
+
+  transferOverlayToImage(from: number, to: number): void {
+    const overlay = this.viewers[from].getobjectmap();
+    if (overlay) this.viewers[to].setimage(overlay);
+  }
+
+  /** An empty viewer gives nothing, and receives what the other one keeps. */
+  swapImages(): void {
+    const [first, second] = this.viewers;
+    const contents = [first, second].map((viewer) => ({
+      image: viewer.getimage(),
+      overlay: viewer.getobjectmap(),
+      colortype: viewer.getcolortype(),
+    }));
+    for (const [i, viewer] of [second, first].entries()) {
+      const { image, overlay, colortype } = contents[i];
+      if (!image) continue;
+      viewer.setimage(image);
+      if (overlay) viewer.setobjectmap(overlay, false, colortype);
+      else viewer.clearobjectmap();
+    }
+  }
+}
+
+webutil.defineElement("qivweb-modulemanager", ModuleManagerElement, [
+  "qivweb-simplealgorithmcontrollerelement",
+  "qivweb-viewerlayoutelement",
+]);

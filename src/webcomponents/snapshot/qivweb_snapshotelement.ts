@@ -1,0 +1,343 @@
+import { reasonText } from "../../core/reasontext.js";
+import { html } from "lit-html";
+import * as genericio from "../../core/qiv_genericio.js";
+import * as userpreferences from "../../core/qivweb_userpreferences.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import {
+  computeGoodColumns,
+  computeGoodRows,
+  planCrop,
+  type CropMap,
+  type Pixels,
+} from "./snapshotcrop.js";
+import type { SnapShotController } from "../viewer/viewerobservers.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-snapshotelement": SnapshotElement;
+  }
+}
+
+export interface SnapshotSettings {
+  /** The picture is so many times as large as the viewer. */
+  scale: number;
+  /** A white background, else a black one. */
+  dowhite: boolean;
+  crop: boolean;
+}
+
+const largestScale = 7;
+
+/** Where a snapshot is saved, or what its download is called. */
+const snapshotFile = {
+  filename: "snapshot.png",
+  title: "Select file to save snapshot in",
+  filters: [{ name: "PNG Files", extensions: ["png"] }],
+};
+
+function isScale(value: unknown): value is number {
+  return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= largestScale;
+}
+
+async function loadPicture(address: string): Promise<HTMLImageElement> {
+  const picture = new Image();
+  picture.src = address;
+  await picture.decode();
+  return picture;
+}
+
+/** Kept in memory that the page can read quickly. */
+function createCanvas(
+  width: number,
+  height: number,
+  background: string,
+): [HTMLCanvasElement, CanvasRenderingContext2D] {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const context = canvas.getContext("2d", { willReadFrequently: true })!;
+  context.fillStyle = background;
+  context.fillRect(0, 0, width, height);
+  return [canvas, context];
+}
+
+function encode(canvas: HTMLCanvasElement): Promise<Blob> {
+  return new Promise((resolve, reject) => {
+    canvas.toBlob((png) => {
+      if (png) resolve(png);
+      else reject(new Error("The snapshot is too large; choose a smaller scale."));
+    });
+  });
+}
+
+/**
+ * Takes pictures of a viewer, for papers and reports.
+ * @attr qiv-viewerid selector of the viewer
+ * @attr qiv-layoutwidgetid selector of its layout, where the panel is docked
+ * @attr qiv-dowhite "true" starts with a white background
+ */
+export class SnapshotElement extends HTMLElement implements SnapShotController {
+  private readonly settings: SnapshotSettings = { scale: 3, dowhite: false, crop: true };
+  private simplemode = false;
+  private viewer!: BaseViewerElement;
+  private layout!: ViewerLayoutElement;
+  private scaleselect!: HTMLSelectElement;
+  private whitebox: HTMLInputElement | null = null;
+  private cropbox!: HTMLInputElement;
+  /** Takes the next picture in place of the user. */
+  private testrequest: SnapShotController["update"] | null = null;
+
+  connectedCallback(): void {
+    if (this.viewer) return;
+    this.viewer = document.querySelector(this.getAttribute("qiv-viewerid")!)!;
+    this.layout = document.querySelector(this.getAttribute("qiv-layoutwidgetid")!)!;
+    this.simplemode = ["1", "true"].includes(this.viewer.getAttribute("qiv-simplemode") ?? "");
+    this.settings.dowhite = this.simplemode || this.getAttribute("qiv-dowhite") === "true";
+    this.viewer.setSnapShotController(this);
+    const options = { name: "Viewer Snapshot", permanent: true, width: 300 };
+    const panel = new QivWebPanel(this.layout, options);
+    this.fillPanel(panel.getWidget());
+    panel.show();
+    void this.readPreferences();
+  }
+
+  private fillPanel(parent: HTMLElement): void {
+    const { settings } = this;
+    const form = webutil.creatediv({ parent, classname: "qivsnapshotform" });
+    const label = document.createElement("label");
+    this.scaleselect = webutil.createselect({
+      values: Array.from({ length: largestScale }, (_, i) => `x${i + 1}`),
+      index: settings.scale - 1,
+      tooltip: "Set size of the snapshot to a multiple of the current viewer size",
+      callback: () => (settings.scale = Number(this.scaleselect.value) + 1),
+    });
+    label.append("Scale:", this.scaleselect);
+    form.append(label);
+    if (!this.simplemode) {
+      this.whitebox = webutil.createcheckbox({
+        name: "White Bkgd",
+        checked: settings.dowhite,
+        tooltip: "If on set the viewer background to white",
+        parent: form,
+        callback: (checked) => (settings.dowhite = checked),
+      });
+    }
+    this.cropbox = webutil.createcheckbox({
+      name: "Crop",
+      checked: settings.crop,
+      tooltip: "Crop Snapshot",
+      parent: form,
+      callback: (checked) => (settings.crop = checked),
+    });
+    webutil.createbutton({
+      name: "Take Snapshot",
+      type: "info",
+      tooltip: "Self will create preview of a snaphot of the viewer that you can then save.",
+      parent,
+      callback: () => this.takesnapshot(),
+    });
+    webutil.tooltip(parent);
+  }
+
+  private takesnapshot(): void {
+    // Else the snapshot would come as a surprise with the next image.
+    const isempty = !this.viewer.getimage() && !this.viewer.slave_viewer?.getimage();
+    if (isempty) webutil.createAlert("No Image in memory!", true);
+    else this.requestupdate();
+  }
+
+  private async readPreferences(): Promise<void> {
+    const scale = parseInt(String(await userpreferences.safeGetItem("snapshotscale")), 10);
+    const dowhite = await userpreferences.safeGetItem("snapshotdowhite");
+    this.setElementState({ scale, dowhite });
+  }
+
+  getElementState(): SnapshotSettings {
+    return { ...this.settings };
+  }
+
+  /** Takes the settings that the record holds; in simple mode the background stays white. */
+  setElementState(state: unknown): void {
+    const { scale, dowhite, crop } = (state ?? {}) as Record<string, unknown>;
+    const { settings } = this;
+    if (isScale(scale)) settings.scale = scale;
+    if (typeof dowhite === "boolean" && !this.simplemode) settings.dowhite = dowhite;
+    if (typeof crop === "boolean") settings.crop = crop;
+    this.scaleselect.value = String(settings.scale - 1);
+    if (this.whitebox) this.whitebox.checked = settings.dowhite;
+    this.cropbox.checked = settings.crop;
+  }
+
+  /** Asks the viewer for its next picture. */
+  requestupdate(): false {
+    this.viewer.savenextrender(this);
+    return false;
+  }
+
+  /** The viewer's picture arrives, as the data address of a PNG file. */
+  update(dataURL: string, hasColorbar: boolean): void {
+    const take = this.testrequest ?? this.offersnapshot.bind(this);
+    this.testrequest = null;
+    take(dataURL, hasColorbar);
+  }
+
+  private async offersnapshot(dataURL: string, hascolorbar: boolean): Promise<void> {
+    webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
+    try {
+      await this.createsnapshot(await loadPicture(dataURL), hascolorbar);
+      webutil.dismissAlerts();
+    } catch (error) {
+      webutil.createAlert(`Failed to take a snapshot (${reasonText(error)})`, true);
+    }
+  }
+
+  private compose(picture: HTMLImageElement, hascolorbar: boolean): HTMLCanvasElement {
+    const { layout } = this;
+    const { scale, dowhite, crop } = this.settings;
+    const compose = () => this.createOutputCanvas(picture, hascolorbar, scale, dowhite, crop);
+    if (layout.isCanvasDark() !== dowhite) return compose();
+    try {
+      return layout.withBackground(!dowhite, () => {
+        this.drawlabels();
+        return compose();
+      });
+    } finally {
+      this.drawlabels();
+    }
+  }
+
+  /** Text for a dark background can't be read on a white one. */
+  private drawlabels(): void {
+    const { viewer } = this;
+    for (const shown of [viewer, viewer.master_viewer, viewer.slave_viewer]) shown?.drawlabels();
+  }
+
+  /** Lays the picture over what the layout's canvases show. */
+  createOutputCanvas(
+    picture: CanvasImageSource,
+    hascolorbar = false,
+    scale = 1,
+    dowhite = false,
+    crop = false,
+  ): HTMLCanvasElement {
+    const { canvas, overlaycanvas } = this.layout;
+    const { width, height } = canvas;
+    const background = dowhite ? "#ffffff" : "#000000";
+    const [composed, context] = createCanvas(width, height, background);
+    for (const layer of [canvas, overlaycanvas, picture]) {
+      context.drawImage(layer, 0, 0, width, height);
+    }
+    if (crop) return this.autoCrop(composed, dowhite, hascolorbar, scale);
+    const [output, magnified] = createCanvas(scale * width, scale * height, background);
+    magnified.drawImage(composed, 0, 0, output.width, output.height);
+    return output;
+  }
+
+  /** A new canvas with the picture, magnified and without its empty parts. */
+  autoCrop(
+    canvas: HTMLCanvasElement,
+    dowhite: boolean,
+    hascolorbar: boolean,
+    scale = 1,
+  ): HTMLCanvasElement {
+    const pixels = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+    const { width, height, blocks } = planCrop(pixels, dowhite, hascolorbar, scale);
+    const [output, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
+    for (const { from, to } of blocks) {
+      const source = [from.x, from.y, from.width, from.height] as const;
+      context.drawImage(canvas, ...source, to.x, to.y, scale * from.width, scale * from.height);
+    }
+    return output;
+  }
+
+  computeGoodRows(pixels: Pixels, dowhite: boolean, border = 20, padding = 10): CropMap {
+    return computeGoodRows(pixels, dowhite, border, padding);
+  }
+
+  computeGoodColumns(
+    pixels: Pixels,
+    dowhite: boolean,
+    firstrow = 0,
+    endrow = -1,
+    border = 20,
+    padding = 10,
+  ): CropMap {
+    return computeGoodColumns(pixels, dowhite, firstrow, endrow, border, padding);
+  }
+
+  /** Shows the snapshot in a dialog, from which it can be saved. */
+  async createsnapshot(picture: HTMLImageElement, hascolorbar = false): Promise<void> {
+    const { scale, dowhite } = this.settings;
+    userpreferences.setItem("snapshotscale", scale, this.simplemode);
+    if (!this.simplemode) userpreferences.setItem("snapshotdowhite", dowhite, true);
+    const canvas = this.compose(picture, hascolorbar);
+    const png = await encode(canvas);
+    const address = URL.createObjectURL(png);
+    const dialog = webutil.showDialog({
+      title: html`This is the snapshot (size=${canvas.width}x${canvas.height}).<br />
+        Click SAVE to output as png.`,
+      message: html`<img src=${address} width="300" alt="The snapshot" />`,
+      buttons: [
+        { name: "Save To File", type: "success", callback: () => void this.save(png) },
+        { name: "Cancel", type: "danger" },
+      ],
+    });
+    dialog.on("hidden", () => URL.revokeObjectURL(address));
+  }
+
+  private async save(png: Blob): Promise<void> {
+    try {
+      await genericio.write(snapshotFile, new Uint8Array(await png.arrayBuffer()), true);
+    } catch (error) {
+      webutil.createAlert(`Failed to save the snapshot (${reasonText(error)})`, true);
+    }
+  }
+
+  // For checks that compare pictures
+
+  /** The composed picture of the next frame. One request at a time. */
+  async getTestImage(): Promise<HTMLCanvasElement> {
+    const [dataURL, hascolorbar] = await new Promise<[string, boolean]>((resolve) => {
+      this.testrequest = (...picture) => resolve(picture);
+      this.requestupdate();
+    });
+    return this.compose(await loadPicture(dataURL), hascolorbar);
+  }
+
+  /** An image of one slice, with red, green, blue and alpha as its frames. */
+  createQivWebImageFromCanvas(canvas: HTMLCanvasElement): QivWebImage {
+    const { width, height } = canvas;
+    const { data } = canvas.getContext("2d")!.getImageData(0, 0, width, height);
+    const image = new QivWebImage();
+    image.createImage({
+      type: "uchar",
+      numcomponents: 1,
+      numframes: 4,
+      dimensions: [width, height, 1],
+      orientation: "LPS",
+    });
+    const { voxels } = image;
+    const size = width * height;
+    for (let pixel = 0; pixel < size; pixel++) {
+      for (let part = 0; part < 4; part++) voxels[part * size + pixel] = data[4 * pixel + part];
+    }
+    return image;
+  }
+
+  async createQivWebImageFromURL(address: string): Promise<QivWebImage> {
+    const { data } = await genericio.read(address, true);
+    const picture = await createImageBitmap(new Blob([data]), { colorSpaceConversion: "none" });
+    const { width, height } = picture;
+    const canvas = Object.assign(document.createElement("canvas"), { width, height });
+    canvas.getContext("2d")!.drawImage(picture, 0, 0);
+    return this.createQivWebImageFromCanvas(canvas);
+  }
+}
+
+webutil.defineElement("qivweb-snapshotelement", SnapshotElement, [
+  "qivweb-viewerlayoutelement",
+  "qivweb-orthogonalviewer",
+  "qivweb-mosaicviewer",
+]);

@@ -1,0 +1,85 @@
+import type { FunctionalParameters } from "../../coreweb/colormappayload.js";
+
+/** All places are pixels from the top left corner of the layout's canvas. */
+export interface ColorScale {
+  bars: {
+    /** Cells stand side by side from here on. */
+    left: number;
+    /** One a cell. */
+    values: number[];
+    labels: { cell: number; text: string; x: number; align: CanvasTextAlign }[];
+  }[];
+  top: number;
+  cellwidth: number;
+  height: number;
+}
+
+/** The viewer's part of the canvas. */
+export interface ScaleSpace {
+  left: number;
+  width: number;
+  canvasheight: number;
+  ismosaic: boolean;
+  fontsize: number;
+}
+
+/** Of the figures below the bars, in pixels from the bottom of the canvas. */
+export const baseline = 4;
+/** Ticks begin within the bars and end here, as a multiple of the bars' height. */
+export const tickEnd = 1.4;
+
+/** Shows thresholds that lie close together apart. */
+function labelOf(value: number, range: number): string {
+  let precision = 10;
+  if (range > 100) precision = 1;
+  else if (range < 0.01) precision = 10 ** (1 + Math.ceil(-Math.log10(range)));
+  else if (range < 0.1) precision = 100;
+  // Halves go away from zero, so that both signs have the same figures.
+  return String((Math.sign(value) * Math.round(Math.abs(value) * precision)) / precision);
+}
+
+/** One bar of colours, or one for each sign. */
+export function layOutColorScale(
+  { minth = 0, maxth = 0, overlay = false, cmode }: FunctionalParameters,
+  { left, width, canvasheight, ismosaic, fontsize }: ScaleSpace,
+): ColorScale {
+  const hasBothSigns = overlay && cmode === 3;
+  const low = minth;
+  const high = maxth > minth ? maxth : minth + 1;
+  const range = high - low;
+  const last = hasBothSigns ? 8 : 14;
+  const cellwidth = (0.45 * width) / (hasBothSigns ? 2 * (last + 1) + 1 : last + 1);
+  const top = 0.92 * canvasheight + 2;
+
+  const positive = Array.from({ length: last + 1 }, (_, i) => low + (i * range) / last);
+  const negative = positive.map((value) => -value).reverse();
+  let sides = [positive];
+  if (hasBothSigns) sides = [negative, positive];
+  else if (overlay && cmode === 2) sides = [negative];
+
+  const start = (ismosaic ? 0.275 : 0.52) * width + left;
+  const bars = sides.map((values, side): ColorScale["bars"][number] => {
+    const barleft = start + side * (last + 2) * cellwidth;
+    const isBeforeOther = side === 0 && hasBothSigns;
+    const labels: [cell: number, place: number, align: CanvasTextAlign][] = [
+      [0, 0.1, side === 1 ? "left" : "center"],
+      [last / 2, 0.5, "center"],
+      [last, 0.9, isBeforeOther ? "right" : "center"],
+    ];
+    return {
+      left: barleft,
+      values,
+      labels: labels.map(([cell, place, align]) => ({
+        cell,
+        text: labelOf(values[cell], range),
+        x: barleft + cell * cellwidth + place * (cellwidth - 1),
+        align,
+      })),
+    };
+  });
+  const room = canvasheight - top;
+  // On low canvases the bars leave the ticks and figures their place; figures fill 3/4 of a line.
+  const aboveFigures = (room - baseline - 0.75 * fontsize) / tickEnd;
+  const height = Math.min(0.5 * room, Math.max(aboveFigures, 0.2 * room), cellwidth);
+  return { bars, top, cellwidth, height };
+}

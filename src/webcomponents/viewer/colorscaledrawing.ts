@@ -1,0 +1,79 @@
+import * as util from "../../core/qiv_util.js";
+import type { ColorMapperFunction } from "../../core/qiv_util.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { baseline, layOutColorScale, tickEnd, type ScaleSpace } from "./colorscale.js";
+import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+
+/** A viewer narrower than this has no room for a colour scale, in pixels. */
+const narrowestViewer = 500;
+/** Smaller figures can't be read, in pixels. */
+const smallestFont = 10;
+
+function spaceOf(viewer: BaseViewerElement): ScaleSpace {
+  const [start, share] = viewer.cleararea;
+  const [width, canvasheight] = viewer.getViewerDimensions();
+  const { ismosaic, layoutcontroller } = viewer.internal;
+  const ownwidth = share * width;
+  const fontsize = Math.min(ownwidth / 1700, 1) * webutil.getfontsize(layoutcontroller!.canvas);
+  return {
+    left: start * width,
+    width: ownwidth,
+    canvasheight,
+    ismosaic,
+    fontsize: Math.max(Math.round(fontsize), smallestFont),
+  };
+}
+
+/** Clears the strip at the bottom of the viewer's part of the layout. */
+export function clearColorScale(viewer: BaseViewerElement): void {
+  const { left, width, canvasheight, ismosaic } = spaceOf(viewer);
+  if (width < narrowestViewer) return;
+  const top = 0.92 * canvasheight - 5;
+  const { overlaycontext } = viewer.internal.layoutcontroller!;
+  // The left half belongs to the cursor's read-out, which a mosaic doesn't have.
+  if (ismosaic) overlaycontext.clearRect(left, top, width, canvasheight - top);
+  else overlaycontext.clearRect(left + 0.5 * width, top, 0.5 * width, canvasheight - top);
+}
+
+function colorOf(mapper: ColorMapperFunction, value: number): string {
+  const color = new Uint8ClampedArray(4);
+  mapper([value], 0, color);
+  return util.rgbToHex(color[0], color[1], color[2]);
+}
+
+/** Shows the colours of a functional overlay with their values. */
+export function drawColorScale(viewer: BaseViewerElement): void {
+  clearColorScale(viewer);
+  const { objectmap, objectmaptransferinfo, objectmaptransferfunction } = viewer.internal;
+  const space = spaceOf(viewer);
+  if (!objectmap || !objectmaptransferinfo.isfunctional || space.width < narrowestViewer) return;
+
+  const { bars, top, cellwidth, height } = layOutColorScale(objectmaptransferinfo, space);
+  const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;
+  const layout = viewer.internal.layoutcontroller!;
+  const context = layout.overlaycontext;
+  const grey = layout.isCanvasDark() ? "#888888" : "#555555";
+  context.font = `${space.fontsize}px Arial`;
+  context.textBaseline = "alphabetic";
+  context.strokeStyle = grey;
+
+  for (const { left, values, labels } of bars) {
+    context.fillStyle = grey;
+    context.fillRect(left - 2, top - 2, cellwidth * values.length + 3, height + 4);
+    values.forEach((value, i) => {
+      context.fillStyle = colorOf(mapper, value);
+      context.fillRect(left + i * cellwidth + 1, top, cellwidth - 2, height);
+    });
+    context.fillStyle = grey;
+    for (const { cell, text, x, align } of labels) {
+      const middle = left + cell * cellwidth + 0.5 * (cellwidth - 1);
+      context.lineWidth = 3;
+      context.beginPath();
+      context.moveTo(middle, top + 0.9 * height);
+      context.lineTo(middle, top + tickEnd * height);
+      context.stroke();
+      context.textAlign = align;
+      context.fillText(text, x, space.canvasheight - baseline);
+    }
+  }
+}

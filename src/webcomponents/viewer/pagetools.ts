@@ -1,0 +1,38 @@
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+
+/** A tool with a panel that a menu entry opens. */
+export interface SideTool extends HTMLElement {
+  show(): unknown;
+  isOpen(): boolean;
+}
+
+export interface LandmarkEditor extends HTMLElement {
+  show(): unknown;
+  getElementState(): object;
+  setElementState(state: unknown): unknown;
+}
+
+/** Owns the overlay of the page's last viewer. */
+export interface PaintTool extends HTMLElement {
+  /** Adds its entries to the menu of the overlay. */
+  createMenu(menu: HTMLElement): void;
+  /** Adds its modules to the menu of tools; settles when they stand there. */
+  addTools(menu: HTMLElement): Promise<unknown>;
+  loadobjectmap(file: FileHandle): unknown;
+}
+
+/** Draws charts of what was painted. */
+export interface Grapher extends HTMLElement {
+  parsePaintedAreaAverageTimeSeries(viewer: BaseViewerElement): unknown;
+}
+
+/** Builds the menus of the processing modules, and moves images between viewers. */
+export interface ModuleManager extends HTMLElement {
+  initializeElements(menubar: HTMLElement, viewers: BaseViewerElement[]): Promise<unknown>;
+  transferImages(from: number, to: number): unknown;
+  transferImageToOverlay(from: number, to: number): unknown;
+  transferOverlayToImage(from: number, to: number): unknown;
+  swapImages(): unknown;
+  getAlgorithmController(): { undoImage(undo?: boolean): unknown } | null;
+}

@@ -1,0 +1,60 @@
+import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
+import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
+
+/** Millimetres from the centre of the image's first voxel along its axes, and the frame. */
+export type CursorInMm = [x: number, y: number, z: number, frame: number];
+
+/** The plane of the view, or −1 or 3 when the cursor wasn't moved in a slice view. */
+export type CursorPlane = -1 | 0 | 1 | 2 | 3;
+
+/** 0 pressed, 1 moved, 2 released, −1 set by the program. */
+export type CursorState = -1 | 0 | 1 | 2;
+
+export interface MouseObserver {
+  updatemousecoordinates(mm: CursorInMm, plane: CursorPlane, mousestate: CursorState): void;
+  /**
+   * Tells of a new image. Who places things in the scenes keeps the viewer's own list of views; with
+   * `samesize` they are still the views of the image before.
+   */
+  initialize?(
+    subviewers: (Qiv_SubViewer | null)[] | null,
+    image: QivWebImage | null,
+    samesize: boolean,
+  ): void;
+}
+
+export type ImageChange = "image" | "overlay";
+
+export interface ImageChangedObserver {
+  handleViewerImageChanged(
+    viewer: BaseViewerElement,
+    source: ImageChange,
+    colortype: OverlayMode,
+  ): void;
+}
+
+export interface FrameChangedObserver {
+  handleFrameChanged(frame: number): void;
+}
+
+export interface ViewerResizeObserver {
+  /** Takes the size of the layout's viewer area in pixels. */
+  handleresize(dimensions: [width: number, height: number]): void;
+}
+
+export interface ColormapObserver {
+  updatecmap(
+    controller: ColormapControllerElement | null,
+    payload: ColorMapControllerPayload,
+  ): void;
+}
+
+export interface SnapShotController {
+  /** Takes the viewer's next picture as the data address of a PNG file. */
+  update(dataURL: string, hasColorbar: boolean): void;
+  getElementState(): object;
+  setElementState(state: unknown): void;
+}
