@@ -1,0 +1,95 @@
+/**
+ * The grid that all images of the system share: RAS, voxels of 1 mm. What is made on it lies in flat
+ * arrays, x fastest.
+ */
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import type { Vec3, VoxelArray } from "../../src/core/types.js";
+import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
+
+export const size: Vec3 = [181, 217, 181];
+/** The voxel of millimetre 0. */
+export const origin: Vec3 = [90, 126, 72];
+export const voxelCount = size[0] * size[1] * size[2];
+
+export type SampleInMm = (x: number, y: number, z: number) => number;
+
+/** A template of any grid along the axes: gives the voxel nearest to a place, 0 outside of it. */
+export async function readTemplate(path: string): Promise<SampleInMm> {
+  const template = new QivWebImage();
+  await template.load(path, "None");
+  const { voxels } = template;
+  const [countX, countY, countZ] = template.getDimensions();
+  const { srow_x, srow_y, srow_z } = template.getHeader().struct;
+  return (x, y, z) => {
+    const i = Math.round((x - srow_x[3]) / srow_x[0]);
+    const j = Math.round((y - srow_y[3]) / srow_y[1]);
+    const k = Math.round((z - srow_z[3]) / srow_z[2]);
+    if (i < 0 || j < 0 || k < 0 || i >= countX || j >= countY || k >= countZ) return 0;
+    return voxels[i + countX * (j + countY * k)];
+  };
+}
+
+/** What `valueAt` gives for every voxel of the grid, in whole numbers from 0 to 255. */
+export function fillGrid(valueAt: SampleInMm): Uint8Array {
+  const voxels = new Uint8Array(voxelCount);
+  let place = 0;
+  for (let k = 0; k < size[2]; k++)
+    for (let j = 0; j < size[1]; j++)
+      for (let i = 0; i < size[0]; i++)
+        voxels[place++] = valueAt(i - origin[0], j - origin[1], k - origin[2]);
+  return voxels;
+}
+
+/** Every second voxel along each axis: 91 × 109 × 91 voxels of 2 mm. */
+export function halved<Voxels extends VoxelArray>(voxels: Voxels): Voxels {
+  const [x, y, z] = size.map((count) => Math.ceil(count / 2));
+  const result = voxels.slice(0, x * y * z) as Voxels;
+  let place = 0;
+  for (let k = 0; k < size[2]; k += 2)
+    for (let j = 0; j < size[1]; j += 2)
+      for (let i = 0; i < size[0]; i += 2)
+        result[place++] = voxels[i + size[0] * (j + size[1] * k)];
+  return result;
+}
+
+function toImage(voxels: VoxelArray, type: string): QivWebImage {
+  const isWhole = voxels.length % voxelCount === 0;
+  const spacing = isWhole ? 1 : 2;
+  const dimensions = size.map((count) => Math.ceil(count / spacing));
+  const image = new QivWebImage();
+  const numframes = isWhole ? voxels.length / voxelCount : 1;
+  image.createImage({ type, dimensions, spacing: [spacing, spacing, spacing], numframes });
+  const { struct } = image.getHeader();
+  [struct.srow_x[3], struct.srow_y[3], struct.srow_z[3]] = origin.map((offset) => -offset);
+  /** Coordinates of the Montreal Neurological Institute. */
+  struct.sform_code = 4;
+  image.voxels.set(voxels);
+  return image;
+}
+
+/**
+ * Saves voxels of the common grid, of 1 mm or `halved`. A file that holds them already stays as it is,
+ * since every version of it stays in the repository's history.
+ */
+export async function saveImage(
+  folder: string,
+  name: string,
+  voxels: VoxelArray,
+  history: string,
+): Promise<void> {
+  const type = voxels instanceof Uint8Array ? "uchar" : "short";
+  const image = toImage(voxels, type);
+  const path = join(folder, name);
+  if (existsSync(path)) {
+    const present = new QivWebImage();
+    await present.load(path, "None");
+    const isSame =
+      present.hasSameSizeAndOrientation(image) && present.computeHash() === image.computeHash();
+    if (isSame) return;
+  }
+  image.setCommentList([{ Import: history }]);
+  writeFileSync(path, gzipSync(image.serializeToNII(), { level: 9 }));
+  console.log(`made ${name}`);
+}
