@@ -4,6 +4,7 @@
  */
 import "./qivweb.css";
 
+export { getfontsize } from "../core/fontsize.js";
 export { aboutDialog, aboutText } from "./toolkit/about.js";
 export {
   announceWork,
@@ -79,7 +80,6 @@ export {
   createselect,
   disableDrag,
   enablebutton,
-  getfontsize,
   removeallchildren,
   removedatclose,
   tooltip,

@@ -267,9 +267,3 @@ export function removeallchildren(element: HTMLElement): void {
 export function removedatclose(form: GUI): void {
   form.$title.style.display = "none";
 }
-
-/** Pixels for text on a canvas that grows and shrinks with the window. */
-export function getfontsize(canvas?: { width?: number } | null, large = false): number {
-  const width = Math.min(canvas?.width || 600, 900);
-  return Math.round(((large ? 14 : 12) * width) / 600);
-}
