@@ -22,7 +22,7 @@ export interface AlgorithmController {
   /** The identity when nothing else is known under the key. */
   getTransform(key?: string): QivWebBaseTransformation;
   /** Voxel indices and frame. */
-  getViewerCrossHairs(viewername: string): number[] | null;
+  getViewerCrossHairs(viewername: string): readonly number[] | null;
   handleUpdate(object: QivWebDataObject | null, options?: UpdateOptions): Promise<string>;
   /** Steps back through the images that were replaced, or forward again. */
   undoImage(undo?: boolean): boolean;

@@ -12,6 +12,7 @@ import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
 import { noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
 import { OrthogonalViewsElement, type ViewScale } from "./orthogonalviewselement.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
+import type { CursorViewer } from "../viewer/viewer.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
 
 declare global {
@@ -36,7 +37,7 @@ const controlsDelay = 100;
  * Places are voxel indices, or millimetres from the centre of the first voxel along the image's axes.
  * @attr qiv-volumerendering anything makes the 3D view show a volume, where the layout allows it
  */
-export class OrthogonalViewerElement extends OrthogonalViewsElement {
+export class OrthogonalViewerElement extends OrthogonalViewsElement implements CursorViewer {
   /** Takes the place of `setobjectmap_internal` while a tool owns the page's overlay. */
   setObjectMapFunction: ObjectmapSetter | null = null;
   private controlstimer: ReturnType<typeof setTimeout> | undefined;

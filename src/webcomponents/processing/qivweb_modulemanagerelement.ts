@@ -19,7 +19,7 @@ import {
   segmentation,
   type ModuleEntry,
 } from "./modulemenus.js";
-import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import type { Viewer } from "../viewer/viewer.js";
 import type { SimpleAlgorithmControllerElement } from "./qivweb_simplealgorithmcontrollerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { ImageChange, ImageChangedObserver } from "../viewer/viewerobservers.js";
@@ -50,7 +50,7 @@ export class ModuleManagerElement
   private mode = "normal";
   private algocontroller: SimpleAlgorithmControllerElement | null = null;
   private layoutcontroller: ViewerLayoutElement | null = null;
-  private viewers: BaseViewerElement[] = [];
+  private viewers: Viewer[] = [];
   private menus: ModuleMenus = [];
   /** The panels by the texts of their entries; null until an entry is chosen. */
   private readonly modules = new Map<string, CustomModule | null>();
@@ -68,10 +68,7 @@ export class ModuleManagerElement
   // Menus
 
   /** Adds the menus at once, and their entries when the processing library has started. */
-  async initializeElements(
-    menubar: HTMLElement,
-    viewers: BaseViewerElement[] = [],
-  ): Promise<ModuleMenus> {
+  async initializeElements(menubar: HTMLElement, viewers: Viewer[] = []): Promise<ModuleMenus> {
     if (!this.algocontroller) throw new Error("No algorithm controller");
     this.viewers = viewers;
     for (const viewer of viewers) viewer.addImageChangedObserver(this);
@@ -162,11 +159,7 @@ export class ModuleManagerElement
   }
 
   /** Whatever has changed, the open panels look at the viewers again. */
-  handleViewerImageChanged(
-    _viewer: BaseViewerElement,
-    _source: ImageChange,
-    _colortype: OverlayMode,
-  ): void {
+  handleViewerImageChanged(_viewer: Viewer, _source: ImageChange, _colortype: OverlayMode): void {
     updateModules();
   }
 

@@ -6,7 +6,7 @@ import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { findPartner } from "../page/partners.js";
-import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import type { Viewer } from "../viewer/viewer.js";
 import type { CollectionElement } from "./qivweb_collectionelement.js";
 
 declare global {
@@ -26,7 +26,7 @@ interface CurrentTransformation {
   metadata?: UpdateOptions["inputinfo"];
 }
 
-type Viewers = Record<"viewer1" | "viewer2", BaseViewerElement | null>;
+type Viewers = Record<"viewer1" | "viewer2", Viewer | null>;
 
 /** Bytes of voxels; the history leaves out images of this size. */
 const largestKept = 50 * 1024 * 1024;
@@ -102,11 +102,11 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     return current instanceof QivWebBaseTransformation ? current : this.identity;
   }
 
-  getViewerCrossHairs(viewername: string): number[] | null {
+  getViewerCrossHairs(viewername: string): readonly number[] | null {
     return this.findViewer(viewername)?.getViewerCrossHairs() ?? null;
   }
 
-  private findViewer(name: string): BaseViewerElement | null {
+  private findViewer(name: string): Viewer | null {
     return name === "viewer1" || name === "viewer2" ? this.viewers[name] : null;
   }
 

@@ -3,6 +3,7 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
 import { createViewerFields, type ViewerFields } from "./viewerfields.js";
+import type { Viewer } from "./viewer.js";
 import type {
   ColormapObserver,
   CursorInMm,
@@ -90,6 +91,10 @@ export abstract class ObservedViewerElement extends HTMLElement {
     this.internal.colormapobservers.push(observer);
   }
 
+  removeColormapObserver(observer: ColormapObserver): void {
+    removeFirst(this.internal.colormapobservers, observer);
+  }
+
   updateColormapObservers(payload: ColorMapControllerPayload): void {
     const { internal } = this;
     if (internal.ignorecolormapobservers) return;
@@ -107,6 +112,10 @@ export abstract class ObservedViewerElement extends HTMLElement {
 
   addMouseObserver(observer: MouseObserver): void {
     this.internal.mouseobservers.push(observer);
+  }
+
+  removeMouseObserver(observer: MouseObserver): void {
+    removeFirst(this.internal.mouseobservers, observer);
   }
 
   updateMouseObservers(mm: CursorInMm, plane: CursorPlane, mousestate: CursorState): void {
@@ -183,17 +192,13 @@ export abstract class ObservedViewerElement extends HTMLElement {
     this.updatetransferfunctions(payload);
   }
 
-  handleViewerImageChanged(
-    viewer: BaseViewerElement,
-    source: ImageChange,
-    colortype: OverlayMode,
-  ): void {
+  handleViewerImageChanged(viewer: Viewer, source: ImageChange, colortype: OverlayMode): void {
     if (this.internal.ignoreimageobservers) return;
     // The colours that come with the image are the other viewer's to tell of.
     this.withGuard("ignorecolormapobservers", () => this.takeImages(viewer, source, colortype));
   }
 
-  private takeImages(viewer: BaseViewerElement, source: ImageChange, colortype: OverlayMode): void {
+  private takeImages(viewer: Viewer, source: ImageChange, colortype: OverlayMode): void {
     this.withGuard("ignoreimageobservers", () => {
       const image = viewer.getimage();
       const overlay = viewer.getobjectmap();
@@ -206,7 +211,7 @@ export abstract class ObservedViewerElement extends HTMLElement {
   }
 
   /** Shows an overlay in the way in which the other viewer, which kept it, shows it. */
-  private copyobjectmap(viewer: BaseViewerElement, overlay: QivWebImage): void {
+  private copyobjectmap(viewer: Viewer, overlay: QivWebImage): void {
     const { cmapcontroller } = this.internal;
     if (this.internal.objectmap !== overlay) {
       this.setobjectmap(overlay, false, viewer.getcolortype());

@@ -1,5 +1,5 @@
 import type { FileHandle } from "../../core/qiv_genericio.js";
-import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+import type { Viewer } from "./viewer.js";
 
 /** A tool with a panel that a menu entry opens. */
 export interface SideTool extends HTMLElement {
@@ -24,12 +24,12 @@ export interface PaintTool extends HTMLElement {
 
 /** Draws charts of what was painted. */
 export interface Grapher extends HTMLElement {
-  parsePaintedAreaAverageTimeSeries(viewer: BaseViewerElement): unknown;
+  parsePaintedAreaAverageTimeSeries(viewer: Viewer): unknown;
 }
 
 /** Builds the menus of the processing modules, and moves images between viewers. */
 export interface ModuleManager extends HTMLElement {
-  initializeElements(menubar: HTMLElement, viewers: BaseViewerElement[]): Promise<unknown>;
+  initializeElements(menubar: HTMLElement, viewers: Viewer[]): Promise<unknown>;
   transferImages(from: number, to: number): unknown;
   transferImageToOverlay(from: number, to: number): unknown;
   transferOverlayToImage(from: number, to: number): unknown;

@@ -9,6 +9,7 @@ import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
 import { DrawnViewerElement } from "./drawnviewerelement.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { Viewer } from "./viewer.js";
 import type { SceneObject } from "./viewerfields.js";
 import {
   camerasOf,
@@ -32,7 +33,7 @@ export type ViewerMode = "full" | "left" | "right";
  * @attr qiv-otherviewer selector of the master, for a second viewer
  * @attr qiv-simplemode "1" or "true" for fewer controls
  */
-export abstract class BaseViewerElement extends DrawnViewerElement {
+export abstract class BaseViewerElement extends DrawnViewerElement implements Viewer {
   /** Where this viewer's part of the layout starts and how wide it is, both from 0 to 1. */
   cleararea: [start: number, width: number] = [0, 1];
   private movietimer: ReturnType<typeof setTimeout> | undefined;

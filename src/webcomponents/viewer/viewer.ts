@@ -1,0 +1,106 @@
+import type { OverlayMode } from "../../coreweb/colormappayload.js";
+import type { Vec3 } from "../../core/types.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type {
+  ColormapObserver,
+  CursorInMm,
+  FrameChangedObserver,
+  ImageChangedObserver,
+  MouseObserver,
+  ViewerResizeObserver,
+} from "./viewerobservers.js";
+
+/**
+ * What tools, observers and other viewers may use of a viewer. The other members of the elements,
+ * `internal` above all, may change at any time: a tool that needs more adds it here.
+ *
+ * A tool connects to its viewer in `connectedCallback` by adding itself as an observer, and removes
+ * itself in `disconnectedCallback`.
+ */
+export interface Viewer extends HTMLElement {
+  /** "viewer1" or "viewer2" for the viewers of an application. */
+  getName(): string;
+  setName(name: string): void;
+
+  /** The image that is shown. Who changes its voxels shows it again with `setimage`. */
+  getimage(): QivWebImage | null;
+  setimage(image: QivWebImage): unknown;
+  getobjectmap(): QivWebImage | null;
+  /**
+   * Shows an overlay. `plainmode` says that it holds labels, and null that the colour mode decides
+   * that. A viewer that refuses tells the user why and keeps the overlay that it had.
+   */
+  setobjectmap(
+    overlay: QivWebImage,
+    plainmode?: boolean | null,
+    colortype?: OverlayMode | "Auto",
+  ): unknown;
+  clearobjectmap(): void;
+  /** How the overlay is coloured. */
+  getcolortype(): OverlayMode;
+
+  /** The cursor as voxel indices and frame; null in a viewer that has none. Not to be written into. */
+  getViewerCrossHairs(): readonly number[] | null;
+  getframe(): number;
+  /** Goes round at both ends. */
+  setframe(frame: number): void;
+
+  /** Its settings are thresholds, colours and cluster size. Known once there was an image. */
+  getColormapController(): ColormapControllerElement | null;
+  /** Where panels are docked. */
+  getLayoutController(): ViewerLayoutElement | null;
+  /** The layout's whole viewer area in pixels. */
+  getViewerDimensions(): [width: number, height: number];
+
+  /** Tells of the cursor, and of new images with the scenes that show them. */
+  addMouseObserver(observer: MouseObserver): void;
+  removeMouseObserver(observer: MouseObserver): void;
+  /** Tells of a new image, and of an overlay that is new or gone. */
+  addImageChangedObserver(observer: ImageChangedObserver): void;
+  removeImageChangedObserver(observer: ImageChangedObserver): void;
+  addFrameChangedObserver(observer: FrameChangedObserver): void;
+  removeFrameChangedObserver(observer: FrameChangedObserver): void;
+  addColormapObserver(observer: ColormapObserver): void;
+  removeColormapObserver(observer: ColormapObserver): void;
+  /** Tells when the viewer has laid itself out for another size. */
+  addResizeObserver(observer: ViewerResizeObserver): void;
+  removeResizeObserver(observer: ViewerResizeObserver): void;
+}
+
+/** A viewer with a cursor, as tools that paint, mark or look up places need it. */
+export interface CursorViewer extends Viewer {
+  getViewerCrossHairs(): readonly number[];
+  /** The cursor in millimetres from the centre of the first voxel, along the voxel axes. */
+  getmmcoordinates(): CursorInMm;
+  /**
+   * Moves the cursor to voxel indices and perhaps a frame, also when the mouse may not. Without
+   * arguments shows the present place anew.
+   */
+  setcoordinates(voxel?: readonly number[] | null): void;
+
+  /** Takes the overlays of `setobjectmap` while a tool owns the overlay; null gives it back. */
+  setObjectMapFunction:
+    | ((
+        image: QivWebImage,
+        plainmode?: boolean | null,
+        colormapmode?: OverlayMode | "Auto",
+      ) => unknown)
+    | null;
+  /** For the owner of the overlay: shows one, and gives whether it could. */
+  setobjectmap_internal(
+    overlay: QivWebImage,
+    plainmode?: boolean | null,
+    colormapmode?: OverlayMode | "Auto",
+  ): boolean;
+  /** To be called after painting in the overlay. */
+  updateobjectmapdisplay(): void;
+
+  /** Applies a display mode, and gives the places of its four views and of the area left free. */
+  setRenderMode(mode?: number): { x0: number; y0: number; x1: number; y1: number }[];
+  /** Turns the 3D view to face a plane: 0 sagittal, 1 coronal or 2 axial. */
+  set3dview(plane: number, back?: boolean): void;
+  /** Where a place of the image, in millimetres, belongs in the scene of the 3D view. */
+  getplacein3dview(placeInMm: Vec3): Vec3;
+}
