@@ -73,7 +73,7 @@ function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewe
     name: () => app.getSaveOverlayInitialFilename(viewerno),
   });
   createMenuItem(menu, "Clear Overlay", () => app.VIEWERS[viewerno].clearobjectmap());
-  if (app.applicationName === "overlayviewer") {
+  if (app.application.reslicesOverlay) {
     createMenuItem(menu);
     createMenuItem(menu, "Reslice Overlay To Match Image", () => app.resliceOverlay(viewerno));
   }

@@ -11,6 +11,7 @@ import {
   type ApplicationState,
 } from "./applicationdocument.js";
 import { announce } from "./applicationfeedback.js";
+import { findApplication, sideTools, type Application } from "./applications.js";
 import { findPartner } from "../page/partners.js";
 import type { LandmarkEditor, SideTool } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
@@ -26,9 +27,6 @@ async function isMissing(address: string): Promise<boolean> {
   return answer?.status === 404;
 }
 
-/** Time between the first look at a restored application and its side tools, in milliseconds. */
-const toolDelays = { atlascontrol: 100, clustertool: 500 };
-
 /**
  * The viewers and tools of an application page, and how their state is kept: in memory, in files, in
  * the clipboard that all pages share.
@@ -36,6 +34,8 @@ const toolDelays = { atlascontrol: 100, clustertool: 500 };
 export abstract class ApplicationStateElement extends HTMLElement {
   /** The name of the page; a page whose name ends in a "2" is another form of the same application. */
   applicationName = pageName().replace(/2$/, "");
+  /** What only some applications offer. */
+  readonly application: Application = findApplication(this.applicationName);
   /** The first viewer, and the second one where the page has two. */
   VIEWERS: BaseViewerElement[] = [];
   /** How many of the viewers have images of their own. */
@@ -54,19 +54,20 @@ export abstract class ApplicationStateElement extends HTMLElement {
       viewer.getElementState(storeImages && i < this.num_independent_viewers),
     );
     const state: ApplicationState = { viewer1, ...(viewer2 && { viewer2 }), sidetools: {} };
-    const tools = this.findSideTools();
-    if (tools.atlascontrol?.isOpen()) state.sidetools.atlascontrol = true;
-    if (tools.clustertool?.isOpen()) state.sidetools.clustertool = true;
+    for (const { key, tool } of this.findSideTools()) {
+      if (tool.isOpen()) state.sidetools[key] = true;
+    }
     const landmarks = findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"));
     if (landmarks) state.landmarkcontrol = landmarks.getElementState();
     return state;
   }
 
-  private findSideTools() {
-    return {
-      atlascontrol: findPartner<SideTool>(this.getAttribute("qiv-atlastoolid")),
-      clustertool: findPartner<SideTool>(this.getAttribute("qiv-blobanalyzerid")),
-    };
+  /** Those that the page has. */
+  protected findSideTools() {
+    return sideTools.flatMap((entry) => {
+      const tool = findPartner<SideTool>(this.getAttribute(entry.attribute));
+      return tool ? [{ ...entry, tool }] : [];
+    });
   }
 
   /**
@@ -75,9 +76,9 @@ export abstract class ApplicationStateElement extends HTMLElement {
    */
   setElementState(state: Partial<ApplicationState> | null = null, name = ""): boolean {
     if (!state) return true;
-    // There the second viewer shows the first one's image in another way.
-    const isfollowing = name === "overlayviewer" && this.applicationName !== name;
-    const viewers = isfollowing ? this.VIEWERS.slice(0, 1) : this.VIEWERS;
+    const isforeign = name !== this.applicationName;
+    const hasfollower = isforeign && findApplication(name).hasFollower;
+    const viewers = hasfollower ? this.VIEWERS.slice(0, 1) : this.VIEWERS;
     const records = [state.viewer1, state.viewer2];
     const isrestored = viewers.map(
       (viewer, i) => !records[i] || viewer.setElementState(records[i]),
@@ -86,9 +87,8 @@ export abstract class ApplicationStateElement extends HTMLElement {
       const [, second] = this.VIEWERS;
       second.setDualViewerMode(second.internal.viewerleft ?? 0.5);
     }
-    const tools = this.findSideTools();
-    for (const key of ["atlascontrol", "clustertool"] as const) {
-      if (state.sidetools?.[key]) setTimeout(() => tools[key]?.show(), toolDelays[key]);
+    for (const { key, tool, restoreDelay } of this.findSideTools()) {
+      if (state.sidetools?.[key]) setTimeout(() => tool.show(), restoreDelay);
     }
     findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"))?.setElementState(
       state.landmarkcontrol,
@@ -111,7 +111,7 @@ export abstract class ApplicationStateElement extends HTMLElement {
   // Files
 
   getApplicationStateFilenameExtension(storeImages = true): string {
-    return storeImages ? "qivwebstate" : "state";
+    return storeImages ? (this.application.stateExtension ?? "qivwebstate") : "state";
   }
 
   getApplicationStateFilename(storeImages = false): string {

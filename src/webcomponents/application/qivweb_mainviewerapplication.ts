@@ -7,7 +7,7 @@ import { attempt } from "./applicationfeedback.js";
 import { ApplicationFilesElement } from "./applicationfileselement.js";
 import * as menus from "./applicationmenus.js";
 import { findPartner } from "../page/partners.js";
-import type { LandmarkEditor, ModuleManager, PaintTool, SideTool } from "../viewer/pagetools.js";
+import type { LandmarkEditor, ModuleManager, PaintTool } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { createTransferTool } from "./transfertool.js";
 import { showWelcomeDialog } from "./welcomedialog.js";
@@ -28,11 +28,6 @@ export const applicationPartners = [
 
 /** Pixels above the alerts of a page with tabs. */
 const alertTopBelowTabs = 130;
-
-const manualPages = new Map([
-  ["overlayviewer", "overlayviewer.html"],
-  ["editor", "imageeditor.html"],
-]);
 
 /**
  * Makes an application out of the viewers and tools of a page, which it finds through the selectors
@@ -57,12 +52,11 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
   /** The page without its query, for a new start. */
   applicationURL = webutil.getWebPageURL();
   /** The application's own page of the manual. */
-  extraManualHTML = manualPages.get(this.applicationName) ?? "";
+  extraManualHTML = this.application.manual ?? "";
   externalMode = false;
   /** Set before the connection by those whose second viewer follows the first one. */
   syncmode = false;
-  /** Set before the connection by those that need few menus. */
-  simpleFileMenus = false;
+  simpleFileMenus = this.application.hasFewMenus ?? false;
   savelightstate: string | null = null;
   /** Selectors of the links to the two tabs, where the page has tabs. */
   tab1name: string | null = null;
@@ -109,8 +103,7 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
     this.createExtraMenu(menubar);
     this.attachDragAndDrop();
     if (!this.externalMode) {
-      const helpmenu = this.createHelpMenu(menubar);
-      if (this.applicationName === "overlayviewer") this.addSampleEntry(helpmenu);
+      this.addSampleEntry(this.createHelpMenu(menubar));
     }
     this.fixMobileMouseHandling();
     window.addEventListener("resize", () => this.repeatPrompt());
@@ -180,15 +173,11 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
 
   /** Both tools work on the first viewer. */
   private addSideTools(editmenu: HTMLElement): void {
-    const tools = {
-      "Atlas Tool": findPartner<SideTool>(this.getAttribute("qiv-atlastoolid")),
-      "Cluster Info Tool": findPartner<SideTool>(this.getAttribute("qiv-blobanalyzerid")),
-    };
-    const present = Object.entries(tools).filter(([, tool]) => tool);
-    if (present.length > 0) webutil.createMenuItem(editmenu);
-    for (const [name, tool] of present) {
-      webutil.createMenuItem(editmenu, name, () => {
-        tool!.show();
+    const tools = this.findSideTools();
+    if (tools.length > 0) webutil.createMenuItem(editmenu);
+    for (const { text, tool } of tools) {
+      webutil.createMenuItem(editmenu, text, () => {
+        tool.show();
         this.setVisibleTab(1);
       });
     }
@@ -202,9 +191,11 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
   }
 
   private addSampleEntry(helpmenu: HTMLElement): void {
+    const { sampleState } = this.application;
+    if (!sampleState) return;
     webutil.createMenuItem(helpmenu);
     webutil.createMenuItem(helpmenu, "Load Sample Data", () =>
-      attempt(this.loadApplicationState(`${webutil.getWebPageImagePath()}/viewer.qivwebstate`)),
+      attempt(this.loadApplicationState(`${webutil.getWebPageImagePath()}/${sampleState}`)),
     );
   }
 
