@@ -8,7 +8,7 @@ export default defineConfig({
         test: {
           name: "unit",
           environment: "node",
-          include: ["src/**/*.test.ts", "dovozavadi/test/**/*.test.ts"],
+          include: ["src/**/*.test.ts", "tools/**/*.test.ts", "dovozavadi/test/**/*.test.ts"],
           globalSetup: ["test/processinglibrary.ts"],
           testTimeout: 60_000,
           // Who edits the processing library while tests run makes them compile it once more.

@@ -1,5 +1,13 @@
 import { join } from "node:path";
-import { fillGrid, halved, readTemplate, saveImage, size } from "./images/commongrid.js";
+import { makeAtlas } from "./images/atlas.js";
+import {
+  fillGrid,
+  halved,
+  readTemplate,
+  saveImage,
+  size,
+  voxelCount,
+} from "./images/commongrid.js";
 import { close, fillHoles, grow } from "./images/masks.js";
 import { makeSampleState } from "./samplestate.js";
 
@@ -29,11 +37,11 @@ function smooth(voxels: Uint8Array): Uint8Array {
 export async function makeImages(templates: string, target: string): Promise<void> {
   const read = (name: string) => readTemplate(join(templates, `${name}.nii.gz`));
 
-  const head = fillGrid(await read("ch2"));
+  const head = fillGrid(read("ch2"));
   await saveImage(target, "mean_reg2mean.nii.gz", head, "ch2 of the package mricron-data");
 
   // The brain of ch2better has clean borders, and lies half a millimetre beside that of ch2.
-  const better = await read("ch2better");
+  const better = read("ch2better");
   const core = fillGrid((x, y, z) => (better(x - 0.5, y + 0.5, z) > 0 ? 1 : 0));
   const inside = grow(fillHoles(close(core, 6)), 1);
   const brain = head.map((value, place) => (inside[place] ? value : 0));
@@ -44,7 +52,7 @@ export async function makeImages(templates: string, target: string): Promise<voi
   const mask = inside.map((value) => 2 * value);
   await saveImage(target, "brain_mask_for_qc.nii.gz", mask, `2 inside the brain: ${history}`);
 
-  const areas = await read("brodmann");
+  const areas = read("brodmann");
   const areaNumbers = fillGrid((x, y, z) => {
     const area = areas(x, y, z);
     return area > 0 && x > 0 ? 100 + area : area;
@@ -52,6 +60,15 @@ export async function makeImages(templates: string, target: string): Promise<voi
   const areaHistory = "brodmann of the package mricron-data, 100 added to the areas on the right";
   await saveImage(target, "velmor_broadmann_ras.nii.gz", areaNumbers, areaHistory);
   await saveImage(target, "velmor_broadmann_2mm_ras.nii.gz", halved(areaNumbers), areaHistory);
+
+  const atlas = makeAtlas(read("aal"), read("jhu189"), areas, inside);
+  const frames = [atlas.lobes, atlas.regions, atlas.networks, atlas.areas];
+  const atlasVoxels = new Uint8Array(4 * voxelCount);
+  frames.forEach((frame, i) => atlasVoxels.set(frame, i * voxelCount));
+  const atlasHistory = "aal, jhu189 and brodmann of the package mricron-data";
+  await saveImage(target, "Reorder_Atlas.nii.gz", atlasVoxels, atlasHistory);
+  const labels = fillGrid(read("aal"));
+  await saveImage(target, "AAL_1mm_ras.nii.gz", labels, "aal of the package mricron-data");
 
   await makeSampleState(target);
 }

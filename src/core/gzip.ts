@@ -6,7 +6,7 @@ import type { Bytes } from "./types.js";
  * save no more than a hundredth of an image.
  */
 export function gzip(bytes: Uint8Array): Bytes {
-  return gzipSync(bytes, { level: 1 }) as Bytes;
+  return gzipSync(bytes, { level: 1, mtime: 0 }) as Bytes;
 }
 
 /** Larger pieces make the unpacker move its input about. */

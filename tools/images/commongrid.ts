@@ -2,9 +2,9 @@
  * The grid that all images of the system share: RAS, voxels of 1 mm. What is made on it lies in flat
  * arrays, x fastest.
  */
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { gzipSync } from "node:zlib";
+import { gunzipSync, gzipSync } from "node:zlib";
 import type { Vec3, VoxelArray } from "../../src/core/types.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 
@@ -15,10 +15,18 @@ export const voxelCount = size[0] * size[1] * size[2];
 
 export type SampleInMm = (x: number, y: number, z: number) => number;
 
+/** Some templates keep the names of their labels between the header and the voxels. */
+function withoutNames(file: Buffer): Buffer {
+  const start = file.readFloatLE(108);
+  const result = Buffer.concat([file.subarray(0, 352), file.subarray(start)]);
+  result.writeFloatLE(352, 108);
+  return result;
+}
+
 /** A template of any grid along the axes: gives the voxel nearest to a place, 0 outside of it. */
-export async function readTemplate(path: string): Promise<SampleInMm> {
+export function readTemplate(path: string): SampleInMm {
   const template = new QivWebImage();
-  await template.load(path, "None");
+  template.parseNII(withoutNames(gunzipSync(readFileSync(path))), "None");
   const { voxels } = template;
   const [countX, countY, countZ] = template.getDimensions();
   const { srow_x, srow_y, srow_z } = template.getHeader().struct;
@@ -31,14 +39,19 @@ export async function readTemplate(path: string): Promise<SampleInMm> {
   };
 }
 
-/** What `valueAt` gives for every voxel of the grid, in whole numbers from 0 to 255. */
-export function fillGrid(valueAt: SampleInMm): Uint8Array {
-  const voxels = new Uint8Array(voxelCount);
+export function forEachVoxel(
+  visit: (place: number, x: number, y: number, z: number) => void,
+): void {
   let place = 0;
   for (let k = 0; k < size[2]; k++)
     for (let j = 0; j < size[1]; j++)
-      for (let i = 0; i < size[0]; i++)
-        voxels[place++] = valueAt(i - origin[0], j - origin[1], k - origin[2]);
+      for (let i = 0; i < size[0]; i++) visit(place++, i - origin[0], j - origin[1], k - origin[2]);
+}
+
+/** What `valueAt` gives for every voxel of the grid, in whole numbers from 0 to 255. */
+export function fillGrid(valueAt: SampleInMm): Uint8Array {
+  const voxels = new Uint8Array(voxelCount);
+  forEachVoxel((place, x, y, z) => (voxels[place] = valueAt(x, y, z)));
   return voxels;
 }
 
