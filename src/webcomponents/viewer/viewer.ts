@@ -99,6 +99,8 @@ export interface CursorViewer extends Viewer {
 
   /** Applies a display mode, and gives the places of its four views and of the area left free. */
   setRenderMode(mode?: number): { x0: number; y0: number; x1: number; y1: number }[];
+  /** Draws in the next animation frame, for tools that change what stands in the scenes. */
+  requestDraw(): void;
   /** Turns the 3D view to face a plane: 0 sagittal, 1 coronal or 2 axial. */
   set3dview(plane: number, back?: boolean): void;
   /** Where a place of the image, in millimetres, belongs in the scene of the 3D view. */
