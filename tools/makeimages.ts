@@ -8,6 +8,7 @@ import {
   size,
   voxelCount,
 } from "./images/commongrid.js";
+import { makeFaceMask } from "./images/facemask.js";
 import { close, fillHoles, grow } from "./images/masks.js";
 import { makeSampleState } from "./samplestate.js";
 
@@ -51,6 +52,9 @@ export async function makeImages(templates: string, target: string): Promise<voi
   await saveImage(target, "MNI_T1_2mm_stripped_ras.nii.gz", coarse, `${history}, smoothed`);
   const mask = inside.map((value) => 2 * value);
   await saveImage(target, "brain_mask_for_qc.nii.gz", mask, `2 inside the brain: ${history}`);
+
+  const face = makeFaceMask(inside);
+  await saveImage(target, "facemask_char.nii.gz", face, "100 where heads keep their voxels");
 
   const areas = read("brodmann");
   const areaNumbers = fillGrid((x, y, z) => {
