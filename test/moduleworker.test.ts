@@ -1,5 +1,6 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { QivWebDataObject } from "../src/dataobjects/qivweb_dataobject.js";
 import type { BaseModule, NamedObjects } from "../src/modules/framework/basemodule.js";
 import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 
@@ -14,6 +15,8 @@ const urls = {
   moduleindex: moduleUrl("src/modules/moduleindex.ts"),
   image: moduleUrl("src/dataobjects/qivweb_image.ts"),
   transformations: moduleUrl("src/dataobjects/qiv_transformationutil.ts"),
+  matrix: moduleUrl("src/dataobjects/qivweb_matrix.ts"),
+  collection: moduleUrl("src/dataobjects/qivweb_dataobjectcollection.ts"),
 };
 
 it("runs every module in the background as on the page", async () => {
@@ -29,6 +32,16 @@ it("runs every module in the background as on the page", async () => {
     input.setFilename("/data/brain.nii.gz");
 
     const identity = (await import(urls.transformations)).createLinearTransformation();
+    const { QivWebMatrix } = await import(urls.matrix);
+    const { QivWebDataObjectCollection } = await import(urls.collection);
+    const motion = new QivWebDataObjectCollection();
+    motion.addItem(identity, { frame: 0 });
+    const courses = Array.from({ length: 20 }, (_, t) => [Math.sin(t), Math.cos(2 * t), t % 3]);
+    const objects: Record<string, QivWebDataObject> = {
+      image: input,
+      matrix: new QivWebMatrix("matrix", courses),
+      collection: motion,
+    };
 
     const worker = new ModuleWorker();
     const describe = (outputs: NamedObjects) =>
@@ -41,7 +54,9 @@ it("runs every module in the background as on the page", async () => {
       const module = getModule(name) as BaseModule;
       const { inputs: items } = module.getDescription();
       const inputs = Object.fromEntries(
-        items.map(({ varname, type }) => [varname, type === "image" ? input : identity]),
+        items.flatMap(({ varname, type }) =>
+          type === "vector" ? [] : [[varname, objects[type] ?? identity]],
+        ),
       );
       const reason = (error: Error) => error.message;
       const inWorker = await worker.executeModule(name, inputs).then(describe, reason);

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import { createLinearTransformation } from "../dataobjects/qiv_transformationutil.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import { QivWebDataObjectCollection } from "../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import * as moduleindex from "./moduleindex.js";
@@ -29,6 +30,12 @@ const images = {
 function sample(type: string, image: QivWebImage): QivWebDataObject {
   if (type === "image") return image;
   if (type.startsWith("transform")) return createLinearTransformation();
+  if (type === "collection") {
+    const motion = new QivWebDataObjectCollection();
+    for (let frame = 0; frame < image.getDimensions()[3]; frame++)
+      motion.addItem(createLinearTransformation(), { frame });
+    return motion;
+  }
   const rows = Array.from({ length: 4 }, (_, i) => [i * i, 3 - i]);
   return type === "vector"
     ? new QivWebMatrix("vector", [1, 1, 1, 1])
@@ -47,16 +54,19 @@ const cases = moduleindex
 const refusals: Record<string, string> = {
   "backprojectimage volume": "must be a single slice",
   "backprojectimage series": "must be a single slice",
+  "computeglm volume": "one row of regressors for each of the 1 frames",
+  "computeglm slice": "one row of regressors for each of the 1 frames",
+  approximatefield: "A displacement field has three frames",
 };
 
 it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, image }) => {
   const module = moduleindex.getModule(name)!;
   const { inputs: items, outputs } = module.getDescription();
-  const required = items.filter((item) => item.required);
+  const required = items.filter((item) => item.required !== false);
   const inputs = Object.fromEntries(
     required.map(({ varname, type }) => [varname, sample(type, image)]),
   );
-  const refusal = refusals[`${name} ${kind}`];
+  const refusal = refusals[`${name} ${kind}`] ?? refusals[name];
   if (refusal) return expect(module.execute(inputs)).rejects.toThrow(refusal);
   const before = image.computeHash();
   // First as a script runs it, then as a panel does, which lets the module look at its inputs.

@@ -6,7 +6,7 @@ import { startLibrary } from "../../dovozavadi/test/library.js";
 import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
-import { callInGroups, cropEachVolume } from "./framegroups.js";
+import { callForRows, callInGroups, callOnSomeVoxels, cropEachVolume } from "./framegroups.js";
 import * as wrapper from "./dovozavadi_wrapper.js";
 
 function image(): QivWebImage {
@@ -118,6 +118,32 @@ describe("the door to the processing library", () => {
     expect(Math.max(...bytes.map(Number))).toBeLessThan(series.voxels.byteLength / 2);
     const last = wrapper.extractImageFrameWASM(series, { frame: 99, component: null });
     expect([...last.voxels]).toEqual([...series.voxels.subarray(9 * 24)]);
+    expect(library.call("countBlocks")).toBe(0);
+  });
+
+  it("fits and averages a long series in parts", () => {
+    const series = new QivWebImage();
+    series.createImage({ type: "short", dimensions: [4, 3, 2], numframes: 5 });
+    series.voxels.forEach((_, i, voxels) => (voxels[i] = (i * 37) % 101));
+    const regions = new QivWebImage();
+    regions.createImage({ type: "uchar", dimensions: [4, 3, 2] });
+    regions.voxels.forEach((_, i, voxels) => (voxels[i] = i % 4));
+    const model = new QivWebMatrix(
+      "matrix",
+      [0, 1, 3, 2, 5].map((value) => [value, 1]),
+    );
+    const fit = vi.fn((part: number, mask: number) => wrapper.computeGLMWASM(part, mask, model));
+    for (const mask of [regions, 0] as const) {
+      const betas = callOnSomeVoxels(library, series, mask, fit, 4 * 5 * 7);
+      const whole = wrapper.computeGLMWASM(series, mask, model);
+      expect(betas.voxels).toEqual(whole.voxels);
+      expect(betas.getDimensions()).toEqual([4, 3, 2, 2, 1]);
+    }
+    expect(fit).toHaveBeenCalledTimes(2 * 4);
+    const average = vi.fn((part: number) => wrapper.computeROIWASM(part, regions));
+    const means = callForRows(library, series, average, 4 * 24 * 2);
+    expect(means).toEqual(wrapper.computeROIWASM(series, regions));
+    expect(average).toHaveBeenCalledTimes(3);
     expect(library.call("countBlocks")).toBe(0);
   });
 

@@ -5,10 +5,13 @@
 import { buildSettings } from "../core/buildsettings.js";
 import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import { callEntry, type EntryDescription, type EntryFunction } from "./entrycall.js";
 import {
+  callForRows,
   callInGroups,
   callOnOneVolume,
+  callOnSomeVoxels,
   cropEachVolume,
   isSeries,
   isTooLongForOneCall,
@@ -194,24 +197,54 @@ const onevolume = new Set([
   "segmentImageWASM",
 ]);
 
+/** Works on parts of a series that would fill the library's memory; null where that can't be done. */
+function callInParts(
+  library: LibraryModule,
+  name: string,
+  series: QivWebImage,
+  others: unknown[],
+  callWith: (...inputs: unknown[]) => unknown,
+): unknown {
+  const callOn = (address: number) => callWith(address, ...others);
+  if (volumewise.has(name))
+    return callInGroups(library, series, callOn as (address: number) => QivWebImage);
+  switch (name) {
+    case "cropImageWASM": {
+      const [parameters, debug] = others;
+      const crop = (address: number, part: object) => callWith(address, part, debug) as QivWebImage;
+      return cropEachVolume(library, series, parameters ?? {}, crop);
+    }
+    case "computeROIWASM":
+      return callForRows(library, series, callOn as (address: number) => QivWebMatrix);
+    case "computeGLMWASM": {
+      const [mask, ...model] = others;
+      const fit = (...parts: [number, number]) => callWith(...parts, ...model) as QivWebImage;
+      return callOnSomeVoxels(library, series, mask instanceof QivWebImage ? mask : 0, fit);
+    }
+    default:
+      return null;
+  }
+}
+
 function call(name: string, description: EntryDescription, inputs: unknown[]): unknown {
   if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
+  const started = library;
+  const callWith = (...given: unknown[]) => callEntry(started, name, description, given);
   const [series, ...others] = inputs;
   if (series instanceof QivWebImage && isSeries(series)) {
-    const callWith = (...inputs: unknown[]) =>
-      callEntry(library as LibraryModule, name, description, inputs) as QivWebImage;
-    const callOn = (address: number) => callWith(address, ...others);
-    if (onevolume.has(name)) return callOnOneVolume(library, series, others[0] ?? {}, callOn);
-    if (isTooLongForOneCall(series)) {
-      if (volumewise.has(name)) return callInGroups(library, series, callOn);
-      if (name === "cropImageWASM") {
-        const [parameters, debug] = others;
-        const crop = (address: number, part: object) => callWith(address, part, debug);
-        return cropEachVolume(library, series, parameters ?? {}, crop);
-      }
-    }
+    if (onevolume.has(name))
+      return callOnOneVolume(
+        started,
+        series,
+        others[0] ?? {},
+        (address) => callWith(address, ...others) as QivWebImage,
+      );
+    const joined = isTooLongForOneCall(series)
+      ? callInParts(started, name, series, others, callWith)
+      : null;
+    if (joined !== null) return joined;
   }
-  return callEntry(library, name, description, inputs);
+  return callWith(...inputs);
 }
 
 type EntryFunctions = {

@@ -1,11 +1,12 @@
 /** Long series: no more of them goes into the library's memory than an entry needs at a time. */
 import { packStructure, release_memory } from "../core/qiv_wasmutils.js";
-import type { LibraryModule } from "../core/types.js";
+import type { LibraryModule, VoxelArray } from "../core/types.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 
 /** Calls an entry on the image at an address. */
-type EntryCall = (address: number) => QivWebImage;
+type EntryCall<Result = QivWebImage> = (address: number) => Result;
 
 /** A series that takes more than this as 32-bit floats goes through the library in groups. */
 const mostBytes = 2 ** 30;
@@ -23,21 +24,34 @@ export function isTooLongForOneCall(series: QivWebImage): boolean {
   return isSeries(series) && 4 * series.voxels.length > mostBytes;
 }
 
-function callOnVolumes(
+/** Lends voxels to the library for the time of a call. */
+function callOnVoxels<Result>(
   library: LibraryModule,
-  series: QivWebImage,
-  [first, end]: [first: number, end: number],
-  callEntry: EntryCall,
-): QivWebImage {
-  const volume = series.voxels.length / countVolumes(series);
-  const voxels = series.voxels.subarray(first * volume, end * volume);
-  const dimensions = [...series.getDimensions().slice(0, 3), voxels.length / volume];
-  const address = packStructure(library, voxels, dimensions, series.getSpacing());
+  voxels: VoxelArray,
+  dimensions: number[],
+  spacing: number[],
+  callEntry: EntryCall<Result>,
+): Result {
+  const address = packStructure(library, voxels, dimensions, spacing);
   try {
     return callEntry(address);
   } finally {
     release_memory(library, address);
   }
+}
+
+type Stretch = [first: number, end: number];
+
+function callOnVolumes<Result>(
+  library: LibraryModule,
+  series: QivWebImage,
+  [first, end]: Stretch,
+  callEntry: EntryCall<Result>,
+): Result {
+  const volume = series.voxels.length / countVolumes(series);
+  const voxels = series.voxels.subarray(first * volume, end * volume);
+  const dimensions = [...series.getDimensions().slice(0, 3), end - first];
+  return callOnVoxels(library, voxels, dimensions, series.getSpacing(), callEntry);
 }
 
 /** An index among the parameters, which may also come as a text. */
@@ -65,11 +79,20 @@ export function callOnOneVolume(
   return result;
 }
 
+/** Cuts `count` things of so many voxels each into stretches that don't take more than these bytes. */
+function stretchesOf(count: number, voxels: number, bytesAtOnce: number): Stretch[] {
+  const atOnce = Math.max(1, Math.floor(bytesAtOnce / (4 * voxels)));
+  const stretches: Stretch[] = [];
+  for (let first = 0; first < count; first += atOnce)
+    stretches.push([first, Math.min(first + atOnce, count)]);
+  return stretches;
+}
+
 /** Lets an entry work on some volumes after the others, and makes a series of all that it gives. */
 function joinResults(
   library: LibraryModule,
   series: QivWebImage,
-  stretches: [first: number, end: number][],
+  stretches: Stretch[],
   callEntry: EntryCall,
 ): QivWebImage {
   const components = series.getDimensions()[4];
@@ -104,11 +127,75 @@ export function callInGroups(
   bytesAtOnce = mostBytes / 64,
 ): QivWebImage {
   const count = countVolumes(series);
-  const volumesAtOnce = Math.max(1, Math.floor((bytesAtOnce * count) / (4 * series.voxels.length)));
-  const groups: [number, number][] = [];
-  for (let first = 0; first < count; first += volumesAtOnce)
-    groups.push([first, Math.min(first + volumesAtOnce, count)]);
+  const groups = stretchesOf(count, series.voxels.length / count, bytesAtOnce);
   return joinResults(library, series, groups, callEntry);
+}
+
+/** For entries that give a row of numbers for each frame, and look at each by itself. */
+export function callForRows(
+  library: LibraryModule,
+  series: QivWebImage,
+  callEntry: EntryCall<QivWebMatrix>,
+  bytesAtOnce = mostBytes / 64,
+): QivWebMatrix {
+  const [x, y, z, frames] = series.getDimensions();
+  const parts = stretchesOf(frames, x * y * z, bytesAtOnce).map((stretch) =>
+    callOnVolumes(library, series, stretch, callEntry),
+  );
+  const [, columns] = parts[0].getDimensions();
+  const joined = new QivWebMatrix();
+  joined.allocate(frames, columns);
+  let next = 0;
+  for (const { data } of parts) {
+    joined.data.set(data, next);
+    next += data.length;
+  }
+  return joined;
+}
+
+/**
+ * For entries that treat the course of each voxel by itself: lets them work on some voxels at a
+ * time, in all frames, and on the same voxels of a mask.
+ */
+export function callOnSomeVoxels(
+  library: LibraryModule,
+  series: QivWebImage,
+  mask: QivWebImage | 0,
+  callEntry: (series: number, mask: number) => QivWebImage,
+  bytesAtOnce = mostBytes / 64,
+): QivWebImage {
+  const [x, y, z, frames, components] = series.getDimensions();
+  const volume = x * y * z;
+  const volumes = frames * components;
+  if (mask && [0, 1, 2].some((axis) => mask.getDimensions()[axis] !== series.getDimensions()[axis]))
+    throw new Error("The mask has another size than the image.");
+  let result: QivWebImage | null = null;
+  for (const [first, end] of stretchesOf(volume, volumes, bytesAtOnce)) {
+    const count = end - first;
+    const voxels = series.voxels.slice(0, count * volumes);
+    for (let n = 0; n < volumes; n++)
+      voxels.set(series.voxels.subarray(n * volume + first, n * volume + end), n * count);
+    const callWithMask = (address: number) =>
+      mask
+        ? callOnVoxels(
+            library,
+            mask.voxels.subarray(first, end),
+            [count, 1, 1],
+            [1, 1, 1],
+            (part) => callEntry(address, part),
+          )
+        : callEntry(address, 0);
+    const size = [count, 1, 1, frames, components];
+    const part = callOnVoxels(library, voxels, size, series.getSpacing(), callWithMask);
+    const [, , , frameCount, componentCount] = part.getDimensions();
+    result ??= deriveImage(series, {
+      type: part.getDataType(),
+      dimensions: [x, y, z, frameCount, componentCount],
+    });
+    for (let n = 0; n < frameCount * componentCount; n++)
+      result.voxels.set(part.voxels.subarray(n * count, (n + 1) * count), n * volume + first);
+  }
+  return result!;
 }
 
 /** The parameters that choose frames, beside those of the box that is cut out of each. */
@@ -130,7 +217,7 @@ export function cropEachVolume(
   const address = packStructure(library, numbers, [1, 1, 1, ...series.getDimensions().slice(3)]);
   try {
     const left = [...crop(address, { t0, t1, dt }).voxels];
-    const stretches = left.map((volume): [number, number] => [volume, volume + 1]);
+    const stretches = left.map((volume): Stretch => [volume, volume + 1]);
     return joinResults(library, series, stretches, (volume) => crop(volume, box));
   } finally {
     release_memory(library, address);

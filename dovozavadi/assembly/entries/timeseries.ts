@@ -44,7 +44,9 @@ class Butterworth {
   /** `cutoff` in hertz, `repetition` in seconds. */
   constructor(isHigh: bool, cutoff: f64, repetition: f64) {
     const ratio = cutoff * repetition;
-    if (!(ratio > 0 && ratio < 0.5)) {
+    // What is faster than 0 hertz is everything.
+    const isAbove = isHigh ? ratio >= 0 : ratio > 0;
+    if (!(isAbove && ratio < 0.5)) {
       throw new Error("The cutoff must lie between 0 and half the sampling frequency.");
     }
     const tangent = Math.tan(Math.PI * ratio);

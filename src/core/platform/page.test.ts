@@ -55,6 +55,13 @@ test("a desktop page reads beside the application, and where dialogs lead", asyn
   expect(settled).not.toHaveBeenCalled();
 });
 
+test.each([
+  ["https://lab.org/external/tools/viewer.html", "https://lab.org/external/src/images"],
+  ["https://lab.org/my-external-disk/viewer.html?a=b", "https://lab.org/my-external-disk/images"],
+])("%s finds the images that come with the pages", async (address, folder) => {
+  expect((await openPage(address)).getimagepath()).toBe(folder);
+});
+
 test("a desktop page on Windows cleans the names that it reads", async () => {
   vi.spyOn(os, "platform").mockReturnValue("win32");
   const bridge = { path: path.win32, qivpath: "C:\\app" };

@@ -68,7 +68,7 @@ const browserPage: Platform = {
   preferences: dbase,
   imagepath() {
     const { pathname } = location;
-    if (!pathname.includes("external")) return new URL("images", location.href).href;
+    if (!pathname.split("/").includes("external")) return new URL("images", location.href).href;
     // Pages that others build beside our sources take the images from there.
     const folder = new URL("../src/images", location.href).href;
     console.log("external=", folder);

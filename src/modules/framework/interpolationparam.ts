@@ -1,6 +1,10 @@
 import type { ParameterItem } from "./description.js";
 
-export function getInterpolationParam(description: string, priority: number): ParameterItem {
+export function getInterpolationParam(
+  description: string,
+  priority: number,
+  choice: 0 | 1 | 3 = 1,
+): ParameterItem {
   return {
     name: "Interpolation",
     description,
@@ -9,7 +13,7 @@ export function getInterpolationParam(description: string, priority: number): Pa
     gui: "dropdown",
     varname: "interpolation",
     type: "int",
-    default: 1,
+    default: choice,
     fields: [0, 1, 3],
     restrictAnswer: [0, 1, 3],
   };

@@ -5,6 +5,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 /** Loads templates and masks that come with the system. */
 export function loadSystemImages(...names: string[]): Promise<QivWebImage[]> {
   const folder = genericio.getimagepath();
+  if (!folder) throw new Error("The system's own images can't be found from here.");
   console.log("imagepath:", folder);
   return Promise.all(
     names.map(async (name) => {

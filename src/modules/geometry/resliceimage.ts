@@ -1,6 +1,5 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { QivWebTransformationCollection } from "../../dataobjects/qivweb_transformationcollection.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -9,6 +8,7 @@ import {
 import * as baseutils from "../framework/baseutils.js";
 import type { ViewerHint, ViewerLayer } from "../framework/description.js";
 import { getInterpolationParam } from "../framework/interpolationparam.js";
+import { chainTransformations } from "../framework/transformationchain.js";
 
 export class ResliceImageModule extends BaseModule {
   override name = "resliceImage";
@@ -162,7 +162,9 @@ export class ResliceImageModule extends BaseModule {
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const input = this.findInput(QivWebImage);
-    const transformation = this.getTransformation();
+    const transformation = chainTransformations(
+      ["xform", "xform2", "xform3"].map((name) => this.findInput(QivWebBaseTransformation, name)),
+    );
     if (!input || !transformation)
       throw new Error("Either no image or no transformation specified");
     const reference = this.findInput(QivWebImage, "reference") ?? input;
@@ -187,17 +189,5 @@ export class ResliceImageModule extends BaseModule {
       output.copyOrientationInfo(reference);
       return output;
     });
-  }
-
-  /** All that are given as one, the first of them first; null without a first one. */
-  private getTransformation(): QivWebBaseTransformation | null {
-    const [first, ...others] = ["xform", "xform2", "xform3"].map((name) =>
-      this.findInput(QivWebBaseTransformation, name),
-    );
-    if (!first || others.every((transformation) => !transformation)) return first;
-    const chain = new QivWebTransformationCollection();
-    for (const transformation of [first, ...others])
-      if (transformation) chain.addTransformation(transformation);
-    return chain;
   }
 }

@@ -1,0 +1,76 @@
+import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import {
+  BaseModule,
+  type InputItem,
+  type ModuleDescription,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import { chainTransformations } from "../framework/transformationchain.js";
+
+const transformationInputs: InputItem[] = [
+  {
+    type: "transform",
+    name: "Transformation 1",
+    description: "Load the transformation to compute the displacement field for",
+    varname: "xform",
+    shortname: "x",
+    required: true,
+  },
+  {
+    type: "transform",
+    name: "Transformation 2",
+    description: "The second transformation to combine with first",
+    varname: "xform2",
+    shortname: "y",
+    required: false,
+  },
+  {
+    type: "transform",
+    name: "Transformation 3",
+    description: "The third transformation to combine with first and second",
+    varname: "xform3",
+    shortname: "z",
+    required: false,
+  },
+];
+
+/** How far transformations move each voxel of an image: three frames, in millimetres. */
+export class DisplacementFieldModule extends BaseModule {
+  override name = "displacementField";
+
+  override createDescription(): ModuleDescription {
+    return {
+      name: "Displacement Field",
+      description:
+        "Calculates the displacement field for a given transformation for the volume specified by the given image.",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Calculate",
+      shortname: "dsp",
+      inputs: [
+        ...baseutils.getImageToImageInputs("Image that defines the output size"),
+        ...transformationInputs.map((item) => ({ ...item })),
+      ],
+      outputs: baseutils.getImageToImageOutputs("Output displacement field image"),
+      params: [baseutils.getDebugParam()],
+    };
+  }
+
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const image = this.findInput(QivWebImage);
+    const transformation = chainTransformations(
+      transformationInputs.map(({ varname }) => this.findInput(QivWebBaseTransformation, varname)),
+    );
+    if (!image || !transformation)
+      throw new Error("Either no image or no transformation specified");
+    const grid = {
+      dimensions: image.getDimensions().slice(0, 3),
+      spacing: image.getSpacing().slice(0, 3),
+    };
+    await this.callLibrary(vals, (library) =>
+      library.computeDisplacementFieldWASM(transformation, grid, vals.debug),
+    );
+  }
+}

@@ -1,0 +1,110 @@
+import { inverse, Matrix } from "ml-matrix";
+import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
+import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type NamedObjects,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import { ApproximateFieldModule } from "./approximatefield.js";
+import { DisplacementFieldModule } from "./displacementfield.js";
+import { getFieldFittingParams } from "./fieldfitting.js";
+
+function invertLinear(transformation: QivWebLinearTransformation): QivWebLinearTransformation {
+  const result = createLinearTransformation();
+  const matrix = new Matrix(transformation.getMatrix());
+  let inverted: Matrix | null = null;
+  try {
+    inverted = inverse(matrix);
+  } catch {
+    // Told below, with matrices that are as good as singular.
+  }
+  if (!inverted || !(Matrix.sub(inverted.mmul(matrix), Matrix.eye(4)).norm() < 0.001))
+    throw new Error(
+      "The transformation has no inverse: it takes different places to one and the same.",
+    );
+  result.setMatrix(inverted.to2DArray());
+  return result;
+}
+
+async function runStep(
+  module: BaseModule,
+  inputs: NamedObjects,
+  parameters: ParameterValues,
+): Promise<NonNullable<ReturnType<BaseModule["getOutputObject"]>>> {
+  module.makeInternal();
+  await module.execute(inputs, parameters);
+  return module.getOutputObject()!;
+}
+
+/** Finds the way back, exactly for a linear transformation and else with a grid that fits it. */
+export class InvertTransformationModule extends BaseModule {
+  override name = "invertTransformation";
+
+  override createDescription(): ModuleDescription {
+    return {
+      name: "Invert Transformation",
+      description: "Calculates the inverse transformatio for a given transformation",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Calculate",
+      shortname: "inv",
+      inputs: [
+        {
+          type: "transform",
+          name: "Transformation",
+          description: "Load the transformation to invert",
+          varname: "input",
+          shortname: "i",
+          required: true,
+        },
+        {
+          type: "image",
+          name: "Ref Image",
+          description: "The Reference image (defines the coordinate space)",
+          varname: "ref",
+          shortname: "r",
+          required: false,
+          guiviewer: "viewer1",
+          guiviewerinput: "image",
+        },
+      ],
+      outputs: [
+        {
+          type: "transform",
+          name: "Output Transformation",
+          description: "The output (inverse transformation)",
+          varname: "output",
+          shortname: "o",
+          required: true,
+        },
+      ],
+      params: [...getFieldFittingParams(), baseutils.getDebugParam()],
+    };
+  }
+
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const transformation = this.getInput(QivWebBaseTransformation);
+    if (transformation instanceof QivWebLinearTransformation) {
+      this.outputs.output = invertLinear(transformation);
+      return;
+    }
+    const reference = this.findInput(QivWebImage, "ref");
+    if (!reference) throw new Error("Must specify ref image");
+    const { debug, spacing, lambda, tolerance, windowsize } = vals;
+    const field = await runStep(
+      new DisplacementFieldModule(),
+      { xform: transformation, input: reference },
+      { debug },
+    );
+    this.outputs.output = await runStep(
+      new ApproximateFieldModule(),
+      { input: field },
+      { spacing, lambda, tolerance, windowsize, inverse: true, debug },
+    );
+  }
+}

@@ -1,0 +1,126 @@
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type NamedObjects,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+
+/** Shows what registrations make of an image before they compare it with another one. */
+export class PrepareRegistrationModule extends BaseModule {
+  override name = "prepareRegistration";
+
+  override createDescription(): ModuleDescription {
+    const bins = [16, 32, 64, 128, 256, 512, 1024];
+    return {
+      name: "Prepare Registration",
+      description:
+        "Prepares an image for registration by extracting a frame from the image then smoothing, resampling, and normalizing it.",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Execute",
+      shortname: "prp",
+      inputs: baseutils.getImageToImageInputs(),
+      outputs: baseutils.getImageToImageOutputs(),
+      params: [
+        {
+          name: "Number of Bins",
+          description: "Number of bins in histogram",
+          priority: 1,
+          advanced: false,
+          gui: "dropdown",
+          varname: "numbins",
+          type: "int",
+          default: 64,
+          fields: bins,
+          restrictAnswer: [...bins],
+        },
+        {
+          name: "Normalize",
+          description: "Perform intensity normalization using the cumulative histogram",
+          priority: 2,
+          advanced: true,
+          gui: "check",
+          varname: "normal",
+          type: "boolean",
+          default: true,
+        },
+        {
+          name: "Resolution Factor",
+          description:
+            "Factor to shrink the resolution (increase the spacing) of the output image relative to the input",
+          priority: 3,
+          advanced: false,
+          gui: "slider",
+          varname: "resolution",
+          type: "float",
+          default: 2.0,
+          low: 1.0,
+          high: 6.0,
+          step: 0.25,
+        },
+        {
+          name: "Smoothing",
+          description:
+            "Amount of smoothing to perform (values of 0 or less will perform no smoothing)",
+          priority: 4,
+          advanced: false,
+          gui: "slider",
+          varname: "sigma",
+          type: "float",
+          default: 1.0,
+          low: 0.0,
+          high: 5.0,
+        },
+        {
+          name: "Int Scale",
+          description: "Determines the maximum value of the normalized image",
+          priority: 5,
+          advanced: true,
+          gui: "slider",
+          varname: "intscale",
+          type: "int",
+          default: 1,
+          low: 1,
+          high: 4,
+        },
+        {
+          name: "Frame",
+          description: "Which frame to extract from a time series (fourth dimension)",
+          priority: 6,
+          advanced: true,
+          gui: "slider",
+          varname: "frame",
+          type: "int",
+          default: 0,
+        },
+        baseutils.getDebugParam(),
+      ],
+    };
+  }
+
+  override updateOnChangedInput(
+    inputs: NamedObjects | null = null,
+    guiVars: ParameterValues | null = null,
+  ): ModuleDescription {
+    const image = this.findInput(QivWebImage, "input", inputs);
+    if (!image) return this.getDescription();
+    const frames = image.getDimensions()[3];
+    return this.adaptParameters({ frame: { low: 0, high: frames - 1, default: 0 } }, guiVars);
+  }
+
+  override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const parameters = {
+      numbins: this.parseInteger(vals.numbins),
+      normalize: this.parseBoolean(vals.normal),
+      resolution: this.parseNumber(vals.resolution),
+      sigma: this.parseNumber(vals.sigma),
+      intscale: this.parseInteger(vals.intscale),
+      frame: this.parseInteger(vals.frame),
+    };
+    return this.callLibrary(vals, (library) =>
+      library.prepareImageForRegistrationWASM(this.getInput(QivWebImage), parameters, vals.debug),
+    );
+  }
+}

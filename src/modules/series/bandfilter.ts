@@ -1,0 +1,67 @@
+import type { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
+import type { ParameterItem, ProcessingLibrary } from "../framework/basemodule.js";
+
+/** The edges of a band in hertz, named for the filters that make them, and the repetition time. */
+export function getBandParams(): ParameterItem[] {
+  return [
+    {
+      name: "Low Frequency",
+      description: "Lowpass cutoff frequency of filter (in Hertz)",
+      priority: 2,
+      advanced: false,
+      gui: "slider",
+      varname: "low",
+      type: "float",
+      default: 0.1,
+      low: 0.0,
+      high: 10.0,
+    },
+    {
+      name: "High Frequency",
+      description: "Highpass cutoff frequency of filter (in Hertz)",
+      priority: 2,
+      advanced: false,
+      gui: "slider",
+      varname: "high",
+      type: "float",
+      default: 0.01,
+      low: 0.0,
+      high: 10.0,
+    },
+    {
+      name: "Sample Rate",
+      description: "Data time of repetition (Data TR)",
+      priority: 3,
+      advanced: false,
+      gui: "slider",
+      varname: "tr",
+      type: "float",
+      default: 1.0,
+      low: 0.01,
+      high: 5.0,
+    },
+  ];
+}
+
+/**
+ * Lets pass what is slower ("low") or faster ("high") than the cut-off. `tr` is the time between two
+ * frames in seconds.
+ */
+export function filterSeries(
+  library: ProcessingLibrary,
+  series: QivWebMatrix,
+  type: "low" | "high",
+  cutoff: number,
+  tr: number,
+  debug: unknown,
+): QivWebMatrix {
+  if (!(tr > 0)) throw new Error(`The time between two frames must be above 0 s, not ${tr}.`);
+  const highest = 0.5 / tr;
+  // A high-pass filter at 0 Hz lets everything pass.
+  const isLowEnough = type === "high" ? cutoff >= 0 : cutoff > 0;
+  if (!isLowEnough || !(cutoff < highest))
+    throw new Error(
+      `The ${type}-pass cut-off of ${cutoff} Hz must lie between 0 and ${highest} Hz, half the rate at which frames follow.`,
+    );
+  return library.butterworthFilterWASM(series, { type, cutoff, samplerate: tr }, debug);
+}

@@ -1,0 +1,68 @@
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import { checkGrid, checkRegressors } from "./sizechecks.js";
+
+export class ComputeGLMModule extends BaseModule {
+  override name = "computeGLM";
+
+  override createDescription(): ModuleDescription {
+    return {
+      name: "Compute GLM",
+      description: "Calculates the Generalized linear model (GLM) for fMRI data sets",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Calculate",
+      shortname: "glm",
+      inputs: [
+        ...baseutils.getImageToImageInputs("Load the image to fit the model to"),
+        baseutils.getRegressorInput(),
+        {
+          type: "image",
+          name: "Load Mask Image",
+          description: "Load the mask for the input",
+          varname: "mask",
+          required: false,
+        },
+      ],
+      outputs: baseutils.getImageToImageOutputs("Output beta map image"),
+      params: [
+        {
+          name: "Num Tasks",
+          description:
+            "How many of the actual columns in the regressor are actual tasks -- if 0 then all.",
+          priority: 1,
+          advanced: false,
+          gui: "slider",
+          varname: "numtasks",
+          type: "int",
+          default: 0,
+          low: 0,
+          high: 20,
+        },
+        baseutils.getDebugParam(),
+      ],
+    };
+  }
+
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const series = this.getInput(QivWebImage);
+    const regressor = this.getInput(QivWebMatrix, "regressor");
+    const mask = this.findInput(QivWebImage, "mask");
+    checkRegressors(regressor, series.getDimensions()[3]);
+    const columns = regressor.getDimensions()[1];
+    if (columns === 0) throw new Error("The regressor matrix has no column to fit.");
+    if (mask) checkGrid(series, mask, "mask");
+    const wanted = this.parseInteger(vals.numtasks);
+    const numtasks = wanted > 0 && wanted < columns ? wanted : columns;
+    const parameters = { numtasks, usemask: mask !== null };
+    await this.callLibrary(vals, (library) =>
+      library.computeGLMWASM(series, mask ?? 0, regressor, parameters, vals.debug),
+    );
+  }
+}

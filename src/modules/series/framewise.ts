@@ -1,0 +1,36 @@
+import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import type { ProcessingLibrary } from "../framework/basemodule.js";
+
+/** How the frames are looked at, beside the grid of the result. */
+interface ResliceOptions {
+  interpolation: number;
+  backgroundValue?: number;
+  datatype?: string | number;
+}
+
+/**
+ * Fills a series with the frames of another one, each seen through a transformation of its own. Only
+ * one frame at a time goes into the library's memory.
+ */
+export function resliceFrames(
+  library: ProcessingLibrary,
+  input: QivWebImage,
+  output: QivWebImage,
+  options: ResliceOptions,
+  transformationOf: (frame: number) => QivWebBaseTransformation,
+): void {
+  const [x, y, z, frames] = output.getDimensions();
+  const parameters = {
+    ...options,
+    dimensions: [x, y, z],
+    spacing: output.getSpacing().slice(0, 3),
+  };
+  for (let frame = 0; frame < frames; frame++) {
+    const image = imagesmoothreslice.imageExtractFrame(input, frame);
+    const resliced = library.resliceImageWASM(image, transformationOf(frame), parameters);
+    output.voxels.set(resliced.voxels.subarray(0, x * y * z), frame * x * y * z);
+    if (frame % 25 === 0) console.log(`++++ Resliced frame ${frame}`);
+  }
+}

@@ -1,0 +1,231 @@
+import { platform } from "#platform";
+import { beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { startLibrary } from "../../../dovozavadi/test/library.js";
+import { sampleImage } from "../../../test/sampleimage.js";
+import { deriveImage } from "../../dataobjects/derivedimage.js";
+import * as transformationutil from "../../dataobjects/qiv_transformationutil.js";
+import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
+import * as connectivity from "../../legacy/qiv_fmrimatrixconnectivity.js";
+import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import type { NamedObjects, ParameterValues } from "../framework/basemodule.js";
+import * as moduleindex from "../moduleindex.js";
+
+async function run(name: string, inputs: NamedObjects, parameters: ParameterValues = {}) {
+  const module = moduleindex.getModule(name)!;
+  await module.execute(inputs, parameters);
+  return module;
+}
+
+async function runToMatrix(...job: Parameters<typeof run>): Promise<number[][]> {
+  return ((await run(...job)).getOutputObject() as QivWebMatrix).getNumericMatrix();
+}
+
+function expectSame(found: number[][], wanted: number[][], precision = 1e-5): void {
+  const scale = Math.max(...wanted.flat().map(Math.abs));
+  expect([found.length, found[0].length]).toEqual([wanted.length, wanted[0].length]);
+  found.flat().forEach((value, n) => {
+    expect(Math.abs(value - wanted.flat()[n]) / scale).toBeLessThan(precision);
+  });
+}
+
+beforeAll(async () => void (await startLibrary()), 120_000);
+beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+
+const frames = 80;
+const noise = (n: number) => (Math.sin(n * 12.9898) * 43758.5453) % 1;
+const rows = (columns: number, value: (t: number, n: number) => number) =>
+  Array.from({ length: frames }, (_, t) => Array.from({ length: columns }, (_, n) => value(t, n)));
+
+const series = sampleImage(
+  (i, j, k, t) => 500 + 40 * i + 9 * Math.sin(0.4 * t + j) + t * k + 5 * noise(i + 7 * j + 31 * k + 101 * t), // prettier-ignore
+  { dimensions: [5, 4, 3, frames], type: "float" },
+);
+const shape = { dimensions: [5, 4, 3] };
+const parcellation = sampleImage((i) => i, shape);
+const nuisance = sampleImage((_i, j) => Number(j === 0) + 2 * Number(j === 3), shape);
+const motion = rows(2, (t, n) => Math.sin(0.11 * t * (n + 1)) + 0.1 * noise(t + 1000 * n));
+const weight = Array.from({ length: frames }, (_, t) => (t % 9 === 4 ? 0 : 1));
+
+it.each([
+  {
+    globalsignal: "true",
+    inputs: { nuisance, motion: new QivWebMatrix("matrix", motion) } as NamedObjects,
+  },
+  { globalsignal: false, inputs: {} },
+])(
+  "prepares connectivity as the script functions do (global signal: $globalsignal)",
+  async ({ globalsignal, inputs }) => {
+    const parameters = { low: "0.1", high: 0.01, tr: 2 };
+    const found = await runToMatrix(
+      "functionalConnectivityPreprocessing",
+      { input: series, parcellation, weight: new QivWebMatrix("vector", weight), ...inputs },
+      { ...parameters, globalsignal },
+    );
+    const [lowPass, highPass] = [
+      connectivity.createButterworthFilter("low", 0.1, 0.5),
+      connectivity.createButterworthFilter("high", 0.01, 0.5),
+    ];
+    const clean = (matrix: number[][]) => highPass(lowPass(matrix));
+    const everywhere = sampleImage(() => 1, shape);
+    const signal = clean(connectivity.roimean(series, parcellation).means);
+    const regressors = [everywhere, nuisance].map((regions) => clean(connectivity.roimean(series, regions).means)); // prettier-ignore
+    regressors.push(clean(motion));
+    const combined = regressors[0].map((_, t) => regressors.flatMap((matrix) => matrix[t]));
+    const wanted = globalsignal
+      ? connectivity.weightedregressout(signal, combined, weight)
+      : signal;
+    // From step to step the module's matrices hold floats, of values far above what is left.
+    expectSame(found, wanted, 1e-4);
+  },
+);
+
+it("lets pass the frequencies that are asked for, and refuses what would make a filter run away", async () => {
+  const input = new QivWebMatrix("matrix", motion);
+  const filter = (parameters: ParameterValues) => runToMatrix("butterworthFilter", { input }, parameters); // prettier-ignore
+  const [low, high] = [["low", 0.2], ["high", 0.05]].map(([type, frequency]) => connectivity.createButterworthFilter(type as string, frequency as number, 0.5)); // prettier-ignore
+  const band = { low: 0.2, high: 0.05, tr: 2 };
+  expectSame(await filter({ ...band, type: "low", high: 99 }), low(motion));
+  expectSame(await filter({ ...band, type: "high", low: 99 }), high(motion));
+  expectSame(await filter(band), high(low(motion)));
+  expectSame(await filter({ type: "high", high: 0 }), motion);
+  await expect(filter({ ...band, low: 0.25 })).rejects.toThrow("between 0 and 0.25 Hz");
+  await expect(filter({ ...band, low: 0 })).rejects.toThrow("low-pass cut-off of 0 Hz");
+  await expect(filter({ ...band, tr: 0 })).rejects.toThrow("time between two frames");
+});
+
+it("takes no weights, regressors or regions that don't fit the series", async () => {
+  const input = new QivWebMatrix("matrix", motion);
+  const short = new QivWebMatrix("matrix", [[1], [2]]);
+  const turned = sampleImage(() => 1, shape);
+  turned.createImage({ dimensions: shape.dimensions, orientation: "LPS" });
+  const none = new QivWebMatrix();
+  none.allocate(frames, 0);
+  expect(await runToMatrix("regressOut", { input, regressor: none })).toEqual(input.getNumericMatrix()); // prettier-ignore
+  for (const [name, inputs, reason] of [
+    [
+      "regressOut",
+      { input, regressor: short },
+      "row of regressors for each of the 80 frames, not 2",
+    ],
+    ["regressOut", { input }, "needs an input regressor"],
+    ["regressGlobal", { input, weight: short }, "one weight for each of the 80 frames, not 2"],
+    ["computeCorrelation", { input, weight: short }, "one weight for each of the 80 frames, not 2"],
+    [
+      "computeGLM",
+      { input: series, regressor: input, mask: turned },
+      "run LPS, but those of the image RAS",
+    ],
+    [
+      "computeROI",
+      { input: series, roi: sampleImage(() => 1) },
+      "6 × 5 × 4 voxels, but the image has 5 × 4 × 3",
+    ],
+  ] as const)
+    // prettier-ignore
+    await expect(run(name, inputs)).rejects.toThrow(reason);
+});
+
+it.each([
+  [0, 3],
+  ["2.7", 2],
+  [9, 3],
+  [-1, 3],
+])("numtasks %s gives %i maps", async (numtasks, maps) => {
+  // prettier-ignore
+  const regressor = new QivWebMatrix("matrix", rows(3, (t, n) => [Math.sin(t), t, 1][n]));
+  const module = await run("computeGLM", { input: series, regressor }, { numtasks });
+  expect((module.getOutputObject() as QivWebImage).getDimensions()).toEqual([5, 4, 3, maps, 1]);
+});
+
+/** Rigid moves of a head in millimetres and degrees, a frame each. */
+const moves = [[0, 0, 0, 0, 0, 0], [1, -2, 0.5, 2, 0, -1], [0, 0, 0, 0, 0, 0], [-1.5, 0.5, 1, -1, 1.5, 2]]; // prettier-ignore
+const blank = 2;
+
+async function movingBrain(): Promise<[QivWebImage, QivWebLinearTransformation[]]> {
+  const brain = new QivWebImage();
+  await brain.load(`${platform.imagepath()}/MNI_T1_2mm_stripped_ras.nii.gz`);
+  const smooth = imagesmoothreslice.smoothImage(brain, [3, 3, 3], true, 3);
+  const [dimensions, spacing] = [[50, 60, 45], [4, 4, 4]]; // prettier-ignore
+  const result = deriveImage(brain, {
+    dimensions,
+    spacing,
+    numframes: moves.length,
+    type: "short",
+  });
+  const still = deriveImage(result, { numframes: 1, type: "short" });
+  const ways = moves.map((move) => {
+    const way = transformationutil.createLinearTransformation();
+    way.setShifts(dimensions, spacing, brain.getDimensions(), brain.getSpacing());
+    way.setParameterVector(move);
+    return way;
+  });
+  ways.forEach((way, frame) => {
+    if (frame === blank) return;
+    imagesmoothreslice.resliceImage(smooth, still, way, 3);
+    result.voxels.set(still.voxels, frame * still.voxels.length);
+  });
+  return [result, ways];
+}
+
+it("finds how a head moves, over blank frames too, and holds it still", async () => {
+  const [target, ways] = await movingBrain();
+  const module = await run("motionCorrection", { reference: target, target }, { levels: 2 });
+  const motion = module.getOutputObject() as QivWebDataObjectCollection;
+  expect(motion.getItems().map(({ metadata }) => metadata)).toEqual(moves.map((_, frame) => ({ frame }))); // prettier-ignore
+  const found = motion.getItems().map(({ data }) => data as QivWebLinearTransformation);
+  expect(found[blank].getMatrix()).toEqual(found[blank - 1].getMatrix());
+  for (const frame of [0, 1, 3])
+    for (const place of [
+      [60, 60, 60],
+      [140, 160, 100],
+    ]) {
+      // A place of the first frame and its place in this one are the same of the brain.
+      const [inBrain, wanted] = [[0, 0, 0], [0, 0, 0]]; // prettier-ignore
+      found[frame].transformPoint(place, inBrain);
+      ways[frame].transformPoint(inBrain, inBrain);
+      ways[0].transformPoint(place, wanted);
+      expect(Math.hypot(...inBrain.map((at, axis) => at - wanted[axis]))).toBeLessThan(0.1);
+    }
+
+  const resliced = module.getOutputObject("resliced") as QivWebImage;
+  expect(resliced.getImageType()).toBe("sshort");
+  const frame = (image: QivWebImage, n: number) => imagesmoothreslice.imageExtractFrame(image, n).voxels; // prettier-ignore
+  const likeness = (image: QivWebImage) => imagesmoothreslice.computeCC(frame(image, 0), frame(image, 3)); // prettier-ignore
+  expect(likeness(target)).toBeLessThan(0.99);
+  expect(likeness(resliced)).toBeGreaterThan(0.999);
+
+  // The same through a file, onto another grid whose axes run the other way.
+  const motionparam = new QivWebDataObjectCollection();
+  motionparam.parseFromJSON(motion.serializeToJSON());
+  const turn = async (input: QivWebImage) =>
+    (await run("reorientImage", { input }, { orient: "LPS" })).getOutputObject() as QivWebImage;
+  const reference = await turn(target);
+  const xform = transformationutil.computeHeaderTransformation(reference, target, true);
+  const inputs = { input: target, reference, xform, motionparam };
+  const again = await run("motionReslice", inputs, { res: 1 });
+  const output = again.getOutputObject() as QivWebImage;
+  expect(output.getOrientationName()).toBe("LPS");
+  const wanted = await turn(resliced);
+  expect(output.hasSameSizeAndOrientation(wanted)).toBe(true);
+  const differences = Array.from(output.voxels, (value, n) => Math.abs(value - wanted.voxels[n]));
+  expect(differences.filter((difference) => difference > 1)).toEqual([]);
+});
+
+it("makes room for one slice at least, and takes transformations only", async () => {
+  const input = sampleImage((i) => i, { dimensions: [5, 4, 1, 2] });
+  const motionparam = new QivWebDataObjectCollection();
+  const identity = transformationutil.createLinearTransformation();
+  motionparam.addItem(identity);
+  const reslice = () => run("motionReslice", { input, motionparam }, { res: 4 });
+  await expect(reslice()).rejects.toThrow("different number of frames than motion parameters");
+  motionparam.addItem(new QivWebMatrix("matrix", [[1]]));
+  await expect(reslice()).rejects.toThrow("no transformation for frame 1");
+  motionparam.setItem(1, identity);
+  const output = (await reslice()).getOutputObject() as QivWebImage;
+  expect(output.getDimensions()).toEqual([1, 1, 1, 2, 1]);
+});
