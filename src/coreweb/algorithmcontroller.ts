@@ -24,6 +24,11 @@ export interface AlgorithmController {
   /** Voxel indices and frame. */
   getViewerCrossHairs(viewername: string): readonly number[] | null;
   handleUpdate(object: QivWebDataObject | null, options?: UpdateOptions): Promise<string>;
+  /**
+   * Shows an image without keeping what it replaces. A tool that owns the overlay puts a function of
+   * its own in this place, which shows the image before it returns.
+   */
+  sendImageToViewer(image: QivWebImage, options?: UpdateOptions): boolean;
   /** Steps back through the images that were replaced, or forward again. */
   undoImage(undo?: boolean): boolean;
 }

@@ -9,6 +9,7 @@ export { ViewerApplicationElement as MainViewerApplicationElement } from "../web
 export { ModuleManagerElement } from "../webcomponents/processing/qivweb_modulemanagerelement.js";
 export { MosaicViewerElement } from "../webcomponents/mosaic/qivweb_mosaicviewerelement.js";
 export { OrthogonalViewerElement } from "../webcomponents/orthogonal/qivweb_orthogonalviewerelement.js";
+export { PaintToolElement } from "../webcomponents/editing/qivweb_painttoolelement.js";
 export { SimpleAlgorithmControllerElement } from "../webcomponents/processing/qivweb_simplealgorithmcontrollerelement.js";
 export { SnapshotElement } from "../webcomponents/snapshot/qivweb_snapshotelement.js";
 export { ViewerLayoutElement } from "../webcomponents/page/qivweb_viewerlayoutelement.js";

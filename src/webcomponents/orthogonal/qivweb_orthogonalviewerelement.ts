@@ -183,7 +183,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     const objects = [...slices, element] as ShownObjects;
     internal.overlayslices = objects;
     this.addtoviews(objects);
-    this.updateobjectmapdisplay();
+    this.placeobjectmap();
   }
 
   private addtoviews(objects: ShownObjects): void {
@@ -207,6 +207,11 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
 
   /** To be called after painting in the overlay. */
   updateobjectmapdisplay(): void {
+    this.placeobjectmap();
+    this.drawtext();
+  }
+
+  private placeobjectmap(): void {
     const { internal } = this;
     const overlay = shown(internal.overlayslices);
     const image = shown(internal.slices);
@@ -286,7 +291,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     element.showdecorations(showdecorations);
     element.showimage(internal.show3dslices);
     if (internal.origin) internal.origin.visible = showdecorations;
-    this.updateobjectmapdisplay();
+    this.placeobjectmap();
     this.drawcrosshairs();
     this.requestDraw();
   }

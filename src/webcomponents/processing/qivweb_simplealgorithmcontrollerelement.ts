@@ -160,10 +160,6 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     }
   }
 
-  /**
-   * Shows an image and leaves the history alone. A tool that owns the overlay puts a function of its
-   * own in this place, which shows the image before it returns.
-   */
   sendImageToViewer(image: QivWebImage, options: UpdateOptions = {}): boolean {
     const { viewername = "viewer1", viewersource, colortype = "Auto" } = options;
     const viewer = this.findViewer(viewername)!;

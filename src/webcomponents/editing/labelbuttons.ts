@@ -1,0 +1,114 @@
+import * as util from "../../core/qiv_util.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+
+/** The labels on the panel, and those that the dialog offers besides. */
+const panelLabels = Array.from({ length: 7 }, (_, label) => label);
+const dialogLabels = Array.from({ length: 30 }, (_, i) => 5 + i);
+
+/** Gives a button the colour in which the viewer shows its label, and letters that stand out. */
+function paintButton(button: HTMLElement, label: number): void {
+  const [red, green, blue] = util.objectmapcolormap[label];
+  const contrast = [red, green, blue].map((part) => (part < 128 ? 255 : 0));
+  button.style.backgroundColor = util.rgbToHex(red, green, blue);
+  button.style.color = util.rgbToHex(contrast[0], contrast[1], contrast[2]);
+  button.classList.toggle("qivlightletters", contrast.includes(255));
+}
+
+/**
+ * The buttons with which people choose the label that the brush writes. Labels from the dialog take
+ * the places of two buttons on the panel, by turns.
+ */
+export class LabelButtons {
+  private readonly buttons: HTMLButtonElement[];
+  /** The labels that the buttons stand for now. */
+  private labels = [...panelLabels];
+  /** The one that is, or was last, selected. */
+  private lastselectedbutton = 1;
+  /** Where the next two labels from the dialog go. */
+  private lasttwocolorbuttons: [number, number] = [6, 5];
+  private readonly selectcolormodal = webutil.createmodal("Select Object/Color", "modal-sm");
+
+  constructor(
+    parent: HTMLElement,
+    private readonly choose: (label: number) => void,
+  ) {
+    const row = webutil.creatediv({ parent, classname: "qivlabelbuttons" });
+    row.setAttribute("role", "group");
+    row.setAttribute("aria-label", "Label to paint");
+    this.buttons = panelLabels.map((_, place) =>
+      webutil.createbutton({
+        name: "",
+        type: "qivlabelbutton",
+        parent: row,
+        callback: () => this.press(place),
+      }),
+    );
+    webutil.createbutton({
+      name: "..",
+      type: "default",
+      tooltip: "Click here to select more colors",
+      parent: row,
+      callback: () => this.selectcolormodal.show(),
+    });
+    this.fillDialog(this.selectcolormodal.body);
+    this.reset(false);
+  }
+
+  private fillDialog(parent: HTMLElement): void {
+    const grid = webutil.creatediv({ parent, classname: "qivlabelgrid" });
+    for (const label of dialogLabels) {
+      const button = webutil.createbutton({
+        name: `[ ${label}${label < 10 ? " " : ""}]`,
+        type: "qivlabelbutton",
+        tooltip: String(label),
+        parent: grid,
+        callback: () => this.pick(label),
+      });
+      paintButton(button, label);
+    }
+    webutil.tooltip(grid);
+  }
+
+  /** Shows labels 0 to 6 again, of which 1 is the one to select next, or now. */
+  reset(isenabled: boolean): void {
+    this.unselectbutton();
+    this.labels = [...panelLabels];
+    this.buttons.forEach((_, place) => this.showlabel(place));
+    this.lastselectedbutton = 1;
+    this.lasttwocolorbuttons = [6, 5];
+    if (isenabled) this.selectbutton();
+  }
+
+  private showlabel(place: number): void {
+    const button = this.buttons[place];
+    button.textContent = String(this.labels[place]);
+    paintButton(button, this.labels[place]);
+  }
+
+  private press(place: number): void {
+    this.unselectbutton();
+    this.lastselectedbutton = place;
+    this.selectbutton();
+  }
+
+  /** Puts a label from the dialog on the panel. */
+  private pick(label: number): void {
+    const [place, next] = this.lasttwocolorbuttons;
+    this.labels[place] = label;
+    this.showlabel(place);
+    this.press(place);
+    this.lasttwocolorbuttons = [next, place];
+  }
+
+  /** Paints with the button's label from now on. */
+  selectbutton(): void {
+    const button = this.buttons[this.lastselectedbutton];
+    button.ariaPressed = "true";
+    button.blur();
+    this.choose(this.labels[this.lastselectedbutton]);
+  }
+
+  unselectbutton(): void {
+    this.buttons[this.lastselectedbutton].ariaPressed = "false";
+  }
+}

@@ -1,0 +1,247 @@
+import type { Vec3, VoxelArray } from "../../core/types.js";
+import { UndoStack } from "../../dataobjects/qiv_undostack.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { CursorPlane } from "../viewer/viewerobservers.js";
+import { OpenRecord, type EditRecord } from "./editrecord.js";
+
+/** What the brush writes, how large it is, and which voxels it leaves alone. */
+export interface Brush {
+  /** The label that it writes. */
+  currentvalue: number;
+  /** In voxels; a cube or square reaches half of it, rounded down, to each side of its middle. */
+  brushsize: number;
+  /** A cube in place of a square in the slice that was clicked. */
+  threed: boolean;
+  /** Voxels with another label are painted over. */
+  overwrite: boolean;
+  /** Only voxels whose intensity lies from `minth` to `maxth` are painted. */
+  threshold: boolean;
+  minth: number;
+  maxth: number;
+  /** Of those, only the ones joined to the middle of the brush by their faces. */
+  connect: boolean;
+}
+
+/** First and last voxel of a box along x, y and z. */
+type Box = [first: Vec3, last: Vec3];
+
+const nowhere: Box = [
+  [0, 0, 0],
+  [-1, -1, -1],
+];
+
+/**
+ * Paints labels into an objectmap in place, as the intensities of the image on the same grid allow,
+ * and can undo it. Only the first frame of either counts.
+ */
+export class ObjectmapPainter {
+  private readonly undostack = new UndoStack<EditRecord>(100, 10);
+  private readonly voxels: VoxelArray;
+  private readonly dimensions: Vec3;
+  private readonly currentundoarray: OpenRecord;
+  private intensities: VoxelArray;
+  /** Where the stroke is now. */
+  private last: { x: Vec3; plane: CursorPlane } | null = null;
+
+  constructor(
+    readonly objectmap: QivWebImage,
+    image: QivWebImage,
+    private readonly brush: Brush,
+  ) {
+    this.voxels = objectmap.voxels;
+    this.dimensions = objectmap.getDimensions().slice(0, 3) as Vec3;
+    this.currentundoarray = new OpenRecord(this.voxels);
+    this.intensities = image.voxels;
+  }
+
+  /** Goes by another image of the same size from now on. */
+  setimage(image: QivWebImage): void {
+    this.intensities = image.voxels;
+  }
+
+  // Strokes
+
+  /** Begins a stroke. One whose end was never told ends here. */
+  press(x: Vec3, plane: CursorPlane): void {
+    this.closestroke();
+    this.dobrushoperation(x, plane);
+    this.last = { x, plane };
+  }
+
+  /** Draws the stroke on to a voxel, without a gap however far the pointer has jumped. */
+  drag(x: Vec3, plane: CursorPlane): void {
+    const from = this.last;
+    // Keys may have turned to another slice; what lies between the two was never on show.
+    const isinslice =
+      from?.plane === plane && (plane === -1 || plane === 3 || from.x[plane] === x[plane]);
+    const way = isinslice ? x.map((index, axis) => index - from.x[axis]) : [0, 0, 0];
+    const steps = Math.max(1, ...way.map(Math.abs));
+    let painted = nowhere;
+    for (let step = 1; step <= steps; step++) {
+      const left = (steps - step) / steps;
+      const dab = x.map((index, axis) => Math.round(index - left * way[axis])) as Vec3;
+      painted = this.dobrushoperation(dab, plane, painted);
+    }
+    this.last = { x, plane };
+  }
+
+  /** Ends the stroke, which counts as an edit even when it changed nothing. */
+  release(): void {
+    this.undostack.addOperation(this.currentundoarray.close());
+    this.last = null;
+  }
+
+  private closestroke(): void {
+    if (!this.currentundoarray.isempty) this.release();
+    this.last = null;
+  }
+
+  /**
+   * Applies the brush once, with voxel `x` in its middle, and gives the box that it covered. Of
+   * `painted`, where it has just been, nothing is left to paint.
+   */
+  dobrushoperation(x: Vec3, plane: CursorPlane, painted: Box = nowhere): Box {
+    const { intensities, dimensions } = this;
+    const { threshold, connect, minth, maxth } = this.brush;
+    const box = this.boxaround(x, plane);
+    const [[x0, y0, z0], [x1, y1, z1]] = box;
+    const [width, height] = dimensions;
+
+    let mask: Uint8Array | null = null;
+    if (connect && threshold) {
+      const intensity = intensities[x[0] + width * (x[1] + height * x[2])];
+      if (!(intensity >= minth && intensity <= maxth)) return nowhere;
+      mask = this.createconnectmask(intensities, x, box, minth, maxth);
+    }
+    // What is joined to the middle of the brush moves with it.
+    const [[p0, q0, r0], [p1, q1, r1]] = mask ? nowhere : painted;
+    let place = 0;
+    for (let k = z0; k <= z1; k++) {
+      for (let j = y0; j <= y1; j++) {
+        const row = width * (j + height * k);
+        if (k < r0 || k > r1 || j < q0 || j > q1) {
+          this.paintrow(row + x0, row + x1, mask, place);
+        } else {
+          this.paintrow(row + x0, row + Math.min(x1, p0 - 1));
+          this.paintrow(row + Math.max(x0, p1 + 1), row + x1);
+        }
+        place += x1 - x0 + 1;
+      }
+    }
+    return box;
+  }
+
+  /** `place` is that of the first voxel in the mask. */
+  private paintrow(first: number, last: number, mask: Uint8Array | null = null, place = 0): void {
+    const { voxels, intensities, currentundoarray } = this;
+    const { currentvalue, overwrite, threshold, minth, maxth } = this.brush;
+    const isselective = threshold && !mask;
+    for (let index = first; index <= last; index++) {
+      if (mask && !mask[place + index - first]) continue;
+      const before = voxels[index];
+      if (before === currentvalue || !(overwrite || before === 0)) continue;
+      if (isselective && !(intensities[index] >= minth && intensities[index] <= maxth)) continue;
+      voxels[index] = currentvalue;
+      currentundoarray.add(index, currentvalue, before);
+    }
+  }
+
+  /** The part of the image that the brush covers. */
+  private boxaround(x: Vec3, plane: CursorPlane): Box {
+    const half = Math.floor(this.brush.brushsize / 2);
+    const reach = x.map((_, axis) => (axis === plane && !this.brush.threed ? 0 : half));
+    return [
+      x.map((index, axis) => Math.max(index - reach[axis], 0)) as Vec3,
+      x.map((index, axis) => Math.min(index + reach[axis], this.dimensions[axis] - 1)) as Vec3,
+    ];
+  }
+
+  /**
+   * Marks with 1 the voxels of a box that are joined to voxel `x` by the faces of others in the box
+   * whose intensities also lie within the bounds; x runs fastest.
+   */
+  createconnectmask(
+    intensities: VoxelArray,
+    x: Vec3,
+    [first, last]: Box,
+    minth: number,
+    maxth: number,
+  ): Uint8Array {
+    const [width, height] = this.dimensions;
+    const [columns, rows, slices] = last.map((end, axis) => end - first[axis] + 1);
+    // With a rim that nothing passes, no step need be checked for leaving the box.
+    const [down, back] = [columns + 2, (columns + 2) * (rows + 2)];
+    const candidates = new Uint8Array(back * (slices + 2));
+    for (let k = 0; k < slices; k++) {
+      for (let j = 0; j < rows; j++) {
+        const index = first[0] + width * (first[1] + j + height * (first[2] + k));
+        const place = 1 + down * (j + 1) + back * (k + 1);
+        for (let i = 0; i < columns; i++) {
+          const intensity = intensities[index + i];
+          candidates[place + i] = intensity >= minth && intensity <= maxth ? 1 : 0;
+        }
+      }
+    }
+
+    const steps = [1, -1, down, -down, back, -back];
+    const joined = new Uint8Array(candidates.length);
+    const waiting = new Int32Array(columns * rows * slices + 1);
+    const [i, j, k] = x.map((index, axis) => index - first[axis] + 1);
+    let left = 1;
+    waiting[0] = i + down * j + back * k;
+    candidates[waiting[0]] = 0;
+    while (left > 0) {
+      const place = waiting[--left];
+      joined[place] = 1;
+      for (const step of steps) {
+        if (!candidates[place + step]) continue;
+        candidates[place + step] = 0;
+        waiting[left++] = place + step;
+      }
+    }
+
+    const mask = new Uint8Array(columns * rows * slices);
+    for (let n = 0; n < rows * slices; n++) {
+      const place = 1 + down * ((n % rows) + 1) + back * (Math.floor(n / rows) + 1);
+      mask.set(joined.subarray(place, place + columns), n * columns);
+    }
+    return mask;
+  }
+
+  // Other edits
+
+  /** Takes over all labels that differ, as one edit, and gives how many do. */
+  replacelabels(labels: VoxelArray): number {
+    const { voxels, currentundoarray } = this;
+    this.closestroke();
+    let changed = 0;
+    for (let index = 0; index < voxels.length; index++) {
+      const before = voxels[index];
+      if (labels[index] === before) continue;
+      voxels[index] = labels[index];
+      currentundoarray.add(index, labels[index], before);
+      changed++;
+    }
+    this.release();
+    return changed;
+  }
+
+  // The history
+
+  undo(): void {
+    this.closestroke();
+    const record = this.undostack.getUndo() ?? [];
+    // From the end, as a voxel may have changed more than once.
+    for (let entry = record.length - 3; entry >= 0; entry -= 3) {
+      this.voxels[record[entry]] = record[entry + 2];
+    }
+  }
+
+  redo(): void {
+    this.closestroke();
+    const record = this.undostack.getRedo() ?? [];
+    for (let entry = 0; entry < record.length; entry += 3) {
+      this.voxels[record[entry]] = record[entry + 1];
+    }
+  }
+}

@@ -1,0 +1,109 @@
+import { GUI, type Controller } from "lil-gui";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { LabelButtons } from "./labelbuttons.js";
+import type { Brush } from "./objectmappainter.js";
+
+export interface PaintSettings extends Brush {
+  /** The mouse paints. */
+  enabled: boolean;
+}
+
+export interface PaintActions {
+  enableEdit(doenable: boolean): void;
+  undooperation(): void;
+  redooperation(): void;
+}
+
+/** The controls of the paint tool; they work on the very record that the brush goes by. */
+export class PaintPanel {
+  readonly labelbuttons: LabelButtons;
+  private readonly form: GUI;
+  private thresholdcontrols: Controller[] = [];
+
+  constructor(
+    parent: HTMLElement,
+    private readonly settings: PaintSettings,
+    private readonly actions: PaintActions,
+  ) {
+    this.createCheckboxes(parent);
+    const formparent = webutil.creatediv({ parent });
+    const gui = new GUI({ autoPlace: false, container: formparent });
+    webutil.removedatclose(gui);
+    this.form = gui.addFolder("Brush Parameters");
+    this.form.add(settings, "brushsize", 1, 25, 1).name("Brush Size");
+    this.labelbuttons = new LabelButtons(parent, (label) => (settings.currentvalue = label));
+    this.createHistoryButtons(parent);
+    webutil.tooltip(parent);
+  }
+
+  private createCheckboxes(parent: HTMLElement): void {
+    const { settings, actions } = this;
+    const rows = [0, 1].map(() => webutil.creatediv({ parent, classname: "qivpaintchoices" }));
+    const add = (
+      row: number,
+      name: string,
+      key: "enabled" | "overwrite" | "threed" | "threshold" | "connect",
+      tooltip: string,
+      callback: (checked: boolean) => void = (checked) => (settings[key] = checked),
+    ) => {
+      const options = { name, tooltip, checked: settings[key], parent: rows[row], callback };
+      return webutil.createcheckbox(options);
+    };
+    const enable = (checked: boolean) => actions.enableEdit(checked);
+    add(0, "Enable", "enabled", "Paint with the mouse in the slices", enable);
+    add(0, "Overwrite", "overwrite", "Paint over voxels that have another label");
+    add(0, "3D Brush", "threed", "Paint a cube, not only in the slice under the mouse");
+    const tie = (threshold: boolean, connect: boolean) => {
+      Object.assign(settings, { threshold, connect });
+      thresholdbox.checked = threshold;
+      connectbox.checked = connect;
+    };
+    const thresholdbox = add(
+      1,
+      "Threshold",
+      "threshold",
+      "Paint only where the image lies between the two thresholds",
+      (checked) => tie(checked, checked && settings.connect),
+    );
+    const connectbox = add(
+      1,
+      "Connect",
+      "connect",
+      "Of these voxels paint only those that are joined to the one under the mouse",
+      (checked) => tie(checked || settings.threshold, checked),
+    );
+  }
+
+  private createHistoryButtons(parent: HTMLElement): void {
+    const { actions } = this;
+    const bar = webutil.createbuttonbar({ parent });
+    webutil.createbutton({
+      name: "Undo",
+      type: "default",
+      tooltip: "Click this to undo the last edit operation.",
+      parent: bar,
+      callback: () => actions.undooperation(),
+    });
+    webutil.createbutton({
+      name: "Redo",
+      type: "default",
+      tooltip: "Click this to redo the last edit operation.",
+      parent: bar,
+      callback: () => actions.redooperation(),
+    });
+  }
+
+  /** Starts over for a new image: its whole range of intensities, and label 1. */
+  showimage(image: QivWebImage): void {
+    const { settings, form } = this;
+    const [low, high] = image.getIntensityRange();
+    Object.assign(settings, { minth: low, maxth: high });
+    for (const control of this.thresholdcontrols) control.destroy();
+    const isinteger = !["float", "double"].includes(image.getDataType());
+    const add = (key: "minth" | "maxth", name: string) =>
+      form.add(settings, key, low, high, isinteger ? 1 : undefined).name(name);
+    this.thresholdcontrols = [add("minth", "Min Threshold"), add("maxth", "Max Threshold")];
+    this.labelbuttons.reset(settings.enabled);
+  }
+}

@@ -1,0 +1,418 @@
+import * as util from "../../core/qiv_util.js";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import type { Vec3 } from "../../core/types.js";
+import type { AlgorithmController } from "../../coreweb/algorithmcontroller.js";
+import * as apputilities from "../../coreweb/qivweb_apputilities.js";
+import { createCustom, type CustomModule } from "../../coreweb/qivweb_custommodule.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import * as moduleindex from "../../modules/moduleindex.js";
+import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import { findPartner, requirePartner } from "../page/partners.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { PaintTool } from "../viewer/pagetools.js";
+import type { CursorViewer } from "../viewer/viewer.js";
+import type {
+  CursorInMm,
+  CursorPlane,
+  CursorState,
+  MouseObserver,
+} from "../viewer/viewerobservers.js";
+import "./editing.css";
+import { ObjectmapPainter } from "./objectmappainter.js";
+import { PaintPanel, type PaintSettings } from "./paintpanel.js";
+import { regularizeInBackground, type RegularizeSettings } from "./regularization.js";
+import { RegularizeDialog } from "./regularizedialog.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-painttoolelement": PaintToolElement;
+  }
+}
+
+/** Time that the viewer has for a new image before it gets the objectmap, in milliseconds. */
+const handOverDelay = 100;
+
+const defaultName = "objectmap.nii.gz";
+
+interface ModuleEntry {
+  text: string;
+  module: string;
+  /** Fields of the module itself. */
+  settings?: object;
+}
+
+/** What else changes objectmaps, where the library can do it; null stands for a line. */
+const pluginModules: (ModuleEntry | null)[] = [
+  { text: "Deface Head Image", module: "defaceImage", settings: { outputmask: true } },
+  null,
+  { text: "Morphology Operations", module: "morphologyFilter" },
+  { text: "Regularize Objectmap", module: "regularizeObjectmap" },
+  null,
+  { text: "Mask Image", module: "maskImage" },
+];
+
+/** A file, or the first one of the input that tells of a choice. */
+function fileOf(source: FileHandle | Event): FileHandle | undefined {
+  return source instanceof Event ? (source.target as HTMLInputElement).files?.[0] : source;
+}
+
+/**
+ * Paints labels into an objectmap on the grid of the viewer's image. On its page the tool owns the
+ * overlay: whatever is meant for it has to fit the image, and is painted in from then on.
+ * @attr qiv-viewerid selector of the viewer, which stands before the tool, as all its partners do
+ * @attr qiv-layoutwidgetid selector of the layout that takes the panel
+ * @attr qiv-algorithmcontrollerid selector of the algorithm controller; without it there are no modules
+ */
+export class PaintToolElement extends HTMLElement implements PaintTool, MouseObserver {
+  private readonly data: PaintSettings = {
+    enabled: false,
+    currentvalue: 1,
+    overwrite: false,
+    threed: false,
+    threshold: false,
+    connect: false,
+    brushsize: 3,
+    minth: 1,
+    maxth: 10,
+  };
+  private orthoviewer!: CursorViewer;
+  private layoutcontroller!: ViewerLayoutElement;
+  private algocontroller: AlgorithmController | null = null;
+  private panel: QivWebPanel | null = null;
+  private controls: PaintPanel | null = null;
+  private volume: QivWebImage | null = null;
+  private painter: ObjectmapPainter | null = null;
+  private modules: CustomModule[] = [];
+  private regularizedialog: RegularizeDialog | null = null;
+  /** What others put on the overlay comes to the tool. */
+  private ownsoverlay = false;
+  private handovertimer: ReturnType<typeof setTimeout> | undefined;
+
+  connectedCallback(): void {
+    this.orthoviewer = requirePartner(this, "qiv-viewerid");
+    this.layoutcontroller = requirePartner(this, "qiv-layoutwidgetid");
+    this.algocontroller = findPartner<AlgorithmController & HTMLElement>(
+      this.getAttribute("qiv-algorithmcontrollerid"),
+    );
+    this.orthoviewer.addMouseObserver(this);
+    if (this.ownsoverlay) this.takeOverlay();
+    if (this.panel) return;
+    this.panel = new QivWebPanel(this.layoutcontroller, {
+      name: "Paint Tool",
+      permanent: true,
+      width: 300,
+    });
+    const widget = this.panel.getWidget();
+    widget.setAttribute("role", "group");
+    widget.setAttribute("aria-label", "qivweb-paint-widget");
+    widget.append("Paint tool will appear once an image is loaded.");
+    this.panel.show();
+    // Later panels have taken its place as the open one.
+    webutil.runAfterAllLoaded(() => this.panel!.show());
+    QivWebPanel.setMaxDockedPanels(2);
+  }
+
+  disconnectedCallback(): void {
+    clearTimeout(this.handovertimer);
+    this.orthoviewer.removeMouseObserver(this);
+    if (!this.ownsoverlay) return;
+    this.orthoviewer.setObjectMapFunction = null;
+    delete (this.algocontroller as Partial<AlgorithmController> | null)?.sendImageToViewer;
+  }
+
+  private get objectmap(): QivWebImage | null {
+    return this.painter?.objectmap ?? null;
+  }
+
+  // Images
+
+  /** The viewer has a new image. One of the same size goes on with the objectmap and its history. */
+  initialize(_subviewers: unknown, image: QivWebImage | null, samesize = false): void {
+    if (!image) return;
+    this.volume = image;
+    if (samesize && this.painter) {
+      this.painter.setimage(image);
+      this.handOver();
+    } else {
+      this.createnewobjectmap();
+    }
+    this.onDemandCreateGUI();
+    for (const module of this.modules) module.createOrUpdateGUI();
+  }
+
+  private onDemandCreateGUI(): void {
+    if (!this.controls) {
+      const widget = this.panel!.getWidget();
+      widget.replaceChildren();
+      this.controls = new PaintPanel(widget, this.data, this);
+    }
+    this.controls.showimage(this.volume!);
+  }
+
+  /** Starts over with an objectmap of zeros. */
+  createnewobjectmap(): void {
+    if (!this.volume) return;
+    const objectmap = new QivWebImage();
+    objectmap.cloneImage(this.volume, { type: "short", numframes: 1, numcomponents: 1 });
+    objectmap.setFilename(defaultName);
+    this.setnewobjectmap(objectmap);
+    this.handOver();
+  }
+
+  /** Paints in another objectmap from now on, whose history is empty. */
+  private setnewobjectmap(objectmap: QivWebImage): void {
+    this.painter = new ObjectmapPainter(objectmap, this.volume!, this.data);
+  }
+
+  /** Gives the viewer the objectmap that is there when it is ready for it. */
+  private handOver(): void {
+    clearTimeout(this.handovertimer);
+    this.handovertimer = setTimeout(() => {
+      if (this.objectmap && !this.isshown()) this.setViewerObjectmap(this.objectmap, true, false);
+    }, handOverDelay);
+  }
+
+  private isshown(): boolean {
+    return this.orthoviewer.getobjectmap() === this.objectmap;
+  }
+
+  /** Shows an overlay past the tool's own hook. */
+  private setViewerObjectmap(image: QivWebImage, plainmode = false, alert = true): void {
+    if (alert) webutil.createAlert(`Objectmap loaded from ${image.getDescription()}`);
+    this.orthoviewer.setobjectmap_internal(image, plainmode);
+  }
+
+  // Painting
+
+  updatemousecoordinates(mm: CursorInMm, plane: CursorPlane, mousestate?: CursorState): void {
+    const { painter, data } = this;
+    if (!painter) return;
+    const dimensions = painter.objectmap.getDimensions();
+    const spacing = painter.objectmap.getSpacing();
+    const voxel = [0, 1, 2].map((axis) => Math.round(mm[axis] / spacing[axis])) as Vec3;
+    const isinside = voxel.every((index, axis) => index >= 0 && index < dimensions[axis]);
+    if (isinside) for (const module of this.modules) module.updateCrossHairs(voxel);
+
+    if (mousestate === undefined || mousestate === -1) return;
+    if (!data.enabled || !this.panel!.isOpen()) return;
+    if (mousestate === 2) {
+      painter.release();
+    } else if (isinside && this.canseewhatispainted(mm[3], mousestate === 0)) {
+      if (mousestate === 0) painter.press(voxel, plane);
+      else painter.drag(voxel, plane);
+      this.orthoviewer.updateobjectmapdisplay();
+    }
+  }
+
+  /** Nobody shall paint without seeing it. `tell` says why nothing happens. */
+  private canseewhatispainted(frame: number, tell: boolean): boolean {
+    if (!this.isshown()) {
+      this.handOver();
+      return false;
+    }
+    const [, , , frames, components] = this.objectmap!.getDimensions();
+    const settings = this.orthoviewer.getColormapController()?.getElementState();
+    let reason = "";
+    if (frame > 0 && frames * components > 1) {
+      reason = "Labels are painted in the first frame of the objectmap; another one is on show.";
+    } else if (settings?.opacity === 0) {
+      reason = "The objectmap can't be seen; raise its opacity to paint.";
+    }
+    if (reason && tell) webutil.createAlert(reason);
+    return !reason;
+  }
+
+  enableEdit(doenable = false): void {
+    const { data, controls, panel } = this;
+    if (doenable === data.enabled) return;
+    data.enabled = doenable;
+    if (doenable) controls?.labelbuttons.selectbutton();
+    else controls?.labelbuttons.unselectbutton();
+    panel?.makeActive(doenable);
+  }
+
+  undooperation(): false {
+    this.painter?.undo();
+    this.orthoviewer.updateobjectmapdisplay();
+    return false;
+  }
+
+  redooperation(): false {
+    this.painter?.redo();
+    this.orthoviewer.updateobjectmapdisplay();
+    return false;
+  }
+
+  // Objectmaps from elsewhere
+
+  /** Why an image can't be the objectmap, unless it can. */
+  private objectionto(image: QivWebImage): string | null {
+    if (!this.objectmap || !this.volume) {
+      return "No image in memory can not load/accept objectmap";
+    }
+    const [current, other] = [this.objectmap, image].map((map) => ({
+      dimensions: map.getDimensions(),
+      grid: [map.getDimensions(), map.getSpacing()].flatMap((sizes) => sizes.slice(0, 3)),
+    }));
+    const difference = other.grid.reduce(
+      (sum, size, i) => sum + Math.abs(size - current.grid[i]),
+      0,
+    );
+    const name = `Objectmap ${image.getFilename()}`;
+    if (!(difference <= 0.001)) {
+      return (
+        `${name} has different dimensions or spacing ` +
+        `(${current.dimensions.join()} vs${other.dimensions.join()}) than currently loaded image`
+      );
+    }
+    const orientations = [image, this.volume].map((map) => map.getOrientationName());
+    if (orientations[0] === orientations[1]) return null;
+    return `${name} has different orientation ${orientations.join(" vs ")} than currently loaded image`;
+  }
+
+  /** Makes an image the objectmap, or fails and tells why it doesn't fit. */
+  async safeSetNewObjectmap(image: QivWebImage): Promise<"all set"> {
+    const objection = this.objectionto(image);
+    if (objection) throw new Error(objection);
+    this.setnewobjectmap(image);
+    this.setViewerObjectmap(image, true);
+    this.setObjectmapOpacity(0.8);
+    return "all set";
+  }
+
+  /** The same for who doesn't wait for an answer: the user gets it. */
+  async setobjectmapimage(image: QivWebImage): Promise<void> {
+    try {
+      await this.safeSetNewObjectmap(image);
+    } catch (error) {
+      webutil.createAlert(reasonText(error), true);
+    }
+  }
+
+  async loadobjectmap(source: FileHandle | Event): Promise<void> {
+    const file = fileOf(source);
+    const name = file ? genericio.getFixedLoadFileName(file) : "";
+    if (!file || name.length < 2) return;
+    const endWork = webutil.announceWork(`Loading objectmap from ${name}`, 30);
+    try {
+      const image = new QivWebImage();
+      await image.load(file);
+      await this.safeSetNewObjectmap(image);
+    } catch (error) {
+      webutil.createAlert(reasonText(error), true);
+    } finally {
+      endWork();
+    }
+  }
+
+  /** Without a name, a download gets the usual one, and on the desktop the objectmap keeps its own. */
+  async saveobjectmap(target?: FileHandle | object | null): Promise<void> {
+    const { objectmap } = this;
+    const name = webutil.inDesktopApp() && objectmap ? objectmap.getFilename() : defaultName;
+    const chosen = genericio.getFixedSaveFileName(target, name);
+    await apputilities.saveImage(objectmap, chosen, "Objectmap");
+  }
+
+  async createnewobjectmapyesno(): Promise<void> {
+    if (!this.objectmap) return;
+    const question =
+      "Are you sure you want to delete current objectmap and create a new empty one?";
+    if (await webutil.confirmDialog(question)) this.createnewobjectmap();
+  }
+
+  setObjectmapOpacity(opacity: number): void {
+    const controller = this.orthoviewer.getColormapController();
+    controller?.setElementState({ ...controller.getElementState(), opacity });
+    controller?.updateTransferFunctions(true);
+  }
+
+  // Menus
+
+  createMenu(menu: HTMLElement): void {
+    webutil.createMenuItem(menu, "Clear Objectmap", () => this.createnewobjectmapyesno());
+    webutil.createMenuItem(menu);
+    webfileutil.createFileMenuItem(menu, "Load Objectmap", (file) => this.loadobjectmap(file!), {
+      title: "Load Objectmap Image",
+      suffix: "NII",
+    });
+    webfileutil.createFileMenuItem(menu, "Save Objectmap", (file) => this.saveobjectmap(file), {
+      title: "Save Objectmap",
+      save: true,
+      filters: "NII",
+      suffix: "NII",
+      initialCallback: () => this.objectmap?.getFilename() || defaultName,
+    });
+    webutil.createMenuItem(menu);
+  }
+
+  /** Takes over the page's overlay, and adds the modules that work on it. */
+  async addTools(menu: HTMLElement): Promise<void> {
+    this.ownsoverlay = true;
+    this.takeOverlay();
+    if (!this.algocontroller) return;
+    this.addModule(menu, { text: "Create Objectmap", module: "binaryThresholdImage" });
+    await dovozavadi_wrapper.initialize();
+    if (!dovozavadi_wrapper.uses_gpl()) return;
+    for (const entry of pluginModules) {
+      if (entry) this.addModule(menu, entry);
+      else webutil.createMenuItem(menu);
+    }
+  }
+
+  private addModule(menu: HTMLElement, { text, module: name, settings }: ModuleEntry): void {
+    const module = moduleindex.getModule(name);
+    if (!module) return;
+    Object.assign(module, settings);
+    const options = { name: text, numViewers: 0, dual: false };
+    const panel = createCustom(this.layoutcontroller, this.algocontroller!, module, options);
+    this.modules.push(panel);
+    webutil.createMenuItem(menu, text, () => panel.show());
+  }
+
+  private takeOverlay(): void {
+    this.orthoviewer.setObjectMapFunction = (image) => this.setobjectmapimage(image);
+    if (!this.algocontroller) return;
+    this.algocontroller.sendImageToViewer = (image, options = {}) => {
+      if (options.viewersource === "overlay") {
+        void this.setobjectmapimage(image);
+      } else {
+        this.orthoviewer.setimage(image);
+        this.setObjectmapOpacity(0.5);
+      }
+      return true;
+    };
+  }
+
+  // Regularization
+
+  /** Asks how smooth the objectmap shall become. */
+  smoothoperationyesno(): void {
+    if (!this.objectmap) return webutil.createAlert("No objectmap in memory!", true);
+    this.regularizedialog ??= new RegularizeDialog((settings) => this.smoothoperation(settings));
+    this.regularizedialog.show();
+  }
+
+  /** Smooths the borders of the labels; undoing it takes one step. */
+  private async smoothoperation(settings: RegularizeSettings): Promise<void> {
+    const { painter } = this;
+    if (!painter) return;
+    const labels = await regularizeInBackground(painter.objectmap, settings);
+    // The page may have got another image meanwhile.
+    if (painter !== this.painter) return;
+    const changed = painter.replacelabels(labels);
+    const share = util.scaledround((100 * changed) / labels.length, 100);
+    webutil.createAlert(`Objectmap Regularized ${share}% voxels changed`);
+    this.orthoviewer.updateobjectmapdisplay();
+  }
+}
+
+webutil.defineElement("qivweb-painttoolelement", PaintToolElement, [
+  "qivweb-orthogonalviewer",
+  "qivweb-viewerlayoutelement",
+  "qivweb-simplealgorithmcontrollerelement",
+]);

@@ -1,0 +1,38 @@
+import type { Vec3, VoxelArray } from "../../core/types.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { RegularizeAnswer, RegularizeJob } from "./regularizeworker.js";
+
+export interface RegularizeSettings {
+  /** How much neighbours with other labels weigh. */
+  smoothness: number;
+  iterations: number;
+  /** In per cent: when fewer voxels change, the labels are smooth enough. */
+  convergence: number;
+}
+
+/** Gives the smoothed labels of all voxels; a large objectmap takes minutes, and the page goes on. */
+export async function regularizeInBackground(
+  objectmap: QivWebImage,
+  settings: RegularizeSettings,
+): Promise<VoxelArray> {
+  const worker = new Worker(new URL("./regularizeworker.ts", import.meta.url), { type: "module" });
+  try {
+    return await new Promise((resolve, reject) => {
+      worker.onerror = ({ message }) => reject(new Error(message || "The worker has stopped."));
+      worker.onmessage = ({ data }: MessageEvent<RegularizeAnswer>) => {
+        if ("labels" in data) resolve(data.labels);
+        else reject(new Error(data.error));
+      };
+      const job: RegularizeJob = {
+        ...settings,
+        voxels: objectmap.voxels,
+        type: objectmap.getDataType(),
+        dimensions: objectmap.getDimensions(),
+        spacing: objectmap.getSpacing().slice(0, 3) as Vec3,
+      };
+      worker.postMessage(job);
+    });
+  } finally {
+    worker.terminate();
+  }
+}

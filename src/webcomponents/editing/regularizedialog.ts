@@ -1,0 +1,65 @@
+import { GUI } from "lil-gui";
+import { reasonText } from "../../core/reasontext.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { RegularizeSettings } from "./regularization.js";
+
+/** Asks how an objectmap shall be regularized, and stays open until that is done. */
+export class RegularizeDialog {
+  private readonly settings: RegularizeSettings = {
+    smoothness: 2,
+    iterations: 4,
+    convergence: 0.1,
+  };
+  private readonly modal = webutil.createmodal("Regularize Objectmap Properties", "modal-sm");
+  private readonly startbutton: HTMLButtonElement;
+  private readonly note = document.createElement("p");
+  private isbusy = false;
+
+  constructor(private readonly regularize: (settings: RegularizeSettings) => Promise<void>) {
+    const { modal, settings } = this;
+    const form = new GUI({ autoPlace: false, container: modal.body });
+    form.add(settings, "smoothness", [1, 2, 4, 8, 16, 32]).name("Smoothness");
+    form.add(settings, "iterations", [1, 2, 4, 8, 12, 16]).name("Iterations");
+    form.add(settings, "convergence", [0.05, 0.1, 0.2, 0.4]).name("Convergence");
+    webutil.removedatclose(form);
+    modal.close.textContent = "Cancel";
+    this.startbutton = webutil.createbutton({
+      name: "Smooth Objectmap",
+      type: "primary",
+      large: true,
+      parent: modal.footer,
+      callback: () => this.start(),
+    });
+    this.note.role = "status";
+    modal.body.append(this.note);
+    // Strokes that are painted meanwhile would be lost.
+    modal.dialog.addEventListener("hide.bs.modal", (event) => {
+      if (this.isbusy) event.preventDefault();
+    });
+  }
+
+  show(): void {
+    this.modal.show();
+  }
+
+  private setBusy(isbusy: boolean): void {
+    const { modal, startbutton, note } = this;
+    this.isbusy = isbusy;
+    for (const button of [modal.close, startbutton]) webutil.enablebutton(button, !isbusy);
+    note.textContent = isbusy
+      ? "Regularizing objectmap. The console of the browser shows how far it is."
+      : "";
+  }
+
+  private async start(): Promise<void> {
+    this.setBusy(true);
+    try {
+      await this.regularize(this.settings);
+    } catch (error) {
+      webutil.createAlert(`Failed to regularize the objectmap (${reasonText(error)})`, true);
+    } finally {
+      this.setBusy(false);
+      this.modal.hide();
+    }
+  }
+}

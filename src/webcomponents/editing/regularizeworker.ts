@@ -1,0 +1,29 @@
+/** Regularizes one objectmap, in a thread of its own. */
+import { reasonText } from "../../core/reasontext.js";
+import type { Vec3, VoxelArray, VoxelTypeName } from "../../core/types.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { regularizeObjectmap } from "../../legacy/objectmapsmoothing.js";
+import type { RegularizeSettings } from "./regularization.js";
+
+export interface RegularizeJob extends RegularizeSettings {
+  voxels: VoxelArray;
+  type: VoxelTypeName;
+  dimensions: number[];
+  spacing: Vec3;
+}
+
+export type RegularizeAnswer = { labels: Int16Array<ArrayBuffer> } | { error: string };
+
+addEventListener("message", ({ data: job }: MessageEvent<RegularizeJob>) => {
+  try {
+    const { type, dimensions, spacing, iterations, smoothness, convergence } = job;
+    const objectmap = new QivWebImage();
+    objectmap.createImage({ type, dimensions, spacing });
+    objectmap.voxels.set(job.voxels);
+    const output = regularizeObjectmap(objectmap, iterations, smoothness, convergence);
+    const labels = output.voxels as Int16Array<ArrayBuffer>;
+    postMessage({ labels } satisfies RegularizeAnswer, { transfer: [labels.buffer] });
+  } catch (error) {
+    postMessage({ error: reasonText(error) } satisfies RegularizeAnswer);
+  }
+});

@@ -1,0 +1,105 @@
+import { readFileSync } from "node:fs";
+import { gunzipSync } from "node:zlib";
+import type { Browser, BrowserContext } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
+import { alertOf, chooseFile, dropFiles, returningUser } from "./applications.js";
+import { launchBrowser } from "./browser.js";
+import { panelOf, press } from "./dock.js";
+import { colorAt, drag, labelsOf, openEditor, placeOf } from "./editor.js";
+import { choose } from "./gallery.js";
+
+const template = "images/MNI_T1_2mm_stripped_ras.nii.gz";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+test("a region is painted, corrected, saved, and there again tomorrow", async () => {
+  const page = await openEditor(user, template);
+  const panel = panelOf(page, "Paint Tool");
+  // Without the tool a click only moves the cursor.
+  await drag(page, 2, [[40, 50, 45]]);
+  expect(await labelsOf(page)).toEqual({});
+
+  await panel.getByLabel("Enable").check();
+  await page.mouse.move(...(await placeOf(page, 2, [40, 50, 45])));
+  await page.mouse.down();
+  const end = await placeOf(page, 2, [49, 50, 45]);
+  await page.mouse.move(...end);
+  // The colour is there before the mouse is released.
+  await expect
+    .poll(async () => (await colorAt(page, [end[0] + 3, end[1] + 3]))[0])
+    .toBeGreaterThan(180);
+  await page.mouse.up();
+  expect(await labelsOf(page)).toEqual({ 1: 36 });
+
+  await panel.getByRole("button", { name: "..", exact: true }).click();
+  const dialog = page.locator(".modal.show");
+  await dialog.getByRole("button", { name: "[ 12]" }).click();
+  await dialog.getByRole("button", { name: "Close" }).last().click();
+  await drag(page, 0, [[49, 50, 60]]);
+  expect(await labelsOf(page)).toEqual({ 1: 36, 12: 9 });
+  await press(page, "Paint Tool", "Undo");
+  await press(page, "Paint Tool", "Undo");
+  expect(await labelsOf(page)).toEqual({});
+  await press(page, "Paint Tool", "Redo");
+  expect(await labelsOf(page)).toEqual({ 1: 36 });
+
+  const map = page.waitForEvent("download");
+  await choose(page, "Objectmap", "Save Objectmap");
+  expect((await map).suggestedFilename()).toBe("objectmap.nii.gz");
+  const painted = readFileSync(await (await map).path());
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const saved = new QivWebImage();
+  saved.parseNII(gunzipSync(painted), "None");
+  expect(saved.getVoxel([45, 50, 45])).toBe(1);
+
+  const state = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  const buffer = readFileSync(await (await state).path());
+  await page.reload();
+  await dropFiles(page, [{ name: "monday.qivwebstate", buffer }]);
+  await expect.poll(() => labelsOf(page)).toEqual({ 1: 36 });
+  await panel.getByLabel("Enable").check();
+  await drag(page, 2, [[30, 50, 45]]);
+  expect(await labelsOf(page)).toEqual({ 1: 45 });
+  await page.close();
+});
+
+test("only what fits the image becomes the objectmap, and else the painted one stays", async () => {
+  const page = await openEditor(user, template);
+  await panelOf(page, "Paint Tool").getByLabel("Enable").check();
+  await drag(page, 2, [[40, 50, 45]]);
+  const refused = async (text: string) => {
+    await alertOf(page, "danger").filter({ hasText: text }).waitFor();
+    await page.evaluate(() =>
+      document.querySelectorAll(".alert").forEach((alert) => alert.remove()),
+    );
+    expect(await labelsOf(page)).toEqual({ 1: 9 });
+  };
+  await choose(page, "Objectmap", "Load Velmor Brodmann Atlas (1mm)");
+  await refused("has different dimensions or spacing (91,109,91,1,1 vs181,217,181,1,1)");
+  const turned = await page.evaluate(() => {
+    const image = new globalThis.qivaraweb.QivWebImage();
+    const shown = document.querySelector("qivweb-orthogonalviewer")!.getimage()!;
+    image.parseNII(shown.serializeToNII(), "LPS");
+    return [...image.serializeToNII()];
+  });
+  const file = { name: "turned.nii", mimeType: "", buffer: Buffer.from(turned) };
+  await page.evaluate(() => globalThis.qivaraweb.setPref("orientationOnLoad", "None"));
+  await chooseFile(page, "Objectmap", "Load Objectmap", file);
+  await refused("Objectmap turned.nii has different orientation LPS vs RAS");
+  const broken = { name: "broken.nii", mimeType: "", buffer: Buffer.from("no image") };
+  await chooseFile(page, "Objectmap", "Load Objectmap", broken);
+  await refused("broken.nii");
+
+  await choose(page, "Tools", "Create Objectmap");
+  await press(page, "Create Objectmap", "Create");
+  await expect.poll(async () => (await labelsOf(page))[1]).toBeGreaterThan(100_000);
+  await page.close();
+});

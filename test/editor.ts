@@ -1,0 +1,65 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { moduleUrl } from "./browser.js";
+import { openImages } from "./dock.js";
+import type * as viewpixels from "./pages/viewpixels.js";
+
+/** The image editor with an image. */
+export function openEditor(user: BrowserContext, image: string): Promise<Page> {
+  return openImages(user, `editor.html?image=${image}`);
+}
+
+type Voxel = [i: number, j: number, k: number];
+
+/** Where the middle of a voxel is in the window, in the view of a plane. */
+export function placeOf(page: Page, plane: 0 | 1 | 2, voxel: Voxel): Promise<[number, number]> {
+  const script = moduleUrl("test/pages/viewpixels.ts");
+  return page.evaluate(
+    async ({ script, plane, voxel }) => {
+      const { pixelOf } = (await import(/* @vite-ignore */ script)) as typeof viewpixels;
+      const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+      const spacing = viewer.getimage()!.getSpacing();
+      const place = voxel.map((index, axis) => index * spacing[axis]) as Voxel;
+      const [x, y] = pixelOf(viewer.internal.subviewers![plane]!, place);
+      const { left, top } = viewer
+        .getLayoutController()!
+        .renderer.domElement.getBoundingClientRect();
+      return [left + x, top + y] as [number, number];
+    },
+    { script, plane, voxel },
+  );
+}
+
+/** Draws with the mouse from voxel to voxel. */
+export async function drag(page: Page, plane: 0 | 1 | 2, voxels: Voxel[]): Promise<void> {
+  for (const [n, voxel] of voxels.entries()) {
+    await page.mouse.move(...(await placeOf(page, plane, voxel)));
+    if (n === 0) await page.mouse.down();
+  }
+  await page.mouse.up();
+}
+
+/** Red, green and blue of a pixel of the window, as people see it. */
+export async function colorAt(page: Page, [x, y]: [number, number]): Promise<number[]> {
+  const clip = { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 };
+  const picture = (await page.screenshot({ clip })).toString("base64");
+  return page.evaluate(async (picture) => {
+    const image = new Image();
+    image.src = `data:image/png;base64,${picture}`;
+    await image.decode();
+    const context = document.createElement("canvas").getContext("2d")!;
+    context.drawImage(image, 0, 0);
+    return [...context.getImageData(0, 0, 1, 1).data].slice(0, 3);
+  }, picture);
+}
+
+/** For each label of the objectmap how many voxels have it. */
+export function labelsOf(page: Page): Promise<Record<number, number>> {
+  return page.evaluate(() => {
+    const counts: Record<number, number> = {};
+    const overlay = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap();
+    for (const label of overlay?.voxels ?? []) {
+      if (label !== 0) counts[label] = (counts[label] ?? 0) + 1;
+    }
+    return counts;
+  });
+}
