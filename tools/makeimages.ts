@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { makeAtlas } from "./images/atlas.js";
 import {
@@ -8,8 +9,12 @@ import {
   size,
   voxelCount,
 } from "./images/commongrid.js";
+import { makeNegativeMatrix, makePositiveMatrix } from "./images/connections.js";
+import { describeParcels, labelParcels, makeParcels } from "./images/parcels.js";
 import { makeFaceMask } from "./images/facemask.js";
 import { close, fillHoles, grow } from "./images/masks.js";
+import { makeMosaics } from "./images/mosaics.js";
+import { findHemisphere } from "./images/surface.js";
 import { makeSampleState } from "./samplestate.js";
 
 /** The mean of a voxel and its neighbours, which count the less the further away they are. */
@@ -73,6 +78,21 @@ export async function makeImages(templates: string, target: string): Promise<voi
   await saveImage(target, "Reorder_Atlas.nii.gz", atlasVoxels, atlasHistory);
   const labels = fillGrid(read("aal"));
   await saveImage(target, "AAL_1mm_ras.nii.gz", labels, "aal of the package mricron-data");
+
+  const parcels = makeParcels(atlas);
+  const parcelLabels = labelParcels(parcels);
+  await saveImage(target, "Tovan_1mm_ras.nii.gz", parcelLabels, `parcels of ${atlasHistory}`);
+  writeFileSync(join(target, "tovan.json"), describeParcels(parcels));
+  writeFileSync(join(target, "pos_mat.txt"), makePositiveMatrix(parcels));
+  writeFileSync(join(target, "neg_mat.txt"), makeNegativeMatrix(parcels));
+
+  const right = findHemisphere(brain, (x) => x > 0);
+  const left = findHemisphere(brain, (x) => x <= 0);
+  writeFileSync(join(target, "lobes_right.json"), JSON.stringify(right));
+  writeFileSync(join(target, "lobes_left.json"), JSON.stringify(left));
+
+  for (const [name, file] of Object.entries(makeMosaics(brain, atlas)))
+    writeFileSync(join(target, name), file);
 
   await makeSampleState(target);
 }

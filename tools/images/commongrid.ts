@@ -6,6 +6,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { gunzipSync, gzipSync } from "node:zlib";
 import type { Vec3, VoxelArray } from "../../src/core/types.js";
+import { smoothImage } from "../../src/legacy/gaussiansmoothing.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 
 export const size: Vec3 = [181, 217, 181];
@@ -65,6 +66,12 @@ export function halved<Voxels extends VoxelArray>(voxels: Voxels): Voxels {
       for (let i = 0; i < size[0]; i += 2)
         result[place++] = voxels[i + size[0] * (j + size[1] * k)];
   return result;
+}
+
+/** Blurred with a Gaussian of this standard deviation in voxels. */
+export function blur(voxels: VoxelArray, sigma: number): Float32Array {
+  const image = toImage(voxels, "float");
+  return smoothImage(image, [sigma, sigma, sigma], false, 3).voxels as Float32Array;
 }
 
 function toImage(voxels: VoxelArray, type: string): QivWebImage {

@@ -1,0 +1,107 @@
+/** The atlas cut into nodes of a network. */
+import type { Vec3 } from "../../src/core/types.js";
+import type { Atlas } from "./atlas.js";
+import { forEachVoxel, voxelCount } from "./commongrid.js";
+
+export interface Parcel {
+  /** Its middle in MNI millimetres. */
+  centre: Vec3;
+  /** Lobe, region, network and Brodmann area. */
+  codes: number[];
+  places: number[];
+}
+
+/** How many nodes the right side has, and the left. */
+const counts = [133, 135];
+
+function mostFrequent(values: number[]): number {
+  const found = new Map<number, number>();
+  for (const value of values) found.set(value, (found.get(value) ?? 0) + 1);
+  return [...found].reduce((best, next) => (next[1] > best[1] ? next : best))[0];
+}
+
+/** Cuts voxels into pieces of the same size, each time across their longest direction. */
+function cut(places: number[], pieces: number, positions: readonly Int16Array[]): number[][] {
+  if (pieces === 1) return [places];
+  const spreads = positions.map((along) => {
+    const mean = places.reduce((sum, place) => sum + along[place], 0) / places.length;
+    return places.reduce((sum, place) => sum + (along[place] - mean) ** 2, 0);
+  });
+  const along = positions[spreads.indexOf(Math.max(...spreads))];
+  const sorted = places.toSorted((a, b) => along[a] - along[b]);
+  const first = Math.floor(pieces / 2);
+  const end = Math.round((places.length * first) / pieces);
+  return [
+    ...cut(sorted.slice(0, end), first, positions),
+    ...cut(sorted.slice(end), pieces - first, positions),
+  ];
+}
+
+/** Gives each region a piece, and the others to those whose pieces are the largest. */
+function shareOut(sizes: number[], pieces: number): number[] {
+  const shares = sizes.map(() => 1);
+  for (let given = sizes.length; given < pieces; given++) {
+    const pieceSizes = sizes.map((size, i) => size / shares[i]);
+    shares[pieceSizes.indexOf(Math.max(...pieceSizes))]++;
+  }
+  return shares;
+}
+
+/** The parcels in the order of their codes: those on the right come first. */
+export function makeParcels(atlas: Atlas): Parcel[] {
+  // The sides are cut alike: what counts is the distance from the midline.
+  const positions = [0, 1, 2].map(() => new Int16Array(voxelCount));
+  const sides = counts.map(() => new Map<number, number[]>());
+  forEachVoxel((place, x, y, z) => {
+    [Math.abs(x), y, z].forEach((position, axis) => (positions[axis][place] = position));
+    if (atlas.lobes[place] === 0) return;
+    const regions = sides[x > 0 ? 0 : 1];
+    const region = atlas.regions[place];
+    if (!regions.has(region)) regions.set(region, []);
+    regions.get(region)!.push(place);
+  });
+
+  const frames = [atlas.lobes, atlas.regions, atlas.networks, atlas.areas];
+  const parcels = sides.flatMap((regions, side) => {
+    const sorted = [...regions].toSorted(([a], [b]) => a - b).map(([, places]) => places);
+    const shares = shareOut(
+      sorted.map((places) => places.length),
+      counts[side],
+    );
+    return sorted
+      .flatMap((places, i) => cut(places, shares[i], positions))
+      .map((places) => {
+        const mean = positions.map(
+          (along) => places.reduce((sum, place) => sum + along[place], 0) / places.length,
+        );
+        if (side === 1) mean[0] *= -1;
+        return {
+          centre: mean.map((value) => Math.round(value * 100) / 100) as Vec3,
+          codes: frames.map((frame) => mostFrequent(places.map((place) => frame[place]))),
+          places,
+        };
+      });
+  });
+  const compare = (a: Parcel, b: Parcel) =>
+    a.codes.map((code, i) => code - b.codes[i]).find((difference) => difference !== 0) ?? 0;
+  return parcels.toSorted(compare);
+}
+
+/** A file of node definitions. */
+export function describeParcels(parcels: Parcel[]): string {
+  const rois = parcels.map(({ centre: [x, y, z], codes }) => ({ x, y, z, attr: codes }));
+  return JSON.stringify({
+    qivformat: "Parcellation",
+    numpoints: String(parcels.length),
+    numattr: String(parcels[0].codes.length),
+    description: "Tovan Atlas",
+    rois,
+  });
+}
+
+/** Voxels that hold the number of their parcel, counted from 1. */
+export function labelParcels(parcels: Parcel[]): Int16Array {
+  const labels = new Int16Array(voxelCount);
+  parcels.forEach(({ places }, i) => places.forEach((place) => (labels[place] = i + 1)));
+  return labels;
+}
