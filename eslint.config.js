@@ -21,7 +21,7 @@ const rooms = {
 /** The folders of the processing modules, each free to use those before it. */
 const moduleFolders = inOrder([
   ...["framework", "intensity", "geometry", "segmentation", "registration", "series", "quality"],
-  ...["spect", "import"],
+  ...["networks", "spect", "import"],
 ]);
 
 const viewers = ["viewer", "orthogonal", "mosaic"];

@@ -5,7 +5,7 @@ import { buildRecord } from "./tools/buildrecord.js";
 
 const here = import.meta.dirname;
 
-/** The library for scripts in Node: one file, with what it reads beside it. */
+/** The library for scripts in Node, with what it reads beside it. */
 export default defineConfig({
   publicDir: false,
   plugins: [
@@ -24,6 +24,13 @@ export default defineConfig({
     outDir: join(here, "build/node"),
     emptyOutDir: true,
     target: "node20",
-    rolldownOptions: { output: { entryFileNames: "qivaraweb.mjs", keepNames: true } },
+    rolldownOptions: {
+      output: {
+        entryFileNames: "qivaraweb.mjs",
+        // What only some modules need is loaded with them.
+        chunkFileNames: "[name].mjs",
+        keepNames: true,
+      },
+    },
   },
 });

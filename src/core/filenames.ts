@@ -6,12 +6,14 @@ const dropboxDownloads = "dl.dropboxusercontent.com";
 const nameMark = "?=realname=";
 
 /**
- * A web address without what follows its "?": signed addresses hold passwords there, which must not
- * end up in logs and files. Addresses of picked files give the name that they carry.
+ * A web address without what follows its "?", and without a name and password before the host: both
+ * let others in, and must not end up in logs and files. Addresses of picked files give the name that
+ * they carry.
  */
 export function publicName(address: string): string {
   const mark = address.indexOf(nameMark);
-  return mark > 0 ? address.slice(mark + nameMark.length) : address.split("?")[0];
+  if (mark > 0) return address.slice(mark + nameMark.length);
+  return address.split("?")[0].replace(/^(https?:\/\/)[^/#]*@/i, "$1");
 }
 
 /** The name under which a loaded file is shown. */

@@ -55,3 +55,12 @@ export function clearNaN(voxels: VoxelArray): void {
   if (!(voxels instanceof Float32Array || voxels instanceof Float64Array)) return;
   for (let i = 0; i < voxels.length; i++) if (Number.isNaN(voxels[i])) voxels[i] = 0;
 }
+
+/** The least and the greatest value of an integer type, null for floats. */
+export function integerLimits(voxels: VoxelArray): [least: number, greatest: number] | null {
+  if (voxels instanceof Float32Array || voxels instanceof Float64Array) return null;
+  const count = 2 ** (8 * voxels.BYTES_PER_ELEMENT);
+  const isSigned =
+    voxels instanceof Int8Array || voxels instanceof Int16Array || voxels instanceof Int32Array;
+  return isSigned ? [-count / 2, count / 2 - 1] : [0, count - 1];
+}

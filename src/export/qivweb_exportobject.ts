@@ -23,6 +23,7 @@ export { QivWebComboTransformation } from "../dataobjects/qivweb_combotransforma
 export { QivWebDataObjectCollection } from "../dataobjects/qivweb_dataobjectcollection.js";
 export { QivWebTransformationCollection } from "../dataobjects/qivweb_transformationcollection.js";
 export * as qivxformutil from "../dataobjects/qiv_transformationutil.js";
+export * as qivnnutil from "../modules/networks/qiv_nnutil.js";
 
 /** An object of the kind that `objecttype` names, out of a file. */
 export function loadObject(filename: FileHandle, objecttype = "image"): Promise<QivWebDataObject> {

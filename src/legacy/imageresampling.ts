@@ -1,5 +1,5 @@
 /** Puts images on new grids. */
-import type { VoxelArray } from "../core/types.js";
+import { integerLimits } from "../core/voxelblocks.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
 import { refineSpacing } from "../dataobjects/imageorientation.js";
 import { createLinearTransformation } from "../dataobjects/qiv_transformationutil.js";
@@ -34,15 +34,6 @@ function bringInside(place: Float64Array, last: readonly number[]): boolean {
     else if (place[axis] >= end) place[axis] = Math.max(end - edgeStep, 0);
   }
   return true;
-}
-
-/** The least and the greatest value of an integer type, null for floats. */
-function integerLimits(voxels: VoxelArray): [least: number, greatest: number] | null {
-  if (voxels instanceof Float32Array || voxels instanceof Float64Array) return null;
-  const count = 2 ** (8 * voxels.BYTES_PER_ELEMENT);
-  const isSigned =
-    voxels instanceof Int8Array || voxels instanceof Int16Array || voxels instanceof Int32Array;
-  return isSigned ? [-count / 2, count / 2 - 1] : [0, count - 1];
 }
 
 /** Integer types drop the fraction; rounding errors shall not make 99 of 100. */

@@ -57,6 +57,7 @@ const refusals: Record<string, string> = {
   "computeglm volume": "one row of regressors for each of the 1 frames",
   "computeglm slice": "one row of regressors for each of the 1 frames",
   approximatefield: "A displacement field has three frames",
+  nnrecon: "Failed to load model",
 };
 
 it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, image }) => {

@@ -24,6 +24,7 @@ export { maskModule as maskimage } from "./intensity/maskimage.js";
 export { MorphologyFilterModule as morphologyfilter } from "./segmentation/morphologyfilter.js";
 export { MotionCorrectionModule as motioncorrection } from "./series/motioncorrection.js";
 export { MotionResliceModule as motionreslice } from "./series/motionreslice.js";
+export { QivWebNNReconModule as nnrecon } from "./networks/nnrecon.js";
 export { NonLinearRegistrationModule as nonlinearregistration } from "./registration/nonlinearregistration.js";
 export { NormalizeImageModule as normalizeimage } from "./intensity/normalizeimage.js";
 export { PrepareRegistrationModule as prepareregistration } from "./registration/prepareregistration.js";

@@ -112,6 +112,7 @@ function desktopPage(bridge: DesktopBridge): Platform {
     codec: streamingCodec,
     filedownload: null,
     preferences: null,
+    loadnn: bridge.loadnn,
     imagepath() {
       const folder = decodeURIComponent(new URL("images", location.href).pathname);
       return path.resolve(onWindows ? folder.slice(1) : folder);

@@ -58,6 +58,11 @@ export interface DesktopBridge extends RuntimeModules {
   desktopshell: Pick<DesktopShell, "setZoomFactor">;
   /** The page's own window. */
   remote: Pick<DesktopShell, "toggleDevTools">;
+  /**
+   * A runtime for neural networks that is faster than a page's own, if the machine has one: on the
+   * graphics card (2), on the processor (1), or plain (0).
+   */
+  loadnn?(mode: 0 | 1 | 2): { nn: unknown; name: string };
 }
 
 declare global {
@@ -94,6 +99,8 @@ export interface Platform {
   imagepath(): string;
   /** The machine and the program on it, for notes on how a result was made. */
   systeminfo(): SystemInfo;
+  /** See `DesktopBridge`; absent elsewhere. */
+  loadnn?: DesktopBridge["loadnn"];
   /** What runs the modules: a page by its address, or the name of a setting without pages. */
   caller(): string | [setting: string];
 }

@@ -1,0 +1,114 @@
+/** Models in folders: a graph, and files with the weights that it needs. */
+import type { io } from "@tensorflow/tfjs-core";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { JsonRecord } from "../../core/types.js";
+
+const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
+
+/** For logs and messages: without names, passwords and what else lets others in. */
+export function publicModelName(address: string): string {
+  if (!isWebAddress(address) || !URL.canParse(address)) return address;
+  const { origin, pathname } = new URL(address);
+  return origin + pathname;
+}
+
+/** The address of a file in a folder, whose own address may carry a signature behind a "?". */
+export function fileIn(folder: string, name: string): string {
+  if (!isWebAddress(folder)) return `${folder.replace(/\/$/, "")}/${name}`;
+  const url = new URL(folder);
+  const path = name.split("/").map(encodeURIComponent).join("/");
+  url.pathname = `${url.pathname.replace(/\/$/, "")}/${path}`;
+  url.hash = "";
+  return url.href;
+}
+
+function folderOf(address: string): string {
+  if (!isWebAddress(address)) return address.replace(/[/\\][^/\\]*$/, "");
+  const url = new URL(address);
+  url.pathname = url.pathname.replace(/\/[^/]*$/, "");
+  return url.href;
+}
+
+const pathOf = (address: string) => address.replace(/^file:\/\//i, "");
+
+async function readDocument(address: string): Promise<unknown> {
+  const { data } = await genericio.read(pathOf(address));
+  return JSON.parse(data);
+}
+
+interface WeightGroup {
+  paths: string[];
+  weights: io.WeightsManifestEntry[];
+}
+
+const isRecord = (value: unknown): value is JsonRecord =>
+  typeof value === "object" && value !== null;
+
+/** Weights may lie in the model's folder and below it, and nowhere else. */
+function isInside(path: unknown): path is string {
+  if (typeof path !== "string" || path === "") return false;
+  const isElsewhere = /^[/\\]|^[a-z][a-z0-9+.-]*:/i.test(path);
+  return !isElsewhere && !path.split(/[/\\]/).includes("..");
+}
+
+function readManifest(document: unknown): WeightGroup[] {
+  if (!Array.isArray(document)) throw new Error("The model has no list of its weights.");
+  return document.map((entry: unknown) => {
+    const { paths, weights } = isRecord(entry) ? entry : {};
+    if (!Array.isArray(paths) || !Array.isArray(weights))
+      throw new Error("The list of the model's weights is damaged.");
+    const outside = paths.find((path) => !isInside(path));
+    if (outside !== undefined)
+      throw new Error(`The model keeps weights outside its folder: ${outside}`);
+    return { paths, weights };
+  });
+}
+
+const bytesOfType: Record<string, number> = {
+  bool: 1,
+  uint8: 1,
+  uint16: 2,
+  float16: 2,
+  int32: 4,
+  float32: 4,
+  complex64: 8,
+};
+
+/** NaN for texts, whose length nobody tells. */
+function bytesOf({ name, shape, dtype, quantization }: io.WeightsManifestEntry): number {
+  const isShape =
+    Array.isArray(shape) && shape.every((size) => Number.isInteger(size) && size >= 0);
+  if (!isShape) throw new Error(`The model's weights ${name} have no size.`);
+  const type = quantization?.dtype ?? dtype;
+  return shape.reduce((product, size) => product * size, bytesOfType[type] ?? NaN);
+}
+
+async function readWeights(folder: string, { paths, weights }: WeightGroup) {
+  const files = await Promise.all(
+    paths.map((path) => genericio.read(pathOf(fileIn(folder, path)), true)),
+  );
+  const wanted = weights.reduce((sum, entry) => sum + bytesOf(entry), 0);
+  const found = files.reduce((sum, { data }) => sum + data.length, 0);
+  if (found < wanted)
+    throw new Error(`The model's weights need ${wanted} bytes, but their files hold ${found}.`);
+  return files.map(({ data }) => data.slice().buffer);
+}
+
+/**
+ * Reads a model. The list of its weights lies in a file of its own, or else in that of the graph,
+ * where converters put it today.
+ */
+export async function readModel(graph: string, manifest: string): Promise<io.ModelArtifacts> {
+  const document = await readDocument(graph);
+  if (!isRecord(document)) throw new Error("The model's graph is damaged.");
+  const list = await readDocument(manifest).catch(() => document.weightsManifest);
+  const groups = readManifest(list);
+  const folder = folderOf(manifest);
+  const weightData = await Promise.all(groups.map((group) => readWeights(folder, group)));
+  return {
+    modelTopology: (document.modelTopology ?? document) as object,
+    signature: document.signature as object | undefined,
+    weightSpecs: groups.flatMap(({ weights }) => weights),
+    weightData: weightData.flat(),
+  };
+}

@@ -1,0 +1,94 @@
+/** The way to neural networks: their runtime, and models from folders. */
+import { platform } from "#platform";
+import * as genericio from "../../core/qiv_genericio.js";
+import * as util from "../../core/qiv_util.js";
+import { fileIn, publicModelName } from "./modelfolder.js";
+import { NNWrapper, type ModelRecord, type NetworkRuntime } from "./nnwrapper.js";
+
+export { QivWebNetworkRecon } from "./networkrecon.js";
+export { NNWrapper, type ModelRecord } from "./nnwrapper.js";
+
+declare global {
+  /** The runtime, where a page has loaded one by a script of its own. */
+  var tf: NetworkRuntime | undefined;
+}
+
+let wrapper: NNWrapper | null = null;
+
+async function findRuntime(forcebrowser: boolean): Promise<[NetworkRuntime, name: string]> {
+  if (platform.loadnn && !forcebrowser) {
+    const { nn, name } = platform.loadnn(2);
+    if (nn) return [nn as NetworkRuntime, name || "desktop"];
+  }
+  if (globalThis.tf) return [globalThis.tf, "loaded from script"];
+  return [await import("./runtime.js"), ""];
+}
+
+/** Gets the runtime, once for everybody; `forcebrowser` takes that of pages on the desktop too. */
+export async function initializeNNModule(forcebrowser = false): Promise<string> {
+  if (wrapper) return `Using preloaded module: ${wrapper.getMode()}`;
+  try {
+    const [runtime, name] = await findRuntime(forcebrowser);
+    await runtime.ready();
+    // Another caller may have been faster.
+    wrapper ??= new NNWrapper(runtime, name);
+  } catch (cause) {
+    const reason = cause instanceof Error ? cause.message : String(cause);
+    throw new Error(`The runtime for networks does not start. ${reason}`, { cause });
+  }
+  return `Module loaded: ${wrapper.getMode()}`;
+}
+
+/** Null before the first `initializeNNModule`. */
+export function getNNModule(): NNWrapper | null {
+  return wrapper;
+}
+
+/** The whole address of a model's folder, which may be given from the page's or working folder on. */
+export function fixModelName(name: string): string {
+  const isFileAddress = /^file:\/\//i.test(name);
+  if (/^https?:\/\//i.test(name)) return name;
+  const path = genericio.getpathmodule();
+  if (!path) return new URL(".", globalThis.location.href).href + name;
+  if (genericio.getmode() === "node" && isFileAddress) return name;
+  const onWindows = path.sep === "\\";
+  const place = isFileAddress ? name.slice(onWindows ? 8 : 7) : name;
+  const whole = path.normalize(path.resolve(place));
+  return `file://${onWindows ? util.filenameUnixToWindows(whole) : whole}`;
+}
+
+/** Pages have less memory for many patches at a time. */
+export function fixBatchSize(size: number | string): number {
+  const most = genericio.getmode() === "browser" ? 2 : 64;
+  return util.range(Math.trunc(Number.parseFloat(String(size))) || 1, 1, most);
+}
+
+/** Takes the address of a folder with the graph in "model.json". */
+export async function loadAndWarmUpModel(
+  wrapper: NNWrapper,
+  folder: string,
+  warm = true,
+): Promise<ModelRecord> {
+  const shown = publicModelName(folder);
+  console.log(`___ In Load Model ${shown}`);
+  let model: ModelRecord;
+  try {
+    model = await wrapper.loadFrozenModel(
+      fileIn(folder, "model.json"),
+      fileIn(folder, "weights_manifest.json"),
+    );
+  } catch (error) {
+    console.log(`___\t Model load from ${shown} failed`);
+    throw error;
+  }
+  console.log(
+    `___\t Loaded model with shape ${model.shape.join(",")} num tensors=${model.numtensors}`,
+  );
+  try {
+    if (warm) wrapper.warmUp(model);
+  } catch (error) {
+    await wrapper.disposeVariables(model);
+    throw error;
+  }
+  return model;
+}

@@ -1,0 +1,52 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { tinyModel } from "./tinymodel.js";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+const urls = {
+  moduleworker: moduleUrl("src/modules/background/moduleworker.ts"),
+  moduleindex: moduleUrl("src/modules/moduleindex.ts"),
+  image: moduleUrl("src/dataobjects/qivweb_image.ts"),
+};
+
+it("runs a network from beside the page, there and in the background, and asks no other host", async () => {
+  const { page } = await openPage(browser);
+  const requests: string[] = [];
+  page.on("request", (request) => requests.push(request.url()));
+  const files = tinyModel({ size: 16, slices: 1, kernel: [0, 0, 0, 1, 2, 0, 0, 0, 0] });
+  await page.route("**/models/tiny/**", (route) => {
+    const [, name] = new URL(route.request().url()).pathname.split("/tiny/");
+    const body = files[name];
+    return body === undefined ? route.fulfill({ status: 404 }) : route.fulfill({ body });
+  });
+  await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
+  const results = await page.evaluate(
+    async ([urls, folder]) => {
+      const { getModule } = await import(urls.moduleindex);
+      const { ModuleWorker } = await import(urls.moduleworker);
+      const { QivWebImage } = await import(urls.image);
+      const input = new QivWebImage();
+      input.createImage({ type: "uchar", dimensions: [20, 18, 2] });
+      input.voxels.forEach((_: number, i: number) => (input.voxels[i] = i % 101));
+      const module = getModule("nnrecon");
+      await module.execute({ input }, { modelname: "models/tiny", batchsize: 40 });
+      const parameters = { modelname: `${folder}models/tiny` };
+      const { output } = await new ModuleWorker().executeModule("nnrecon", { input }, parameters);
+      return [module.getOutputObject(), output].map(({ voxels }) => [...voxels]);
+    },
+    [urls, pageUrl("")] as const,
+  );
+  const expected = Array.from({ length: 20 * 18 * 2 }, (_, n) =>
+    Math.min(2 * (n % 101) + (n % 20 === 0 ? 0 : (n - 1) % 101), 255),
+  );
+  expect(results[0]).toEqual(expected);
+  expect(results[1]).toEqual(expected);
+  const hosts = new Set(requests.map((address) => new URL(address).host));
+  expect([...hosts]).toEqual([new URL(pageUrl("")).host]);
+});
