@@ -63,8 +63,9 @@ it("runs every module in the background as on the page", async () => {
       const onPage = await module.execute(inputs).then(() => describe(module.outputs), reason);
       return { name, inWorker, onPage };
     };
-    // This one reads its templates from beside the page.
-    const names = getModuleNames().filter((name: string) => name !== "qualitymeasures");
+    // These read their templates or models from beside the page.
+    const atHome = ["qualitymeasures", "defaceimage", "nnrecon"];
+    const names = getModuleNames().filter((name: string) => !atHome.includes(name));
     return Promise.all(names.map(run));
   }, urls);
   expect(results.map(({ name, inWorker }) => [name, inWorker])).toEqual(

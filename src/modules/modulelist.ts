@@ -11,6 +11,7 @@ export { ComputeCorrelationModule as computecorrelation } from "./series/compute
 export { ComputeGLMModule as computeglm } from "./series/computeglm.js";
 export { ComputeROIModule as computeroi } from "./series/computeroi.js";
 export { CropImageModule as cropimage } from "./geometry/cropimage.js";
+export { DefaceImageModule as defaceimage } from "./registration/defaceimage.js";
 export { DisplacementFieldModule as displacementfield } from "./registration/displacementfield.js";
 export { ExtractFrameModule as extractframe } from "./series/extractframe.js";
 export { ExtractSliceModule as extractslice } from "./geometry/extractslice.js";

@@ -1,0 +1,152 @@
+import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import { loadSystemImages } from "../framework/systemimages.js";
+import { startFromHeaders } from "./registrationstart.js";
+
+/** What the face mask holds at least where a voxel stays. */
+const leastKept = 50;
+
+/** Takes the face from a head, by which people could be recognised. */
+export class DefaceImageModule extends BaseModule {
+  override name = "defaceImage";
+  /** The default of "Output Mask", to be set before the first use. */
+  outputmask = false;
+
+  override createDescription(): ModuleDescription {
+    return {
+      name: "Deface",
+      description:
+        "This module uses data from the openfmri project to deface an image by first affinely registering it to a template",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Deface",
+      shortname: "defaced",
+      inputs: baseutils.getImageToImageInputs(),
+      outputs: baseutils.getImageToImageOutputs("", "viewer1", "overlay"),
+      params: [
+        {
+          name: "Resolution",
+          description: "Factor to reduce the resolution prior to registration",
+          priority: 1,
+          advanced: true,
+          gui: "slider",
+          varname: "resolution",
+          type: "float",
+          default: 3.0,
+          low: 1.0,
+          high: 5.0,
+        },
+        {
+          name: "Iterations",
+          description: "Number of iterations (per level)",
+          priority: 2,
+          advanced: true,
+          gui: "slider",
+          varname: "iterations",
+          type: "int",
+          default: 5,
+          low: 1,
+          high: 32,
+          step: 1,
+        },
+        {
+          name: "Levels",
+          description: "Number of levels in multiresolution optimization",
+          priority: 3,
+          advanced: false,
+          gui: "slider",
+          varname: "levels",
+          type: "int",
+          default: 2,
+          low: 1,
+          high: 4,
+          step: 1,
+        },
+        {
+          name: "Smoothing",
+          description: "Amount of image smoothing to perform",
+          priority: 4,
+          advanced: true,
+          gui: "slider",
+          varname: "imagesmoothing",
+          type: "float",
+          default: 2.0,
+          low: 0.0,
+          high: 4.0,
+          step: 0.5,
+        },
+        {
+          name: "Output Mask",
+          description: "If true output the mask",
+          priority: 5,
+          advanced: true,
+          gui: "check",
+          varname: "outputmask",
+          type: "boolean",
+          default: this.outputmask,
+        },
+        baseutils.getDebugParam(),
+      ],
+    };
+  }
+
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const [[template, facemask]] = await Promise.all([
+      loadSystemImages("mean_reg2mean.nii.gz", "facemask_char.nii.gz"),
+      dovozavadi_wrapper.initialize(),
+    ]);
+    await this.callLibrary(vals, (library) => {
+      const input = this.getInput(QivWebImage);
+      const { initial, centeronrefonly } = startFromHeaders(input, template);
+      const parameters = {
+        intscale: 1,
+        numbins: 64,
+        levels: this.parseInteger(vals.levels),
+        centeronrefonly,
+        smoothing: this.parseNumber(vals.imagesmoothing),
+        optimization: baseutils.getOptimizationCode("ConjugateGradient"),
+        stepsize: 1.0,
+        metric: baseutils.getMetricCode("NMI"),
+        steps: 1,
+        iterations: this.parseInteger(vals.iterations),
+        mode: baseutils.getLinearModeCode("Affine"),
+        resolution: this.parseNumber(vals.resolution),
+        normalize: true,
+        debug: true,
+        return_vector: false,
+      };
+      const debug = this.parseBoolean(vals.debug);
+      const toTemplate = library.runLinearRegistrationWASM(input, template, initial, parameters, debug); // prettier-ignore
+      const kept = baseutils.resliceRegistrationOutput(library, input, facemask, toTemplate);
+      return this.parseBoolean(vals.outputmask) ? createMask(kept) : removeFace(input, kept);
+    });
+  }
+}
+
+function createMask(kept: QivWebImage): QivWebImage {
+  const mask = forgetIntensities(deriveImage(kept, { type: "uchar" }));
+  for (let i = 0; i < mask.voxels.length; i++) mask.voxels[i] = Number(kept.voxels[i] >= leastKept);
+  return mask;
+}
+
+/** Clears the same voxels in every volume. */
+function removeFace(input: QivWebImage, kept: QivWebImage): QivWebImage {
+  const output = deriveImage(input);
+  output.voxels.set(input.voxels);
+  const volume = kept.voxels.length;
+  let masked = 0;
+  for (let voxel = 0; voxel < volume; voxel++) {
+    if (kept.voxels[voxel] >= leastKept) continue;
+    masked++;
+    for (let i = voxel; i < output.voxels.length; i += volume) output.voxels[i] = 0;
+  }
+  console.log(`Done masked=${masked}/${volume} voxels`);
+  return output;
+}
