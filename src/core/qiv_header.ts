@@ -182,6 +182,8 @@ export class QivHeader {
     to.srow_x = [...from.srow_x];
     to.srow_y = [...from.srow_y];
     to.srow_z = [...from.srow_z];
+    // There stands whether the place is known at all.
+    to.db_name = [...from.db_name];
     to.pixdim[0] = from.pixdim[0];
     if (!spacing) return;
     to.pixdim.splice(1, 3, ...from.pixdim.slice(1, 4));

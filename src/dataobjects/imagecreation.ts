@@ -5,6 +5,7 @@ import { findVoxelType } from "../core/voxeltypes.js";
 import {
   changeDimensions,
   changeSpacing,
+  markPlaceUnknown,
   orientVoxels,
   parseHeaderAndComputeOrientation,
   placeVoxels,
@@ -99,6 +100,8 @@ export function stateFromHeader(header: QivHeader): ImageState {
 export function stateFromStack(stack: ImportedStack, request = "None"): ImageState {
   const state = newState(stack.type);
   changeDimensions(state, stack.dimensions);
+  // The stack's directions are those of its slide.
+  markPlaceUnknown(state.header.struct);
   placeVoxels(state, stack.affine);
   setVoxels(state, orientVoxels(state, stack.voxels, request));
   return state;

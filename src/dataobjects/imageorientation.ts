@@ -6,7 +6,13 @@ import { reorder } from "../core/voxelorder.js";
 import type { ImageState, Orientation, Spacing } from "./imagestate.js";
 
 /** A matrix from voxel indices to millimetres, without its last row. */
-type Rows = [x: number[], y: number[], z: number[]];
+export type Rows = [x: number[], y: number[], z: number[]];
+
+/**
+ * Stands in a field that programs leave alone. The matrix of such a header says in which order the
+ * voxels are, but the file that they came from didn't tell where they belong in the patient.
+ */
+const placeUnknown = [..."place unknown"].map((letter) => letter.charCodeAt(0));
 
 /** For each world axis 1 where the voxels of a standard orientation run against it. */
 const standardFlips: Record<string, Vec3> = { RAS: [0, 0, 0], LPS: [1, 1, 0], LAS: [1, 0, 0] };
@@ -60,6 +66,59 @@ function quaternionRows(struct: NiftiFields): Rows {
       struct.qoffset_z,
     ],
   ];
+}
+
+export function markPlaceUnknown(struct: NiftiFields): void {
+  struct.db_name = [...placeUnknown, ...Array<number>(18 - placeUnknown.length).fill(0)];
+}
+
+/** Whether the header was told where the voxels lie, and didn't only get a matrix from us. */
+function knowsPlace({ qform_code, sform_code, db_name }: NiftiFields): boolean {
+  const ismarked = placeUnknown.every((code, i) => db_name[i] === code);
+  return (qform_code > 0 || sform_code > 0) && !ismarked;
+}
+
+/**
+ * Where the voxels lie in the scanner, or in the template to which an image was registered: voxel
+ * indices to millimetres. Null when the header doesn't tell.
+ */
+export function placeInScanner({ header, spacing }: ImageState): Rows | null {
+  const { struct } = header;
+  if (!knowsPlace(struct)) return null;
+  const rows: Rows =
+    struct.sform_code > 0 ? [struct.srow_x, struct.srow_y, struct.srow_z] : quaternionRows(struct);
+  const [a, b, c] = [0, 1, 2].map((voxel) => rows.map((row) => row[voxel] / spacing[voxel]));
+  const volume =
+    a[0] * (b[1] * c[2] - b[2] * c[1]) +
+    a[1] * (b[2] * c[0] - b[0] * c[2]) +
+    a[2] * (b[0] * c[1] - b[1] * c[0]);
+  return Math.abs(volume) > 1e-6 && Math.abs(volume) < Infinity ? rows : null;
+}
+
+/** Makes the quaternion say the same as the rows, whose voxel axes stand at right angles. */
+function writeQuaternion(struct: NiftiFields, rows: Rows): void {
+  const [x, y, z] = [0, 1, 2].map((voxel) => {
+    const column = rows.map((row) => row[voxel]);
+    return column.map((value) => value / Math.hypot(...column));
+  });
+  const isRightHanded =
+    x[0] * (y[1] * z[2] - y[2] * z[1]) +
+      x[1] * (y[2] * z[0] - y[0] * z[2]) +
+      x[2] * (y[0] * z[1] - y[1] * z[0]) >
+    0;
+  struct.pixdim[0] = isRightHanded ? 1 : -1;
+  const w = isRightHanded ? z : z.map((value) => -value);
+  // Each row is the quaternion, times four of its elements in turn: the largest is the most exact.
+  const multiples = [
+    [1 + x[0] + y[1] + w[2], y[2] - w[1], w[0] - x[2], x[1] - y[0]],
+    [y[2] - w[1], 1 + x[0] - y[1] - w[2], x[1] + y[0], w[0] + x[2]],
+    [w[0] - x[2], x[1] + y[0], 1 - x[0] + y[1] - w[2], y[2] + w[1]],
+    [x[1] - y[0], w[0] + x[2], y[2] + w[1], 1 - x[0] - y[1] + w[2]],
+  ];
+  const best = multiples.reduce((a, b) => (Math.hypot(...b) > Math.hypot(...a) ? b : a));
+  const length = (best[0] < 0 ? -1 : 1) * Math.hypot(...best);
+  [struct.quatern_b, struct.quatern_c, struct.quatern_d] = best.slice(1).map((v) => v / length);
+  [struct.qoffset_x, struct.qoffset_y, struct.qoffset_z] = rows.map((row) => row[3]);
 }
 
 /** Voxel indices to millimetres. A header with a quaternion and a matrix means the quaternion. */
@@ -212,6 +271,7 @@ export function changeDimensions(state: ImageState, dimensions: ArrayLike<number
 /** Lets the rows alone say how the voxels lie in the room. */
 export function placeVoxels(state: ImageState, rows: Rows): void {
   const { struct } = state.header;
+  if (!knowsPlace(struct)) markPlaceUnknown(struct);
   [struct.srow_x, struct.srow_y, struct.srow_z] = rows;
   struct.qform_code = 0;
   struct.sform_code = 1;
@@ -284,47 +344,60 @@ export function permuteDataToMatchDesiredOrientation(
   const name = Object.hasOwn(standardFlips, orientation) ? orientation : "RAS";
   const flips = standardFlips[name];
   const { axis, flip } = state.orient;
-  const matrix = state.orient.IJKToRAS!;
   const steps = state.offsets;
+  const affine = affineRows(state.header.struct);
   permuteHeaderDimensionsSpacing(state);
 
   const { dimensions, volsize } = state;
   const volume = dimensions[0] * dimensions[1] * dimensions[2];
-  const walks = [];
-  const rows: Rows = [[], [], []];
-  const origin = [matrix[12], matrix[13], matrix[14]];
+  const turns = [0, 1, 2].map((world) => {
+    const isBackwards = flip[world] !== flips[world];
+    return { voxel: axis[world], count: dimensions[world], isBackwards };
+  });
   let first = offset;
   let toStep = 1;
-  for (let world = 0; world < 3; world++) {
-    const count = dimensions[world];
-    const voxel = axis[world];
-    const backwards = flip[world] !== flips[world];
-    const direction = backwards ? -1 : 1;
-    if (backwards) first += (count - 1) * steps[voxel];
-    walks.push({ count, fromStep: direction * steps[voxel], toStep });
+  const walks = turns.map(({ voxel, count, isBackwards }) => {
+    const walk = { count, fromStep: isBackwards ? -steps[voxel] : steps[voxel], toStep };
+    if (isBackwards) first += (count - 1) * steps[voxel];
     toStep *= count;
-    rows.forEach((row, r) => {
-      const step = matrix[r + 4 * voxel];
-      row.push(direction * step);
-      if (backwards) origin[r] += (count - 1) * step;
-    });
-  }
-  rows.forEach((row, r) => row.push(origin[r]));
+    return walk;
+  });
   walks.push({ count: volsize / volume, fromStep: volume, toStep: volume });
   reorder(input, first, output, walks);
 
-  const { struct } = state.header;
-  [struct.srow_x, struct.srow_y, struct.srow_z] = rows;
-  struct.qform_code = 0;
-  struct.sform_code = 1;
   state.orient = {
-    IJKToRAS: toMatrix(rows),
+    IJKToRAS: toMatrix(turnHeader(state.header.struct, affine, turns)),
     axis: [0, 1, 2],
     flip: [...flips],
     invaxis: [0, 1, 2],
     invflip: [...flips],
     name,
   };
+}
+
+/** For each new voxel axis the one whose place it takes, and perhaps from its other end. */
+type Turn = { voxel: number; count: number; isBackwards: boolean };
+
+function turnRow(row: number[], turns: Turn[]): number[] {
+  const ends = turns.map(({ voxel, count, isBackwards }) =>
+    isBackwards ? (count - 1) * row[voxel] : 0,
+  );
+  const steps = turns.map(({ voxel, isBackwards }) => (isBackwards ? -row[voxel] : row[voxel]));
+  return [...steps, ends.reduce((sum, end) => sum + end, row[3])];
+}
+
+/** Describes the new order of the voxels. Gives the turned `affine`, which the letters follow. */
+function turnHeader(struct: NiftiFields, affine: Rows, turns: Turn[]): Rows {
+  const directions = affine.map((row) => turnRow(row, turns)) as Rows;
+  const hasBoth = struct.qform_code > 0 && struct.sform_code > 0;
+  const matrix = [struct.srow_x, struct.srow_y, struct.srow_z].map((row) => turnRow(row, turns));
+  const isSame = matrix.flat().every((v, i) => Math.abs(v - directions.flat()[i]) < 1e-3);
+  if (!knowsPlace(struct)) markPlaceUnknown(struct);
+  [struct.srow_x, struct.srow_y, struct.srow_z] = hasBoth ? matrix : directions;
+  struct.sform_code = 1;
+  if (hasBoth && !isSame) writeQuaternion(struct, directions);
+  else struct.qform_code = 0;
+  return directions;
 }
 
 /** Whether the request leaves the voxels as they are stored. */

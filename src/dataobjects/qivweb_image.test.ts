@@ -75,8 +75,10 @@ describe.each(Object.keys(expected))("%s", (name) => {
         expect(image.getCommentList()).toEqual(comments);
       } else {
         expect(image.getOrientationName()).toBe(request);
-        const { srow_x, srow_y, srow_z } = image.getHeader().struct;
-        expectNear([srow_x, srow_y, srow_z].flat(), affine);
+        const saved = new QivWebImage();
+        saved.parseNII(image.serializeToNII(), "None");
+        expect(saved.getOrientationName()).toBe(request);
+        expectNear(affineOf(saved), affine);
         const [last] = image.getCommentList().slice(-1);
         expect(last).toEqual({ Operation: expect.stringContaining(`reoriented to ${request} `) });
       }
