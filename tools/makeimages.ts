@@ -14,6 +14,7 @@ import { describeParcels, labelParcels, makeParcels } from "./images/parcels.js"
 import { makeFaceMask } from "./images/facemask.js";
 import { close, fillHoles, grow } from "./images/masks.js";
 import { makeMosaics } from "./images/mosaics.js";
+import { makeDeviation, makeFlow } from "./images/spect.js";
 import { findHemisphere } from "./images/surface.js";
 import { makeSampleState } from "./samplestate.js";
 
@@ -78,6 +79,14 @@ export async function makeImages(templates: string, target: string): Promise<voi
   await saveImage(target, "Reorder_Atlas.nii.gz", atlasVoxels, atlasHistory);
   const labels = fillGrid(read("aal"));
   await saveImage(target, "AAL_1mm_ras.nii.gz", labels, "aal of the package mricron-data");
+
+  const flow = makeFlow(brain, atlas);
+  const flowHistory = `a made-up picture of blood flow, after ${history}`;
+  const roundedFlow = halved(Uint8Array.from(flow, Math.round));
+  await saveImage(target, "ISAS_SPECT_Template.nii.gz", roundedFlow, flowHistory);
+  const deviation = halved(makeDeviation(flow, inside)).map((value) => Math.round(64 * value) / 64);
+  await saveImage(target, "ISASHN_Standard_Deviation.nii.gz", deviation, flowHistory);
+  await saveImage(target, "ISAS_SPECT_Mask.nii.gz", halved(inside), flowHistory);
 
   const parcels = makeParcels(atlas);
   const parcelLabels = labelParcels(parcels);

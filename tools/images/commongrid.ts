@@ -70,11 +70,13 @@ export function halved<Voxels extends VoxelArray>(voxels: Voxels): Voxels {
 
 /** Blurred with a Gaussian of this standard deviation in voxels. */
 export function blur(voxels: VoxelArray, sigma: number): Float32Array {
-  const image = toImage(voxels, "float");
+  const image = toImage(voxels);
   return smoothImage(image, [sigma, sigma, sigma], false, 3).voxels as Float32Array;
 }
 
-function toImage(voxels: VoxelArray, type: string): QivWebImage {
+function toImage(voxels: VoxelArray): QivWebImage {
+  const types = { Uint8Array: "uchar", Int16Array: "short", Float32Array: "float" };
+  const type = types[voxels.constructor.name as keyof typeof types];
   const isWhole = voxels.length % voxelCount === 0;
   const spacing = isWhole ? 1 : 2;
   const dimensions = size.map((count) => Math.ceil(count / spacing));
@@ -99,8 +101,7 @@ export async function saveImage(
   voxels: VoxelArray,
   history: string,
 ): Promise<void> {
-  const type = voxels instanceof Uint8Array ? "uchar" : "short";
-  const image = toImage(voxels, type);
+  const image = toImage(voxels);
   const path = join(folder, name);
   if (existsSync(path)) {
     const present = new QivWebImage();
