@@ -11,9 +11,10 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 const urls = {
-  moduleworker: moduleUrl("src/modules/background/moduleworker.ts"),
+  pageworkers: moduleUrl("src/modules/background/pageworkers.ts"),
   moduleindex: moduleUrl("src/modules/moduleindex.ts"),
   image: moduleUrl("src/dataobjects/qivweb_image.ts"),
+  tasks: moduleUrl("src/modules/framework/tasks.ts"),
   transformations: moduleUrl("src/dataobjects/qiv_transformationutil.ts"),
   matrix: moduleUrl("src/dataobjects/qivweb_matrix.ts"),
   collection: moduleUrl("src/dataobjects/qivweb_dataobjectcollection.ts"),
@@ -23,7 +24,7 @@ it("runs every module in the background as on the page", async () => {
   const { page } = await openPage(browser);
   await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
   const results = await page.evaluate(async (urls) => {
-    const { ModuleWorker } = await import(urls.moduleworker);
+    const { createPageWorkers } = await import(urls.pageworkers);
     const { getModule, getModuleNames } = await import(urls.moduleindex);
     const { QivWebImage } = await import(urls.image);
     const input = new QivWebImage();
@@ -43,7 +44,7 @@ it("runs every module in the background as on the page", async () => {
       collection: motion,
     };
 
-    const worker = new ModuleWorker();
+    const workers = createPageWorkers();
     const describe = (outputs: NamedObjects) =>
       Object.entries(outputs).map(([name, output]) => [
         name,
@@ -59,14 +60,13 @@ it("runs every module in the background as on the page", async () => {
         ),
       );
       const reason = (error: Error) => error.message;
-      const inWorker = await worker.executeModule(name, inputs).then(describe, reason);
-      const onPage = await module.execute(inputs).then(() => describe(module.outputs), reason);
+      const inWorker = await workers.executeModule(name, inputs).then(describe, reason);
+      const onPage = await module
+        .execute(inputs)
+        .then(() => describe(module.getOutputObjects()), reason);
       return { name, inWorker, onPage };
     };
-    // These read their templates or models from beside the page.
-    const atHome = ["qualitymeasures", "defaceimage", "nnrecon"];
-    const names = getModuleNames().filter((name: string) => !atHome.includes(name));
-    return Promise.all(names.map(run));
+    return Promise.all(getModuleNames().map(run));
   }, urls);
   expect(results.map(({ name, inWorker }) => [name, inWorker])).toEqual(
     results.map(({ name, onPage }) => [name, onPage]),
@@ -75,21 +75,56 @@ it("runs every module in the background as on the page", async () => {
   expect(smoothed[0][2]).toContain("/data/brain__sm.nii.gz dim=16,14,12,1,1");
 });
 
-const dyingWorker = `onmessage = ({ data }) => {
-  if (data === "initialize") postMessage("initialized");
-  else throw new Error("Out of memory");
-}`;
+it("spreads the parts of a worker's job over the cores", async () => {
+  const { page } = await openPage(browser);
+  await page.evaluate(async (urls) => {
+    const { createPageWorkers } = await import(urls.pageworkers);
+    const workers = createPageWorkers();
+    await workers.executeModule("smoothImage", {}).catch(() => {});
+  }, urls);
+  const [worker] = page.workers();
+  await worker.evaluate("globalThis.__vite_ssr_dynamic_import__ = (url) => import(url); 0");
+  const task = worker.evaluate(async (urls) => {
+    const { runTasks } = await import(urls.tasks);
+    const { getModule } = await import(urls.moduleindex);
+    const { QivWebImage } = await import(urls.image);
+    const makeTask = (value: number) => {
+      const input = new QivWebImage();
+      input.createImage({ type: "short", dimensions: [64, 64, 64] });
+      input.voxels.fill(value);
+      return { module: getModule("smoothImage"), inputs: { input }, parameters: { sigma: 2 } };
+    };
+    const values: number[] = [];
+    await runTasks(12, makeTask, ({ output }: { output: typeof QivWebImage }, i: number) => {
+      values[i] = Math.round(output.getVoxel([32, 32, 32]));
+    });
+    const failure = (index: number) => ({ ...makeTask(index), inputs: {} });
+    const reason = await runTasks(9, failure, () => {}).catch((error: Error) => error.message);
+    return [...values, reason];
+  }, urls);
+  await expect.poll(() => page.workers().length).toBeGreaterThan(2);
+  expect(await task).toEqual([...Array(12).keys(), "No/empty Input Image specified."]);
+  await expect.poll(() => page.workers().length).toBe(1);
+});
+
+const dyingWorker = (end: string) => `
+  navigator.locks.request(name, () => new Promise(() => {}));
+  onmessage = ({ data }) => {
+    if (data === "initialize") postMessage("initialized");
+    else if (data.modulename) ${end};
+  }`;
 
 it.each([
-  { what: "dies", file: /webworkermain/, body: dyingWorker, reason: "stopped. Uncaught Error: Out of memory" }, // prettier-ignore
+  { what: "ends without a word", file: /webworkermain/, body: dyingWorker("close()"), reason: "stopped." }, // prettier-ignore
+  { what: "dies", file: /webworkermain/, body: dyingWorker('throw new Error("Out of memory")'), reason: "stopped. Uncaught Error: Out of memory" }, // prettier-ignore
   { what: "doesn't load", file: /webworkermain/, body: "no script", reason: "stopped." },
   { what: "can't start the library", file: /dovozavadi_wasm/, body: "", reason: "does not start." },
 ])("fails every job of a worker that $what, and starts another", async ({ file, body, reason }) => {
   const { page } = await openPage(browser);
   await page.route(file, (route) => route.fulfill({ contentType: "text/javascript", body }));
   const worker = await page.evaluateHandle(async (urls) => {
-    const { ModuleWorker } = await import(urls.moduleworker);
-    return new ModuleWorker() as {
+    const { createPageWorkers } = await import(urls.pageworkers);
+    return createPageWorkers() as {
       executeModule(name: string, inputs: object): Promise<object>;
     };
   }, urls);

@@ -1,4 +1,3 @@
-import { platform } from "#platform";
 import { gunzip, gzip } from "./gzip.js";
 import type { Bytes } from "./types.js";
 
@@ -10,22 +9,6 @@ export function tozbase64(bytes: Uint8Array, dogzip = true): string {
 export function fromzbase64(text: string, dogzip = true): Bytes {
   const bytes = fromBase64(text);
   return dogzip ? gunzip(bytes) : bytes;
-}
-
-async function join(pieces: AsyncIterable<Bytes>): Promise<Bytes> {
-  const all: Bytes[] = [];
-  for await (const piece of pieces) all.push(piece);
-  return new Uint8Array(await new Blob(all).arrayBuffer());
-}
-
-/** `tozbase64` for pages that must answer meanwhile: the platform packs beside the script. */
-export async function packBase64(bytes: Bytes): Promise<string> {
-  return toBase64(await join(platform.codec.gzip(new Blob([bytes]))));
-}
-
-/** `fromzbase64` in the same way. */
-export function unpackBase64(text: string): Promise<Bytes> {
-  return join(platform.codec.gunzip(new Blob([fromBase64(text)])));
 }
 
 const base64Codes = new TextEncoder().encode(

@@ -39,9 +39,27 @@ export function getcolorsmodule(): LocalMachine["termcolors"] | null {
   return platform.local?.termcolors ?? null;
 }
 
+let imagepath: string | null = null;
+
+/** Says where the images lie that come with the system, where the program can't find them itself. */
+export function setimagepath(path: string): void {
+  imagepath = path;
+}
+
 /** The folder of the images that come with the system, as a path or an address. */
 export function getimagepath(): string {
-  return platform.imagepath();
+  return imagepath ?? platform.imagepath();
+}
+
+let pageaddress: string | null = null;
+
+/** Says from where relative addresses are meant, in a background worker, which lies elsewhere. */
+export function setpageaddress(address: string): void {
+  pageaddress = address;
+}
+
+export function getpageaddress(): string {
+  return pageaddress ?? globalThis.location.href;
 }
 
 export function inIOS(): boolean {
@@ -154,10 +172,11 @@ async function openAddress(
   const mayTell = token && /^https:/i.test(address);
   const headers = mayTell ? { Authorization: `Bearer ${token}` } : undefined;
   const shown = publicName(address);
+  const source = pageaddress ? new URL(address, pageaddress) : address;
   const unreachable = (cause: unknown) => {
     throw new Error(`Failed to get url=${shown}`, { cause });
   };
-  const response = await fetch(address, { headers }).catch(unreachable);
+  const response = await fetch(source, { headers }).catch(unreachable);
   if (response.status !== 200) throw new Error(`failed to read ${shown}`);
   const content = await response.blob().catch(unreachable);
   // The name of a packed file may stand before the "?" or behind it.

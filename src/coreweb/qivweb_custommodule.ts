@@ -1,4 +1,5 @@
 /** The panels in which people run processing modules. */
+import { html } from "lit-html";
 import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
@@ -12,6 +13,7 @@ import type {
   ParameterControllers,
   ParameterValues,
 } from "../modules/framework/basemodule.js";
+import type { ProgressListener } from "../modules/background/webworkermoduleutil.js";
 import { emptyRecord } from "../modules/framework/records.js";
 import type { AlgorithmController, UpdateOptions } from "./algorithmcontroller.js";
 import { convertValue } from "./formparameters.js";
@@ -274,10 +276,14 @@ export class CustomModule {
 
   private async run(): Promise<void> {
     this.setBusy(true);
-    const endWork = webutil.announceWork(`Invoking Module ${this.module.name}`, 10);
+    const progress = document.createElement("span");
+    const text = html`Invoking Module ${this.module.name} ${progress}`;
+    const endWork = webutil.announceWork(text, 10);
     try {
       await new Promise((resolve) => setTimeout(resolve, startDelay));
-      await this.executeModuleInWorker();
+      await this.executeModuleInWorker((fraction) => {
+        progress.textContent = `${Math.round(100 * fraction)} %`;
+      });
     } catch (error) {
       console.log(error);
       void webutil.alertDialog(reasonText(error));
@@ -300,20 +306,18 @@ export class CustomModule {
     // What a failed run left behind is no result of this one.
     module.cleanupMemory(false);
     await module.execute(this.takeInputs(), parameters);
-    const outputs: NamedObjects = emptyRecord();
-    for (const { varname } of this.getDescription().outputs)
-      outputs[varname] = module.getOutputObject(varname);
-    this.moduleDone(parameters, outputs);
+    this.moduleDone(parameters, module.getOutputObjects());
   }
 
-  /** Runs the module in the background, if it takes long and the page has a worker. */
-  async executeModuleInWorker(): Promise<void> {
+  /** Runs the module in the background, if the page has workers and the module needs no page. */
+  async executeModuleInWorker(onprogress: ProgressListener | null = null): Promise<void> {
     const { module, threadmanager } = this;
     if (!module.useworker || !threadmanager) return this.executeModule();
     console.log("wwww Running in Web Worker Module");
     // A copy: the form stays usable while the job is made.
     const parameters = { ...this.getVars() };
-    const outputs = await threadmanager.executeModule(module.name, this.takeInputs(), parameters);
+    const inputs = this.takeInputs();
+    const outputs = await threadmanager.executeModule(module.name, inputs, parameters, onprogress);
     this.moduleDone(parameters, outputs);
   }
 

@@ -1,4 +1,3 @@
-import { packBase64, unpackBase64 } from "../core/encodings.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { Bytes, FileHandle, OpenedFile } from "../core/qiv_genericio.js";
 import { QivHeader } from "../core/qiv_header.js";
@@ -39,7 +38,7 @@ import {
   type Orientation,
   type Spacing,
 } from "./imagestate.js";
-import { parseNIFTI, readNIFTI } from "./niftireader.js";
+import { parseNIFTI, readHead, readNIFTI } from "./niftireader.js";
 import { QivWebDataObject, type DataObjectType } from "./qivweb_dataobject.js";
 import { QivWebMatrix } from "./qivweb_matrix.js";
 import { importNRRD, importTIFF } from "./stackimport.js";
@@ -276,14 +275,26 @@ export class QivWebImage extends QivWebDataObject {
     return genericio.write(target, this.serializeToNII(), true);
   }
 
+  /** All that a NIfTI-1 file says before its voxels, with the comments. */
+  serializeHead(): Bytes {
+    const { header } = this.internal;
+    header.setExtensionsFromArray(this.commentlist);
+    return header.createHeaderRawData(true).data;
+  }
+
+  /** Becomes the image that `serializeHead` tells of, with these voxels and no copy of them. */
+  takeParts(head: Bytes, voxels: VoxelArray | null): void {
+    const state = readHead(head);
+    if (voxels) setVoxels(state, voxels);
+    this.takeFile(state);
+  }
+
   /** A whole NIfTI-1 file, with the comments in its header. */
   serializeToNII(): Bytes {
-    const { header, _rawdata } = this.internal;
-    const voxels = _rawdata ?? new Uint8Array(0);
-    header.setExtensionsFromArray(this.commentlist);
-    const head = header.createHeaderRawData(true);
+    const voxels = this.internal._rawdata ?? new Uint8Array(0);
+    const head = this.serializeHead();
     const file = new Uint8Array(head.length + voxels.length);
-    file.set(head.data);
+    file.set(head);
     file.set(voxels, head.length);
     if (this.debug) console.log(this.printinfo("written"));
     return file;
@@ -335,28 +346,10 @@ export class QivWebImage extends QivWebDataObject {
     };
   }
 
-  /** `serializeToJSON` for pages that must answer while the voxels are packed. */
-  async packToJSON(): Promise<string> {
-    const data = await packBase64(this.serializeToNII());
-    const rest = JSON.stringify(super.serializeToDictionary());
-    // The long text has nothing to escape in it.
-    return `${rest.slice(0, -1)},"data":"${data}"}`;
-  }
-
   /** Keeps the stored order of the voxels unless another is `wanted`. */
   override parseFromDictionary(record: JsonRecord, wanted: OrientationOption = ""): boolean {
     if (typeof record.data !== "string") throw new Error("The record holds no image.");
-    return this.parseRecord(record, genericio.fromzbase64(record.data), wanted);
-  }
-
-  /** Becomes the image in a JSON text, which is unpacked while the page answers. */
-  async unpackFromJSON(text: string): Promise<void> {
-    const record = JSON.parse(text) as JsonRecord;
-    this.parseRecord(record, await unpackBase64(String(record.data)), "");
-  }
-
-  private parseRecord(record: JsonRecord, file: Bytes, wanted: OrientationOption): boolean {
-    this.parseNII(file, wanted);
+    this.parseNII(genericio.fromzbase64(record.data), wanted);
     const comments = this.commentlist;
     super.parseFromDictionary(record);
     this.commentlist = comments;

@@ -1,13 +1,29 @@
 /** The background worker: starts the processing library when asked to, and runs modules. */
+import * as genericio from "../core/qiv_genericio.js";
 import { reasonText } from "../core/reasontext.js";
 import "../../build/wasm/dovozavadi_wasm.js";
+import type { WorkerMessage, WorkerSettings } from "../modules/background/moduleworker.js";
 import {
   inWorkerExecuteModule,
   type ModuleJob,
 } from "../modules/background/webworkermoduleutil.js";
+import { WorkerPool } from "../modules/background/workerpool.js";
+import { setTaskRunner } from "../modules/framework/tasks.js";
 import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";
 
-const send = (text: string) => postMessage(text);
+const send = (message: WorkerMessage, options?: StructuredSerializeOptions) =>
+  postMessage(message, options);
+
+/** The page waits for this lock, and gets it when the worker ends in whatever way. */
+const lock = new Promise<void>((resolve) => {
+  const holdForever = () => {
+    resolve();
+    return new Promise<never>(() => {});
+  };
+  // Only pages from a safe address have locks.
+  if (navigator.locks) navigator.locks.request(self.name, holdForever).catch(resolve);
+  else resolve();
+});
 
 async function initialize(): Promise<void> {
   if (dovozavadi_wrapper.get_module())
@@ -15,25 +31,41 @@ async function initialize(): Promise<void> {
   else console.log("++++ Starting the processing library in the background worker");
   try {
     await dovozavadi_wrapper.initialize(globalThis.qivarawasmpack);
+    await lock;
     send("initialized");
   } catch (error) {
-    const reason = reasonText(error);
-    send(JSON.stringify({ error: `The processing library does not start. ${reason}` }));
+    send({ failure: `The processing library does not start. ${reasonText(error)}` });
   }
 }
 
-function receive(text: string): void {
-  if (text === "initialize") return void initialize();
-  let message: ModuleJob | null;
-  try {
-    message = JSON.parse(text);
-  } catch (error) {
-    console.log("Unknown message received", error, text);
-    return;
-  }
-  if (message?.modulename) void inWorkerExecuteModule(message, send);
+function takeSettings({ pageaddress, imagepath }: WorkerSettings): void {
+  genericio.setpageaddress(pageaddress);
+  genericio.setimagepath(imagepath);
+}
+
+function receive(message: "initialize" | WorkerSettings | ModuleJob): void {
+  if (message === "initialize") void initialize();
+  else if ("pageaddress" in message) takeSettings(message);
+  else if (message.modulename) void inWorkerExecuteModule(message, send);
   else console.log("WebWorker: Not a module command");
 }
 
-addEventListener("message", ({ data }: MessageEvent<string>) => receive(data));
+/** Helpers run the same program. */
+const startHelper = (name: string) => new Worker(location.href, { type: "module", name });
+
+setTaskRunner(() => {
+  const pool = new WorkerPool(startHelper, () => ({
+    pageaddress: genericio.getpageaddress(),
+    imagepath: genericio.getimagepath(),
+  }));
+  return {
+    places: pool.places,
+    run: ({ module, inputs, parameters }) => pool.executeModule(module.name, inputs, parameters),
+    close: () => pool.close(),
+  };
+});
+
+addEventListener("message", ({ data }: MessageEvent<Parameters<typeof receive>[0]>) =>
+  receive(data),
+);
 console.log("++++ QIV Web Worker Created");

@@ -1,8 +1,6 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import { pageFolder, pageName, plainAddress, timestamp } from "./pageaddress.js";
 
-let imagepath: string | null = null;
-
 export function inDesktopApp(): boolean {
   return genericio.getmode() === "desktop";
 }
@@ -49,12 +47,12 @@ export function getScope(): string {
 
 /** Says where the images lie that come with the system. */
 export function setWebPageImagePath(path: string): void {
-  imagepath = path;
+  genericio.setimagepath(path);
   console.log("Setting BASE URL for images to", path);
 }
 
 export function getWebPageImagePath(): string {
-  return imagepath ?? genericio.getimagepath();
+  return genericio.getimagepath();
 }
 
 export function createTimestamp(): string {

@@ -1,106 +1,102 @@
-import type { JsonRecord } from "../../core/types.js";
-import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
-import { packImages, unpackObjects } from "./jobimages.js";
 import type { NamedObjects, ParameterValues } from "../framework/records.js";
-import * as webworkermoduleutil from "./webworkermoduleutil.js";
-import type { ModuleJobReply } from "./webworkermoduleutil.js";
+import type { GivenObjects } from "./carriedobjects.js";
+import {
+  inMainThreadExecuteModule,
+  inMainThreadReceive,
+  inMainThreadWorkerFailed,
+  type ModuleJobProgress,
+  type ModuleJobReply,
+  type ProgressListener,
+} from "./webworkermoduleutil.js";
 
-interface RunningWorker {
-  worker: Worker;
-  /** Settles when the processing library has started there, or could not. */
-  started: Promise<void>;
-  /** The library was told to start. */
-  isasked: boolean;
+/** What a worker can't find out about its page. */
+export interface WorkerSettings {
+  pageaddress: string;
+  /** The address of the folder with the system's images. */
+  imagepath: string;
 }
 
-async function finishJob(reply: Partial<ModuleJobReply>): Promise<void> {
-  try {
-    const outputs = await unpackObjects((reply.outputs ?? {}) as JsonRecord);
-    webworkermoduleutil.inMainThreadModuleDone(reply, outputs);
-  } catch (error) {
-    const failure = { ...reply, outputs: [] as [], error: (error as Error).message };
-    webworkermoduleutil.inMainThreadModuleDone(failure);
-  }
-}
+export type WorkerMessage =
+  "initialized" | { failure: string } | ModuleJobProgress | ModuleJobReply;
 
-/** Runs the modules of a page in its background worker. The library starts there with the first. */
+/** Makes a worker that runs `webworkermain`, where it is known as `name`. */
+export type WorkerStarter = (name: string) => Worker;
+
+const stopped = "The background worker has stopped.";
+
+/** A background worker with a processing library of its own, which starts with the first job. */
 export class ModuleWorker {
-  private running: RunningWorker | null = null;
+  readonly worker: Worker;
+  /** Jobs that it has not answered yet. */
+  jobs = 0;
+  private isasked = false;
+  /** Settles when the processing library has started there, or could not. */
+  private readonly started: Promise<void>;
+  private failStart!: (reason: Error) => void;
 
-  /** Null before the start, and after a failure until the next job. */
-  getWorker(): Worker | null {
-    return this.running?.worker ?? null;
+  constructor(
+    startWorker: WorkerStarter,
+    private readonly onend: (worker: ModuleWorker) => void,
+  ) {
+    const name = `modules-${crypto.getRandomValues(new Uint32Array(4)).join("-")}`;
+    this.worker = startWorker(name);
+    this.started = new Promise((resolve, reject) => {
+      this.failStart = reject;
+      this.worker.onmessage = ({ data: message }: MessageEvent<WorkerMessage>) => {
+        if (message === "initialized") {
+          this.watch(name);
+          resolve();
+        } else if ("failure" in message) {
+          this.end(message.failure);
+        } else {
+          inMainThreadReceive(message);
+        }
+      };
+    });
+    // Without a job nobody waits for it yet.
+    this.started.catch(() => {});
+    this.worker.onerror = ({ message = "" }) => this.end(`${stopped} ${message}`.trim());
   }
 
-  /** Loads the worker ahead of its first job. */
-  start(): void {
-    this.running ??= this.createWorker();
+  /** The worker holds a lock while it lives. Whoever gets it knows that the worker is gone. */
+  private watch(name: string): void {
+    navigator.locks?.request(name, () => this.end(stopped)).catch(() => {});
+  }
+
+  /** Gives up the worker, and fails the jobs that it still has. */
+  end(reason = stopped): void {
+    this.worker.terminate();
+    this.onend(this);
+    this.failStart(new Error(reason));
+    inMainThreadWorkerFailed(this.worker, reason);
   }
 
   /** Gives the outputs by their names. */
   async executeModule(
     modulename: string,
-    inputs: Record<string, QivWebDataObject | null | undefined>,
-    parameters: ParameterValues = {},
+    inputs: GivenObjects,
+    parameters: ParameterValues,
+    settings: WorkerSettings,
+    onprogress: ProgressListener | null,
   ): Promise<NamedObjects> {
-    this.wakeWorker();
-    const packed = await packImages(inputs);
-    // The first one may have died meanwhile.
-    const { worker, started } = this.wakeWorker();
-    await started;
-    return new Promise((resolve, reject) => {
-      webworkermoduleutil.inMainThreadExecuteModule(
-        worker,
-        modulename,
-        packed,
-        parameters,
-        (outputs, error) => (error === undefined ? resolve(outputs) : reject(new Error(error))),
-      );
-    });
-  }
-
-  private wakeWorker(): RunningWorker {
-    const running = (this.running ??= this.createWorker());
-    if (!running.isasked) running.worker.postMessage("initialize");
-    running.isasked = true;
-    return running;
-  }
-
-  private createWorker(): RunningWorker {
-    // A program of its own, which the page knows by its address only.
-    const worker = new Worker(new URL("../../webworker/webworkermain.ts", import.meta.url), {
-      type: "module",
-    });
-    const started = new Promise<void>((resolve, reject) => {
-      /** The next job gets a new worker. */
-      const giveUp = (reason: string) => {
-        worker.terminate();
-        if (this.running?.worker === worker) this.running = null;
-        reject(new Error(reason));
-        webworkermoduleutil.inMainThreadWorkerFailed(worker, reason);
-      };
-      worker.onerror = ({ message = "" }) =>
-        giveUp(`The background worker has stopped. ${message}`.trim());
-      worker.onmessage = ({ data: text }: MessageEvent<string>) => {
-        if (text === "initialized") return resolve();
-        let message: Partial<ModuleJobReply>;
-        try {
-          message = JSON.parse(text);
-        } catch (error) {
-          console.log("Unknown message received", error, text);
-          return;
-        }
-        if (message.modulename) {
-          console.log("WebWorker: Received module done command", message.modulename);
-          void finishJob(message);
-        } else {
-          console.log("WebWorker: error", text);
-          giveUp(message.error ?? "The background worker has failed.");
-        }
-      };
-    });
-    // Without a job nobody waits for it yet.
-    started.catch(() => {});
-    return { worker, started, isasked: false };
+    if (!this.isasked) this.worker.postMessage("initialize");
+    this.isasked = true;
+    this.jobs += 1;
+    try {
+      await this.started;
+      this.worker.postMessage(settings);
+      return await new Promise((resolve, reject) => {
+        inMainThreadExecuteModule(
+          this.worker,
+          modulename,
+          inputs,
+          parameters,
+          (outputs, error) => (error === undefined ? resolve(outputs) : reject(new Error(error))),
+          onprogress,
+        );
+      });
+    } finally {
+      this.jobs -= 1;
+    }
   }
 }

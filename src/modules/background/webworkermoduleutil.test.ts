@@ -21,11 +21,10 @@ image.setFilename("series.nii.gz");
 /** Posts a job, changed on its way if need be, and gives what comes back. */
 function run(name: string, inputs: NamedObjects, change = (_job: ModuleJob) => {}) {
   return new Promise<{ outputs: NamedObjects; error?: string }>((resolve) => {
-    const worker = {
-      postMessage(text: string) {
-        const job = JSON.parse(text);
+    const worker: Pick<typeof DummyWorker, "postMessage"> = {
+      postMessage(job, options) {
         change(job);
-        DummyWorker.postMessage(JSON.stringify(job));
+        DummyWorker.postMessage(job, options);
       },
     };
     inMainThreadExecuteModule(worker, name, inputs, { OPERATION: "max" }, (outputs, error) =>
@@ -47,11 +46,13 @@ it("carries images there and back, with notes of both sides", async () => {
     { ModuleOutput: { "command ": "WebWorker", output: "output", parameters, systeminfo: "WebWorker" } }, // prettier-ignore
   ]);
   expect(workerparams.pending.size).toBe(0);
+  // It is still on screen.
+  expect(image.voxels).toHaveLength(12);
 });
 
 it.each<[string, (job: ModuleJob) => void, string]>([
-  ["a damaged input", ({ inputs }) => ((inputs.itemlist as { data: string }[])[0].data = "{"), "The object input did not arrive whole."], // prettier-ignore
-  ["a missing input", (job) => (job.inputs = {}), "No/empty Input Image specified."],
+  ["a damaged input", ({ inputs }) => (inputs[0][1] = { type: "image", document: "{" }), "The object input did not arrive whole."], // prettier-ignore
+  ["a missing input", (job) => (job.inputs = []), "No/empty Input Image specified."],
 ])("says why a job with %s failed", async (_what, change, reason) => {
   const { outputs, error } = await run("process4DImage", { input: image }, change);
   expect(Object.keys(outputs)).toEqual([]);

@@ -1,18 +1,22 @@
 /**
- * Modules in a background worker. Page and worker exchange texts: "initialize" and "initialized",
- * then jobs and their replies, in which data objects travel as collections.
+ * Modules in a background worker. After the texts "initialize" and "initialized" the page sends
+ * jobs, and the worker tells of their progress and replies. Both are records, whose voxels change
+ * hands without being packed.
  */
 import { reasonText } from "../../core/reasontext.js";
-import type { JsonRecord } from "../../core/types.js";
-import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
-import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
-import * as moduleindex from "../moduleindex.js";
 import { emptyRecord, type NamedObjects, type ParameterValues } from "../framework/records.js";
+import * as moduleindex from "../moduleindex.js";
+import {
+  packObjects,
+  unpackObjects,
+  type CarriedObjects,
+  type GivenObjects,
+} from "./carriedobjects.js";
 
 export interface ModuleJob {
   modulename: string;
   parameters: ParameterValues;
-  inputs: JsonRecord;
+  inputs: CarriedObjects;
   id: number;
 }
 
@@ -20,101 +24,90 @@ export interface ModuleJobReply {
   modulename: string;
   id: number;
   parameters: ParameterValues;
-  /** An empty list when the module failed. */
-  outputs: JsonRecord | [];
+  /** Empty when the module failed. */
+  outputs: CarriedObjects;
   /** Why the module failed. */
   error?: string;
   details?: string;
 }
 
+/** Sent any number of times before the reply. */
+export interface ModuleJobProgress {
+  modulename: string;
+  id: number;
+  /** From 0 to 1. */
+  progress: number;
+}
+
+type Send<Message> = (message: Message, options?: StructuredSerializeOptions) => void;
+
 /** The background worker, or what takes its place. */
 interface JobReceiver {
-  postMessage(text: string): void;
+  postMessage: Send<ModuleJob>;
 }
 
 /** Without an `error` the job is done. */
 type JobCallback = (outputs: NamedObjects, error?: string) => void;
+
+export type ProgressListener = (fraction: number) => void;
 
 interface PendingJob {
   worker: JobReceiver;
   modulename: string;
   parameters: ParameterValues;
   callback: JobCallback | null;
+  onprogress: ProgressListener | null;
 }
 
-/** The jobs of this page, by their numbers, which count up from 1. */
+/** The jobs of this thread, by their numbers, which count up from 1. */
 export const workerparams = { lastjob: 0, pending: new Map<number, PendingJob>() };
 
-type GivenObjects = Record<string, QivWebDataObject | null | undefined>;
-
-function pack(objects: GivenObjects): JsonRecord {
-  const collection = new QivWebDataObjectCollection();
-  for (const [name, object] of Object.entries(objects))
-    if (object) collection.addItem(object, name);
-  return collection.serializeToDictionary();
-}
-
-export function unpack(record: JsonRecord): NamedObjects {
-  const collection = new QivWebDataObjectCollection();
-  collection.parseFromDictionary(record);
-  const objects = emptyRecord<QivWebDataObject | null>();
-  for (const { data, metadata } of collection.getItems()) {
-    if (!data) throw new Error(`The object ${metadata} did not arrive whole.`);
-    objects[String(metadata)] = data;
-  }
-  return objects;
-}
-
-/** One text holds half a billion characters at most, and large images may need more. */
-function write(makeMessage: () => ModuleJob | ModuleJobReply): string {
-  try {
-    return JSON.stringify(makeMessage());
-  } catch (cause) {
-    if (!(cause instanceof RangeError)) throw cause;
-    const reason = "The images are too large to pass between the page and its background worker.";
-    throw new Error(reason, { cause });
-  }
-}
-
-/** Hands a job over to a worker that has answered "initialized". */
+/** Hands a job over to a worker that has answered "initialized". The inputs stay as they are. */
 export function inMainThreadExecuteModule(
   worker: JobReceiver,
   modulename: string,
   inputs: GivenObjects,
   parameters: ParameterValues,
   callback: JobCallback | null = null,
+  onprogress: ProgressListener | null = null,
 ): void {
   const id = ++workerparams.lastjob;
-  const text = write(() => ({ modulename, parameters, inputs: pack(inputs), id }));
-  workerparams.pending.set(id, { worker, modulename, parameters, callback });
+  const { carried, transfer } = packObjects(inputs, "copy");
+  workerparams.pending.set(id, { worker, modulename, parameters, callback, onprogress });
   try {
-    worker.postMessage(text);
+    worker.postMessage({ modulename, parameters, inputs: carried, id }, { transfer });
   } catch (error) {
     workerparams.pending.delete(id);
     throw error;
   }
 }
 
-/** Gives the outputs in a reply, unless they are unpacked already, to whoever waits for them. */
-export function inMainThreadModuleDone(
-  reply: Partial<ModuleJobReply>,
-  unpacked: NamedObjects | null = null,
-): void {
-  const { id = 0, modulename, outputs, error } = reply;
+function findJob({ id = 0, modulename }: Partial<ModuleJobReply>): PendingJob | null {
   const job = workerparams.pending.get(id);
-  if (!job || job.modulename !== modulename) {
-    console.log(`id ${id} does not exist in pending job collection`);
-    return;
-  }
-  workerparams.pending.delete(id);
-  let objects = emptyRecord<QivWebDataObject | null>();
-  let failure = error;
+  if (job && job.modulename === modulename) return job;
+  console.log(`id ${id} does not exist in pending job collection`);
+  return null;
+}
+
+/** Gives the outputs in a reply to whoever waits for them. */
+export function inMainThreadModuleDone(reply: Partial<ModuleJobReply>): void {
+  const job = findJob(reply);
+  if (!job) return;
+  workerparams.pending.delete(reply.id!);
+  let objects = emptyRecord() as NamedObjects;
+  let failure = reply.error;
   try {
-    objects = unpacked ?? unpack((outputs ?? {}) as JsonRecord);
+    objects = unpackObjects(reply.outputs ?? []);
   } catch (damage) {
-    failure = (damage as Error).message;
+    failure = reasonText(damage);
   }
   job.callback?.(objects, failure);
+}
+
+/** Takes what a worker says of a job: how far it is, or that it is done. */
+export function inMainThreadReceive(message: ModuleJobProgress | ModuleJobReply): void {
+  if ("progress" in message) findJob(message)?.onprogress?.(message.progress);
+  else inMainThreadModuleDone(message);
 }
 
 /** Tells all who wait for a worker that it can't answer any more. */
@@ -129,48 +122,39 @@ export function inMainThreadWorkerFailed(worker: JobReceiver, error: string): vo
 /** Runs a job and sends its reply. */
 export async function inWorkerExecuteModule(
   job: ModuleJob,
-  send: (text: string) => void,
+  send: Send<ModuleJobProgress | ModuleJobReply>,
 ): Promise<void> {
   const { modulename, id, parameters } = job;
-  let reply: string;
+  const base = { modulename, id, parameters };
   try {
-    const inputs = unpack(job.inputs);
+    const inputs = unpackObjects(job.inputs);
     const module = moduleindex.getModule(modulename);
     if (!module) throw new Error(`There is no module ${modulename}.`);
+    module.onprogress = (progress) => send({ modulename, id, progress });
     await module.execute(inputs, parameters);
     module.storeCommentsInOutputs("WebWorker", parameters, "WebWorker");
-    const outputs = emptyRecord<QivWebDataObject | null>();
-    for (const { varname } of module.getDescription().outputs)
-      outputs[varname] = module.getOutputObject(varname);
-    reply = write(() => ({ modulename, id, parameters, outputs: pack(outputs) }));
+    const { carried, transfer } = packObjects(module.getOutputObjects(), "move");
     module.cleanupMemory();
+    send({ ...base, outputs: carried }, { transfer });
   } catch (error) {
     console.log(error);
-    reply = write(() => ({
-      modulename,
-      id,
-      error: reasonText(error),
-      parameters,
-      outputs: [],
-      details: `Failed to execute module${modulename}`,
-    }));
+    const details = `Failed to execute module${modulename}`;
+    send({ ...base, outputs: [], error: reasonText(error), details });
   }
-  send(reply);
 }
 
-/** Takes the worker's place on the same thread, by way of the same texts. */
+/** Takes the worker's place on the same thread, by way of the same messages. */
 export const DummyWorker = {
-  postMessage(text: string): void {
-    console.log(`\n${"-".repeat(40)}\nwwww In dummy post message ${text.length}`);
-    const job = JSON.parse(text) as ModuleJob;
+  postMessage(message: ModuleJob, options?: StructuredSerializeOptions): void {
+    const job = structuredClone(message, options);
     console.log("wwww Calling inWorkerExecuteModule", Object.keys(job));
     void inWorkerExecuteModule(job, DummyWorker.messageCommand);
   },
 
-  messageCommand(text: string): void {
-    console.log(`\n${"-".repeat(40)}\nwwww In dummy message command ${text.length}`);
-    const reply = JSON.parse(text) as ModuleJobReply;
-    console.log("wwww Calling inMainThreadModuleDone", Object.keys(reply));
-    inMainThreadModuleDone(reply);
+  messageCommand(
+    message: ModuleJobProgress | ModuleJobReply,
+    options?: StructuredSerializeOptions,
+  ): void {
+    inMainThreadReceive(structuredClone(message, options));
   },
 };

@@ -49,8 +49,10 @@ export abstract class BaseModule {
   inputs: NamedObjects = emptyRecord();
   outputs: NamedObjects = emptyRecord();
   description: ModuleDescription | null = null;
-  /** Takes so long that a page had better run it in its background worker. */
-  useworker = false;
+  /** Pages run it in a background worker. False for work that needs the page itself. */
+  useworker = true;
+  /** Told how far the work is, from 0 to 1, by modules that take long. */
+  onprogress: ((fraction: number) => void) | null = null;
   /** Wants to know where the viewer's cross-hairs are: see `setViewerCoordinates`. */
   mouseobserver = false;
   /** Says that a panel must rebuild its controls; the panel takes it back. */
@@ -267,6 +269,14 @@ export abstract class BaseModule {
 
   getOutputObject(name = "output"): QivWebDataObject | null {
     return this.outputs[name] ?? null;
+  }
+
+  /** What the last run has made, in the order of the description. */
+  getOutputObjects(): NamedObjects {
+    const objects: NamedObjects = emptyRecord();
+    for (const { varname } of this.getDescription().outputs)
+      objects[varname] = this.getOutputObject(varname);
+    return objects;
   }
 
   /** Lets go of the objects of the last run. */

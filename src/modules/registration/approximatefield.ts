@@ -10,7 +10,6 @@ import { getFieldFittingParams } from "./fieldfitting.js";
 /** Makes a smooth grid transformation of a displacement field, or of the way back. */
 export class ApproximateFieldModule extends BaseModule {
   override name = "approximateField";
-  override useworker = true;
 
   override createDescription(): ModuleDescription {
     const fitting = getFieldFittingParams();

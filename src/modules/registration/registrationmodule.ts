@@ -24,8 +24,6 @@ export function getHeaderParam(): ParameterItem {
 
 /** Finds the transformation from a reference to a target, and can show the target through it. */
 export abstract class RegistrationModule extends BaseModule {
-  override useworker = true;
-
   /** The work proper, on these two images. */
   protected abstract register(
     reference: QivWebImage,

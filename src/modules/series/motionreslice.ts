@@ -24,7 +24,6 @@ function readMotion(collection: QivWebDataObjectCollection): QivWebBaseTransform
 /** Shows a series that has been corrected for motion in another space, in a single step. */
 export class MotionResliceModule extends BaseModule {
   override name = "motionReslice";
-  override useworker = true;
 
   override createDescription(): ModuleDescription {
     return {

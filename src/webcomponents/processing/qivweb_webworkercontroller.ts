@@ -1,7 +1,8 @@
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import { createPageWorkers } from "../../modules/background/pageworkers.js";
+import type { ProgressListener } from "../../modules/background/webworkermoduleutil.js";
 import type { NamedObjects, ParameterValues } from "../../modules/framework/basemodule.js";
-import { ModuleWorker } from "../../modules/background/moduleworker.js";
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -9,20 +10,20 @@ declare global {
   }
 }
 
-/** Runs modules in a background worker of its own, so that the page goes on meanwhile. */
+/** Runs modules in background workers, so that the page goes on meanwhile. */
 export class WebWorkerController extends HTMLElement {
-  private readonly moduleworker = new ModuleWorker();
+  private readonly workers = createPageWorkers();
 
   connectedCallback(): void {
     try {
-      this.moduleworker.start();
+      this.workers.start();
     } catch (error) {
       console.log("---- The page has no background worker.", error);
     }
   }
 
   getWorker(): Worker | null {
-    return this.moduleworker.getWorker();
+    return this.workers.getWorker();
   }
 
   /** Gives the outputs by their names. Inputs that are null stay out of the job. */
@@ -30,8 +31,9 @@ export class WebWorkerController extends HTMLElement {
     modulename: string,
     inputs: Record<string, QivWebDataObject | null | undefined>,
     params: ParameterValues = {},
+    onprogress: ProgressListener | null = null,
   ): Promise<NamedObjects> {
-    return this.moduleworker.executeModule(modulename, inputs, params);
+    return this.workers.executeModule(modulename, inputs, params, onprogress);
   }
 }
 

@@ -1,0 +1,63 @@
+/**
+ * Many runs of modules at once, for a module whose work falls into parts: motion correction, for
+ * example, registers every frame on its own.
+ */
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import type { BaseModule } from "./basemodule.js";
+import type { NamedObjects, ParameterValues } from "./records.js";
+
+/** The module is known to other threads by its name, so what was set on it stays here. */
+export interface Task {
+  module: BaseModule;
+  inputs: Record<string, QivWebDataObject | null | undefined>;
+  parameters?: ParameterValues;
+}
+
+/** Runs tasks until it is closed, as many at once as it has `places`. */
+export interface TaskRunner {
+  places: number;
+  run(task: Task): Promise<NamedObjects>;
+  close(): void;
+}
+
+const thisThread: TaskRunner = {
+  places: 1,
+  async run({ module, inputs, parameters }) {
+    await module.execute(inputs, parameters);
+    return module.getOutputObjects();
+  },
+  close() {},
+};
+
+let startRunner = () => thisThread;
+
+/** Background workers have helpers on other cores. */
+export function setTaskRunner(start: () => TaskRunner): void {
+  startRunner = start;
+}
+
+/**
+ * Runs `count` tasks on as many cores as there are, and hands over the outputs of each as soon as
+ * they come, in any order. A task is made when its turn comes, so that the inputs of all are never
+ * in memory together. The first failure ends them all.
+ */
+export async function runTasks(
+  count: number,
+  makeTask: (index: number) => Task,
+  takeOutputs: (outputs: NamedObjects, index: number) => void,
+): Promise<void> {
+  const runner = startRunner();
+  let next = 0;
+  const work = async () => {
+    while (next < count) {
+      const index = next++;
+      takeOutputs(await runner.run(makeTask(index)), index);
+    }
+  };
+  try {
+    await Promise.all(Array.from({ length: Math.min(runner.places, count) }, work));
+  } finally {
+    next = count;
+    runner.close();
+  }
+}
