@@ -38,18 +38,32 @@ export async function drag(page: Page, plane: 0 | 1 | 2, voxels: Voxel[]): Promi
   await page.mouse.up();
 }
 
-/** Red, green and blue of a pixel of the window, as people see it. */
-export async function colorAt(page: Page, [x, y]: [number, number]): Promise<number[]> {
-  const clip = { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 };
+interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Red, green and blue of each pixel in a part of the window, as people see it, row by row. */
+export async function colorsIn(page: Page, clip: Box): Promise<number[][]> {
   const picture = (await page.screenshot({ clip })).toString("base64");
-  return page.evaluate(async (picture) => {
+  const bytes = await page.evaluate(async (picture) => {
     const image = new Image();
     image.src = `data:image/png;base64,${picture}`;
     await image.decode();
-    const context = document.createElement("canvas").getContext("2d")!;
+    const { width, height } = image;
+    const canvas = Object.assign(document.createElement("canvas"), { width, height });
+    const context = canvas.getContext("2d")!;
     context.drawImage(image, 0, 0);
-    return [...context.getImageData(0, 0, 1, 1).data].slice(0, 3);
+    return [...context.getImageData(0, 0, width, height).data];
   }, picture);
+  return Array.from({ length: bytes.length / 4 }, (_, i) => bytes.slice(4 * i, 4 * i + 3));
+}
+
+export async function colorAt(page: Page, [x, y]: [number, number]): Promise<number[]> {
+  const clip = { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 };
+  return (await colorsIn(page, clip))[0];
 }
 
 /** For each label of the objectmap how many voxels have it. */

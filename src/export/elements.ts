@@ -5,6 +5,7 @@ export { ConsoleElement } from "../webcomponents/page/qivweb_consoleelement.js";
 export { QivWebDialogElement as DialogElement } from "../webcomponents/page/qivweb_dialogelement.js";
 export { QivWebDragAndDropElement as DragAndDropElement } from "../webcomponents/page/qivweb_draganddropelement.js";
 export { DualViewerApplicationElement } from "../webcomponents/application/qivweb_dualviewerapplication.js";
+export { LandmarkControlElement } from "../webcomponents/editing/qivweb_landmarkcontrolelement.js";
 export { ViewerApplicationElement as MainViewerApplicationElement } from "../webcomponents/application/qivweb_mainviewerapplication.js";
 export { ModuleManagerElement } from "../webcomponents/processing/qivweb_modulemanagerelement.js";
 export { MosaicViewerElement } from "../webcomponents/mosaic/qivweb_mosaicviewerelement.js";

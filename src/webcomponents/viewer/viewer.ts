@@ -54,6 +54,9 @@ export interface Viewer extends HTMLElement {
   /** The layout's whole viewer area in pixels. */
   getViewerDimensions(): [width: number, height: number];
 
+  /** To be called after a change in a scene; it shows in the next animation frame. */
+  requestDraw(): void;
+
   /** Tells of the cursor, and of new images with the scenes that show them. */
   addMouseObserver(observer: MouseObserver): void;
   removeMouseObserver(observer: MouseObserver): void;

@@ -1,0 +1,424 @@
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import * as util from "../../core/qiv_util.js";
+import { reasonText } from "../../core/reasontext.js";
+import type { JsonRecord, Vec3 } from "../../core/types.js";
+import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { requirePartner } from "../page/partners.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { LandmarkEditor } from "../viewer/pagetools.js";
+import type { CursorViewer } from "../viewer/viewer.js";
+import type {
+  CursorInMm,
+  CursorPlane,
+  CursorState,
+  MouseObserver,
+} from "../viewer/viewerobservers.js";
+import "./editing.css";
+import {
+  LandmarkPanel,
+  showModes,
+  type LandmarkActions,
+  type LandmarkSettings,
+  type ShowMode,
+} from "./landmarkpanel.js";
+import { ViewMarkers } from "./viewmarkers.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-landmarkcontrolelement": LandmarkControlElement;
+  }
+}
+
+const MAXSETS = 5;
+
+/** Edits of each set that can be undone. */
+const undosize = 20;
+
+const defaultName = "landmarks.ljson";
+
+const setNames = Array.from({ length: MAXSETS }, (_, i) => `Point Set ${i + 1}`);
+
+function createset(index: number): LandmarkSet {
+  const set = new LandmarkSet(undosize);
+  const [red, green, blue] = util.objectmapcolormap[index + 1];
+  set.filename = `PointSet${index + 1}.ljson`;
+  set.color = util.rgbToHex(red, green, blue);
+  return set;
+}
+
+/** A set of points with what shows it. */
+interface ShownSet {
+  points: LandmarkSet;
+  markers: ViewMarkers;
+  /** Shows in the mode "Custom". */
+  iscustom: boolean;
+}
+
+/**
+ * Sets named points in the viewer's image, in millimetres from its first voxel: up to five sets of
+ * them, each with a history of its own.
+ * @attr qiv-viewerid selector of the viewer, which stands before the editor, as the layout does
+ * @attr qiv-layoutwidgetid selector of the layout that takes the panel
+ */
+export class LandmarkControlElement
+  extends HTMLElement
+  implements LandmarkEditor, LandmarkActions, MouseObserver
+{
+  private readonly data: LandmarkSettings = {
+    showmode: "Current",
+    allshowmodes: [...showModes],
+    customshow: true,
+    enabled: false,
+    size: 2,
+    currentname: setNames[0],
+    allnames: setNames,
+    description: "",
+    currentpoint: 0,
+    color: "#ff0000",
+    dummy: false,
+  };
+  private orthoviewer!: CursorViewer;
+  private panel: QivWebPanel | null = null;
+  private controls: LandmarkPanel | null = null;
+  private sets: ShownSet[] = [];
+  private cursor!: ViewMarkers;
+  private currentsetindex = 0;
+  /** It may lie beyond the points of the current set. */
+  private currentpoint = 0;
+  /** The next click moves the current point, else it adds one. */
+  private pickmode = false;
+  private subviewers: readonly (Qiv_SubViewer | null)[] = [];
+  private volume: QivWebImage | null = null;
+
+  connectedCallback(): void {
+    this.orthoviewer = requirePartner(this, "qiv-viewerid");
+    this.orthoviewer.addMouseObserver(this);
+    if (this.panel) return;
+    this.cursor = new ViewMarkers(this.orthoviewer);
+    this.sets = setNames.map((_, i) => ({
+      points: createset(i),
+      markers: new ViewMarkers(this.orthoviewer),
+      iscustom: true,
+    }));
+    const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
+    this.panel = new QivWebPanel(layout, {
+      name: "Landmark Editor",
+      width: 290,
+    });
+    this.panel.getWidget().append("This will appear once an image is loaded.");
+  }
+
+  disconnectedCallback(): void {
+    this.orthoviewer.removeMouseObserver(this);
+  }
+
+  show(): void {
+    this.panel!.show();
+  }
+
+  private get current(): ShownSet {
+    return this.sets[this.currentsetindex];
+  }
+
+  private get points(): LandmarkSet {
+    return this.current.points;
+  }
+
+  // What the viewer tells
+
+  initialize(
+    subviewers: readonly (Qiv_SubViewer | null)[] | null,
+    image: QivWebImage | null,
+    samesize = false,
+  ): void {
+    if (!image || !subviewers) return;
+    this.subviewers = subviewers;
+    this.volume = image;
+    if (!samesize) {
+      this.currentsetindex = 0;
+      for (const set of this.sets) set.iscustom = true;
+    }
+    if (!this.controls) {
+      const widget = this.panel!.getWidget();
+      widget.replaceChildren();
+      this.controls = new LandmarkPanel(widget, this.data, this);
+    }
+    this.cursor.showcursor(subviewers, image);
+    this.cursor.show(this.pickmode);
+    this.updatedisplay();
+    this.updategui();
+  }
+
+  updatemousecoordinates([x, y, z]: CursorInMm, _plane: CursorPlane, state?: CursorState): void {
+    if (state === undefined || !this.data.enabled || !this.panel!.isOpen()) return;
+    if (state === 2) {
+      this.updatepoint([x, y, z]);
+      this.cursor.show(false);
+      this.picklandmark(false);
+    } else {
+      this.cursor.moveto([x, y, z]);
+      this.cursor.show(true);
+    }
+    this.orthoviewer.requestDraw();
+  }
+
+  // Points
+
+  /** Sets a point where the mouse was released, or moves the one that was picked. */
+  private updatepoint(place: Vec3): void {
+    const { points, pickmode } = this;
+    if (pickmode) points.movepoint(this.currentpoint, place);
+    else points.addpoint(place);
+    this.updatedisplay(true);
+    this.updategui();
+    if (!pickmode) this.selectlandmark(-1);
+  }
+
+  private isvalidlandmarkselected(): boolean {
+    return this.currentpoint >= 0 && this.currentpoint < this.points.getnumpoints();
+  }
+
+  /** A negative index means the last point. */
+  private selectlandmark(index: number): void {
+    const last = this.points.getnumpoints() - 1;
+    this.currentpoint = index < 0 ? last : Math.min(index, last);
+    this.controls?.selectpoint(this.currentpoint);
+    this.picklandmark(false);
+  }
+
+  /** Sends the viewer to the current point, which the next click then moves; or lets go of it. */
+  private picklandmark(dopick: boolean): void {
+    if (dopick && !this.isvalidlandmarkselected()) return;
+    this.pickmode = dopick && this.data.enabled;
+    this.controls?.showpick(this.pickmode);
+    if (dopick) {
+      const spacing = this.volume!.getSpacing();
+      const place = this.points.points[this.currentpoint];
+      this.orthoviewer.setcoordinates(place.map((position, axis) => position / spacing[axis]));
+    }
+    this.cursor.show(this.pickmode);
+    this.orthoviewer.requestDraw();
+  }
+
+  choosepoint(index: number): void {
+    if (index < 0) return;
+    this.selectlandmark(index);
+    this.picklandmark(true);
+  }
+
+  togglepick(): void {
+    this.picklandmark(!this.pickmode);
+  }
+
+  undolast(): void {
+    this.picklandmark(false);
+    if (this.points.undo()) this.showedit();
+  }
+
+  redolast(): void {
+    this.picklandmark(false);
+    if (this.points.redo()) this.showedit();
+  }
+
+  private showedit(): void {
+    this.updatedisplay(true);
+    this.updategui();
+  }
+
+  async renamecurrentlandmark(): Promise<void> {
+    const { points, currentpoint } = this;
+    if (!this.isvalidlandmarkselected()) return;
+    const before = points.names[currentpoint];
+    const name = await webutil.promptDialog("Enter new name for landmark", before);
+    if (name === null) return;
+    points.renamepoint(currentpoint, name);
+    this.updategui();
+  }
+
+  deletecurrentlandmark(): void {
+    if (!this.isvalidlandmarkselected()) return;
+    this.points.deletepoint(this.currentpoint);
+    this.selectlandmark(-1);
+    this.showedit();
+  }
+
+  async clearallpoints(): Promise<void> {
+    this.picklandmark(false);
+    const { points } = this;
+    if (!(await webutil.confirmDialog("Are you sure you want to delete all points?"))) return;
+    points.clear();
+    this.showedit();
+  }
+
+  // Sets
+
+  setcurrentset(index: number): void {
+    const wanted = util.range(index, 0, MAXSETS - 1);
+    if (wanted === this.currentsetindex) return;
+    this.currentsetindex = wanted;
+    this.showhidemeshes();
+    this.selectlandmark(-1);
+    this.updategui();
+  }
+
+  private isshown(set: ShownSet): boolean {
+    const { showmode } = this.data;
+    if (showmode === "Current") return set === this.current;
+    return showmode === "All" || (showmode === "Custom" && set.iscustom);
+  }
+
+  /** Nobody shall edit a set without seeing it. */
+  private showhidemeshes(): void {
+    for (const set of this.sets) set.markers.show(this.isshown(set));
+    this.cursor.setcolor(this.points.color);
+    if (!this.isshown(this.current)) this.enablemouse(false);
+    this.orthoviewer.requestDraw();
+  }
+
+  changeshowmode(): void {
+    this.showhidemeshes();
+    this.updategui();
+  }
+
+  changecustomshow(): void {
+    this.current.iscustom = this.data.customshow;
+    this.changeshowmode();
+  }
+
+  changesize(): void {
+    this.points.size = this.data.size;
+    this.updatedisplay(true);
+  }
+
+  updatecolors(): void {
+    this.points.color = this.data.color;
+    this.current.markers.setcolor(this.data.color);
+    this.showhidemeshes();
+  }
+
+  enablemouse(doenable: boolean): boolean {
+    const { data, controls, panel } = this;
+    data.enabled = doenable && this.isshown(this.current);
+    panel?.makeActive(data.enabled);
+    controls?.showediting(data.enabled);
+    controls?.showvalues();
+    if (!data.enabled) this.picklandmark(false);
+    return data.enabled;
+  }
+
+  // What is on show
+
+  /** Draws the markers of all sets anew, or only those of the current one. */
+  private updatedisplay(onlycurrent = false): void {
+    const { subviewers, volume } = this;
+    if (!volume) return;
+    for (const { points, markers } of onlycurrent ? [this.current] : this.sets) {
+      markers.showpoints(subviewers, volume, points.points, points.size);
+      markers.setcolor(points.color);
+    }
+    this.showhidemeshes();
+  }
+
+  /** Shows the properties of the current set, and its points. */
+  private updategui(): void {
+    const { data, points, controls } = this;
+    const description = `np:${points.getnumpoints()} : ${points.filename}`;
+    Object.assign(data, {
+      color: points.color,
+      size: points.size,
+      customshow: this.current.iscustom,
+      currentname: setNames[this.currentsetindex],
+      description,
+      fixeddescription: description,
+    });
+    controls?.showvalues();
+    controls?.showpoints(points.names, this.currentpoint);
+  }
+
+  // Files
+
+  getInitialSaveFilename(): string {
+    return this.points.filename;
+  }
+
+  async loadlandmarks(file: FileHandle): Promise<void> {
+    const { points } = this;
+    try {
+      const { data, filename } = await genericio.read(file);
+      points.deserialize(data, filename);
+      points.filename = filename;
+      const count = points.getnumpoints();
+      webutil.createAlert(`Landmarks loaded from${filename} numpoints=${count}`);
+    } catch (error) {
+      console.log("---- Failed to load landmarks", error);
+      webutil.createAlert(reasonText(error), true);
+      return;
+    }
+    this.picklandmark(false);
+    this.updatedisplay();
+    this.updategui();
+  }
+
+  /** In the older text form when the name says so. */
+  async savelandmarks(file?: FileHandle): Promise<void> {
+    this.picklandmark(false);
+    const target = genericio.getFixedSaveFileName(file, defaultName);
+    const name = genericio.getFixedLoadFileName(target);
+    const islegacy = util.fileExtension(name) === "land";
+    const text = islegacy ? this.points.legacyserialize() : this.points.serialize();
+    try {
+      await genericio.write(target, text);
+    } catch (error) {
+      webutil.createAlert(`Failed to save landmarks in ${name} (${reasonText(error)})`, true);
+    }
+  }
+
+  // State
+
+  getElementState(): object {
+    return {
+      data: { ...this.data },
+      currentpoint: this.currentpoint,
+      currentset: this.currentsetindex,
+      sets: this.sets.map((set) => set.points.serialize()),
+      isopen: this.panel!.isOpen(),
+    };
+  }
+
+  setElementState(state: unknown = null): void {
+    if (typeof state !== "object" || state === null) return;
+    const { data, currentpoint, currentset, sets, isopen } = state as JsonRecord;
+    const texts = Array.isArray(sets) ? sets.slice(0, MAXSETS) : [];
+    texts.forEach((text, i) => this.restoreset(this.sets[i].points, text));
+    const { showmode } = (data ?? {}) as JsonRecord;
+    if (showModes.includes(showmode as ShowMode)) this.data.showmode = showmode as ShowMode;
+    this.setcurrentset(Number(currentset) || 0);
+    this.updatedisplay();
+    this.selectlandmark(Math.max(Number(currentpoint) || 0, 0));
+    this.updategui();
+    if (isopen) this.panel!.show();
+    else this.panel!.hide();
+    this.enablemouse(false);
+  }
+
+  /** The set keeps its file name, which would also say how to read the text. */
+  private restoreset(set: LandmarkSet, text: unknown): void {
+    const { filename } = set;
+    try {
+      set.deserialize(String(text), defaultName);
+    } catch (error) {
+      console.log("---- Failed to restore landmarks", error);
+    }
+    set.filename = filename;
+  }
+}
+
+webutil.defineElement("qivweb-landmarkcontrolelement", LandmarkControlElement, [
+  "qivweb-orthogonalviewer",
+  "qivweb-viewerlayoutelement",
+]);

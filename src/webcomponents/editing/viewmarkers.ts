@@ -1,0 +1,100 @@
+import { Mesh, MeshBasicMaterial, type BufferGeometry } from "three";
+import type { Vec3 } from "../../core/types.js";
+import { createcopies, createcore } from "../../coreweb/qiv_3dcrosshairgeometry.js";
+import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { CursorViewer } from "../viewer/viewer.js";
+
+/** A cross of three bars with a ball in its middle, all in millimetres. */
+interface Glyph {
+  length: number;
+  thickness: number;
+  radius: number;
+}
+
+/** A glyph at each of the places. */
+function createGlyphs({ length, thickness, radius }: Glyph, places: Vec3[]): BufferGeometry {
+  return createcopies(createcore(length, thickness, true, radius), places);
+}
+
+/**
+ * The same markers in all views of a viewer. In slices they are drawn as wires above the picture,
+ * as far as they lie in the slice.
+ */
+export class ViewMarkers {
+  private meshes: Mesh<BufferGeometry, MeshBasicMaterial>[] = [];
+  /** Drawn with the pictures, which are transparent in part, and so above them. */
+  private readonly slicematerial = new MeshBasicMaterial({
+    wireframe: true,
+    depthTest: false,
+    transparent: true,
+  });
+  private readonly solidmaterial = new MeshBasicMaterial();
+
+  constructor(private readonly viewer: CursorViewer) {}
+
+  /** Marks points with glyphs of a size, in place of what was marked. */
+  showpoints(
+    views: readonly (Qiv_SubViewer | null)[],
+    image: QivWebImage,
+    points: readonly Vec3[],
+    size: number,
+  ): void {
+    const [width] = image.getImageSize();
+    const [spacing] = image.getSpacing();
+    const bars = { length: 0.02 * size * width, thickness: 0.5 * spacing };
+    const small = createGlyphs({ ...bars, radius: 0.5 * spacing }, [...points]);
+    const large = createGlyphs(
+      { ...bars, radius: 0.5 * bars.length },
+      points.map((point) => this.viewer.getplacein3dview(point)),
+    );
+    this.addmeshes(views, points.length > 0 ? [small, large] : null);
+  }
+
+  /** One large glyph, which `moveto` moves. */
+  showcursor(views: readonly (Qiv_SubViewer | null)[], image: QivWebImage): void {
+    const length = 0.1 * image.getImageSize()[0];
+    const thickness = 0.8 * image.getSpacing()[0];
+    const glyph = createGlyphs({ length, thickness, radius: 0.2 * length }, [[0, 0, 0]]);
+    this.addmeshes(views, [glyph, glyph]);
+  }
+
+  private addmeshes(
+    views: readonly (Qiv_SubViewer | null)[],
+    geometries: [slices: BufferGeometry, volume: BufferGeometry] | null,
+  ): void {
+    for (const mesh of this.meshes) {
+      mesh.removeFromParent();
+      mesh.geometry.dispose();
+    }
+    this.meshes = [];
+    if (!geometries) return;
+    views.forEach((view, i) => {
+      if (!view) return;
+      const isvolume = i === views.length - 1;
+      const mesh = new Mesh(
+        geometries[isvolume ? 1 : 0],
+        isvolume ? this.solidmaterial : this.slicematerial,
+      );
+      mesh.renderOrder = isvolume ? 0 : 1;
+      view.scene.add(mesh);
+      this.meshes.push(mesh);
+    });
+  }
+
+  moveto(place: Vec3): void {
+    this.meshes.forEach((mesh, i) => {
+      const isvolume = i === this.meshes.length - 1;
+      mesh.position.set(...(isvolume ? this.viewer.getplacein3dview(place) : place));
+    });
+  }
+
+  show(isvisible: boolean): void {
+    for (const mesh of this.meshes) mesh.visible = isvisible;
+  }
+
+  /** Takes "#" and six hexadecimal digits. */
+  setcolor(color: string): void {
+    for (const material of [this.slicematerial, this.solidmaterial]) material.color.set(color);
+  }
+}

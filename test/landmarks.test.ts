@@ -1,0 +1,144 @@
+import { readFileSync } from "node:fs";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, dropFiles, returningUser } from "./applications.js";
+import { launchBrowser } from "./browser.js";
+import { controlOf, panelOf, press } from "./dock.js";
+import { colorAt, colorsIn, drag, openEditor, placeOf } from "./editor.js";
+import { choose } from "./gallery.js";
+
+const template = "images/MNI_T1_2mm_stripped_ras.nii.gz";
+const editor = "Landmark Editor";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+const listOf = (page: Page) => panelOf(page, editor).getByLabel("Landmark: ");
+
+async function namesOf(page: Page): Promise<string[]> {
+  return listOf(page).locator("option").allTextContents();
+}
+
+async function choosePoints(page: Page, name: string, text: string): Promise<void> {
+  const chooser = page.waitForEvent("filechooser");
+  await press(page, editor, "Load");
+  await (await chooser).setFiles({ name, mimeType: "", buffer: Buffer.from(text) });
+}
+
+test("points are set, named, moved, saved, and found again", async () => {
+  const page = await openEditor(user, template);
+  await choose(page, "Tools", editor);
+  await drag(page, 2, [[30, 60, 45]]);
+  expect(await namesOf(page)).toEqual(["None"]);
+  await controlOf(page, editor, "Enable Mouse").locator("input").check();
+  await drag(page, 2, [
+    [40, 60, 45],
+    [30, 60, 45],
+  ]);
+  await drag(page, 0, [[30, 20, 50]]);
+  expect(await namesOf(page)).toEqual(["Point.1", "Point.2"]);
+  // The marker stands in the slice, beside the cross-hairs.
+  const [x, y] = await placeOf(page, 2, [30, 60, 45]);
+  await page.evaluate(() =>
+    document.querySelector("qivweb-orthogonalviewer")!.setcoordinates([60, 30, 45]),
+  );
+  await expect.poll(() => colorAt(page, [x + 2, y])).toEqual([255, 0, 0]);
+
+  await press(page, editor, "Rename");
+  const field = page.locator(".modal.show input");
+  await field.fill("<b>left</b>");
+  await field.press("Enter");
+  await expect.poll(() => namesOf(page)).toEqual(["Point.1", "<b>left</b>.2"]);
+
+  await listOf(page).selectOption("Point.1");
+  await expect
+    .poll(() => panelOf(page, editor).getByRole("button", { name: "Release" }).count())
+    .toBe(1);
+  await drag(page, 2, [[50, 70, 45]]);
+  const stored = page.waitForEvent("download");
+  await press(page, editor, "Save");
+  expect((await stored).suggestedFilename()).toBe("landmarks.ljson");
+  const text = readFileSync(await (await stored).path(), "utf8");
+  expect(JSON.parse(text)).toMatchObject({
+    names: ["Point", "<b>left</b>"],
+    points: [
+      [100, 140, 90],
+      [60, 40, 100],
+    ],
+  });
+  await press(page, editor, "Undo");
+  await press(page, editor, "Undo");
+  expect(await namesOf(page)).toEqual(["Point.1", "Point.2"]);
+
+  await controlOf(page, editor, "CurrentSet").locator("select").selectOption("Point Set 3");
+  expect(await namesOf(page)).toEqual(["None"]);
+  await choosePoints(page, "broken.ljson", '{"qivformat":"Nothing"}');
+  await alertOf(page, "danger").filter({ hasText: "broken.ljson" }).waitFor();
+  await choosePoints(page, "landmarks.ljson", text);
+  await expect.poll(() => namesOf(page)).toEqual(["Point.1", "<b>left</b>.2"]);
+  const old = ["#Landmark Data", "", "1 0", "", "0 0 0", "", "1 1 1", "", "10 20 30.5", ""];
+  await choosePoints(page, "old.land", old.join("\n"));
+  await expect.poll(() => namesOf(page)).toEqual(["Pt.1"]);
+
+  const state = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  const buffer = readFileSync(await (await state).path());
+  await page.reload();
+  await dropFiles(page, [{ name: "monday.qivwebstate", buffer }]);
+  await expect.poll(() => namesOf(page)).toEqual(["Pt.1"]);
+  await controlOf(page, editor, "CurrentSet").locator("select").selectOption("Point Set 1");
+  expect(await namesOf(page)).toEqual(["Point.1", "Point.2"]);
+  await page.close();
+});
+
+test.each(["RAS", "LPS"])(
+  "in a volume a point stands on its own side, also in %s",
+  async (order) => {
+    const context = await returningUser(browser);
+    await context.route(/editor\.html/, async (route) => {
+      const answer = await route.fetch();
+      const text = await answer.text();
+      const body = text.replace('id="viewer"', 'id="viewer" qiv-volumerendering="1"');
+      await route.fulfill({ response: answer, body });
+    });
+    const page = await openEditor(context, template);
+    // Only a block at the patient's right, which a point marks, is bright.
+    await page.evaluate((order) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "uchar", dimensions: [30, 30, 30], orientation: order as "RAS" });
+      const right = order === "RAS" ? 26 : 3;
+      for (let n = 0; n < 7 ** 3; n++) {
+        const offsets = [n % 7, Math.floor(n / 7) % 7, Math.floor(n / 49)];
+        const [i, j, k] = offsets.map((offset, axis) => offset - 3 + (axis === 0 ? right : 15));
+        image.voxels[i + 30 * (j + 30 * k)] = 200;
+      }
+      const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+      viewer.setimage(image);
+      const points = [[right, 15, 26]];
+      const set = { qivformat: "Landmarks", points, names: ["right"], color: "#ff0000", size: 4 };
+      document
+        .querySelector("qivweb-landmarkcontrolelement")!
+        .setElementState({ sets: [JSON.stringify(set)] });
+      viewer.setShow3DImage(true);
+      viewer.setRenderMode(7);
+    }, order);
+
+    // From the middle of the image upwards, where nothing else is as bright.
+    const clip = { x: 665, y: 180, width: 430, height: 300 };
+    const columnOf = async (isit: (red: number, green: number) => boolean) => {
+      const colors = await colorsIn(page, clip);
+      const columns = colors.flatMap(([r, g], i) => (isit(r, g) ? [i % clip.width] : []));
+      return columns.reduce((sum, column) => sum + column, 0) / columns.length;
+    };
+    const isred = (red: number, green: number) => red > 200 && green < 50;
+    await expect.poll(() => columnOf(isred)).toBeGreaterThan(0);
+    const block = await columnOf((red, green) => red > 150 && green > 150);
+    expect(Math.abs((await columnOf(isred)) - block)).toBeLessThan(20);
+    await page.close();
+  },
+);
