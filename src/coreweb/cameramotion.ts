@@ -23,14 +23,14 @@ interface MotionEvents {
   redraw: object;
 }
 
-/** From where to where something is to go; `update` leads there. */
-interface Way<Place> {
+/** From where to where something was dragged since the last `update`. */
+interface Drag<Place> {
   start: Place;
   end: Place;
 }
 
 /**
- * Turns, zooms and moves the camera of one view. Input only notes the ways to go: `update` goes
+ * Turns, zooms and moves the camera of one view. Input only notes the drags: `update` follows
  * them, once in a frame.
  *
  * The viewers' cameras have their frustum upside down, so that their `up` points down the screen.
@@ -61,12 +61,12 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
   center0: Vector2;
 
   /** On a ball around the target, which turns with it. */
-  protected readonly turnWay: Way<Vector3> = { start: new Vector3(), end: new Vector3() };
+  protected readonly turnDrag: Drag<Vector3> = { start: new Vector3(), end: new Vector3() };
   /** In fractions of the drawing surface, downwards. */
-  protected readonly panWay: Way<Vector2> = { start: new Vector2(), end: new Vector2() };
-  protected readonly zoomWay: Way<number> = { start: 0, end: 0 };
+  protected readonly panDrag: Drag<Vector2> = { start: new Vector2(), end: new Vector2() };
+  protected readonly zoomDrag: Drag<number> = { start: 0, end: 0 };
   /** Between two fingers, in pixels; never 0. */
-  protected readonly pinchWay: Way<number> = { start: 1, end: 1 };
+  protected readonly pinchDrag: Drag<number> = { start: 1, end: 1 };
 
   private zoomFactor = 1;
   /** From the target to the camera. */
@@ -138,9 +138,9 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     });
   }
 
-  /** Forgets zoom and ways to go, from where the camera and its target stand now. */
+  /** Forgets zoom and drags, from where the camera and its target stand now. */
   private startOver(frustum: { left: number; right: number; top: number; bottom: number }): void {
-    const { camera, target, turnWay, panWay, zoomWay, pinchWay } = this;
+    const { camera, target, turnDrag, panDrag, zoomDrag, pinchDrag } = this;
     camera.left = frustum.left;
     camera.right = frustum.right;
     camera.top = frustum.top;
@@ -148,17 +148,17 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     camera.updateProjectionMatrix();
     camera.lookAt(target);
     this.zoomFactor = 1;
-    turnWay.start.copy(turnWay.end);
-    panWay.start.copy(panWay.end);
-    zoomWay.start = zoomWay.end;
-    pinchWay.start = pinchWay.end;
+    turnDrag.start.copy(turnDrag.end);
+    panDrag.start.copy(panDrag.end);
+    zoomDrag.start = zoomDrag.end;
+    pinchDrag.start = pinchDrag.end;
     this.lastPosition.copy(camera.position);
     this.dispatchEvent({ type: "change" });
     this.dispatchEvent({ type: "redraw" });
   }
 
   rotateCamera(): void {
-    const { start, end } = this.turnWay;
+    const { start, end } = this.turnDrag;
     if (start.equals(end)) return;
     const axis = start.clone().cross(end).normalize();
     const turn = new Quaternion().setFromAxisAngle(axis, -start.angleTo(end) * this.rotateSpeed);
@@ -171,9 +171,9 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
    * by as much as they spread, at any zoom speed.
    */
   private getPendingZoom(): number {
-    const { zoomWay, pinchWay } = this;
-    const way = zoomWay.end - zoomWay.start;
-    return (Math.max(1 + way * this.zoomSpeed, 0.2) * pinchWay.start) / pinchWay.end;
+    const { zoomDrag, pinchDrag } = this;
+    const way = zoomDrag.end - zoomDrag.start;
+    return (Math.max(1 + way * this.zoomSpeed, 0.2) * pinchDrag.start) / pinchDrag.end;
   }
 
   /** A factor below 1 magnifies; 0 means the way that input left to go. */
@@ -181,20 +181,20 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     const zoom = factor || this.getPendingZoom();
     if (!(zoom > 0) || zoom === 1) return;
     this.zoomFactor *= zoom;
-    const { camera, zoomFactor, center0, zoomWay, pinchWay } = this;
+    const { camera, zoomFactor, center0, zoomDrag, pinchDrag } = this;
     const scaled = (bound: number, center: number) => center + zoomFactor * (bound - center);
     camera.left = scaled(this.left0, center0.x);
     camera.right = scaled(this.right0, center0.x);
     camera.top = scaled(this.top0, center0.y);
     camera.bottom = scaled(this.bottom0, center0.y);
-    zoomWay.start = zoomWay.end;
-    pinchWay.start = pinchWay.end;
+    zoomDrag.start = zoomDrag.end;
+    pinchDrag.start = pinchDrag.end;
     if (factor) this.dispatchEvent({ type: "redraw" });
   }
 
   panCamera(): void {
-    const { eye, camera, target, panWay } = this;
-    const { start, end } = panWay;
+    const { eye, camera, target, panDrag } = this;
+    const { start, end } = panDrag;
     if (start.equals(end)) return;
     const way = end
       .clone()
@@ -209,11 +209,11 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
 
   /** Whether input left the next `update` a way to go. */
   hasPendingMotion(): boolean {
-    const { turnWay, panWay } = this;
+    const { turnDrag, panDrag } = this;
     return (
-      (!this.noRotate && !turnWay.start.equals(turnWay.end)) ||
+      (!this.noRotate && !turnDrag.start.equals(turnDrag.end)) ||
       (!this.noZoom && this.getPendingZoom() !== 1) ||
-      (!this.noPan && !panWay.start.equals(panWay.end))
+      (!this.noPan && !panDrag.start.equals(panDrag.end))
     );
   }
 

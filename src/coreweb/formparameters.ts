@@ -66,7 +66,7 @@ export function sliderRange({ type, low, high, lowbound, highbound, step }: Form
     else if (max === min) max = min + 1;
   }
   if (type === "int") return { min, max, step: Math.max(1, Math.round(step ?? 1)) };
-  // Between equal ends the kit's own step would be 0, and no value a number.
+  // Between equal ends lil-gui's own step would be 0, and no value a number.
   return { min, max, step: step ?? (min !== undefined && min === max ? 1 : undefined) };
 }
 

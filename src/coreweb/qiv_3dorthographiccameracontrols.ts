@@ -143,7 +143,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
   }
 
   private startTurn(): void {
-    const { start, end } = this.turnWay;
+    const { start, end } = this.turnDrag;
     start.copy(end.copy(this.getMouseProjectionOnBall()));
   }
 
@@ -161,8 +161,8 @@ export class qivOrthographicCameraControls extends CameraMotion {
     this.mouseGesture = this.keyGesture ?? buttons[event.button] ?? "none";
     const [x, y] = this.getMouseOnScreen(event);
     if (this.mouseGesture === "turn") this.startTurn();
-    if (this.mouseGesture === "zoom") this.zoomWay.start = this.zoomWay.end = y;
-    if (this.mouseGesture === "pan") this.panWay.start.copy(this.panWay.end.set(x, y));
+    if (this.mouseGesture === "zoom") this.zoomDrag.start = this.zoomDrag.end = y;
+    if (this.mouseGesture === "pan") this.panDrag.start.copy(this.panDrag.end.set(x, y));
 
     this.dragListeners = new AbortController();
     const { signal } = this.dragListeners;
@@ -181,9 +181,9 @@ export class qivOrthographicCameraControls extends CameraMotion {
     event.preventDefault();
     event.stopPropagation();
     const [x, y] = this.getMouseOnScreen(event);
-    if (this.mouseGesture === "turn") this.turnWay.end.copy(this.getMouseProjectionOnBall());
-    if (this.mouseGesture === "zoom") this.zoomWay.end = y;
-    if (this.mouseGesture === "pan") this.panWay.end.set(x, y);
+    if (this.mouseGesture === "turn") this.turnDrag.end.copy(this.getMouseProjectionOnBall());
+    if (this.mouseGesture === "zoom") this.zoomDrag.end = y;
+    if (this.mouseGesture === "pan") this.panDrag.end.set(x, y);
     if (this.mouseGesture === "pick") this.pick(1);
     this.noteMotion();
   }
@@ -201,7 +201,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
   private mousewheel(event: WheelEvent): void {
     if (!this.enabled || this.noZoom) return;
     event.stopPropagation();
-    this.zoomWay.start += 0.01 * wheelSteps(event);
+    this.zoomDrag.start += 0.01 * wheelSteps(event);
     this.dispatchEvent({ type: "start" });
     this.dispatchEvent({ type: "end" });
     this.noteMotion();
@@ -221,7 +221,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
     }
     if (this.touchGesture === "turn") this.startTurn();
     if (this.touchGesture === "zoom") {
-      this.pinchWay.start = this.pinchWay.end = distanceBetween(touches);
+      this.pinchDrag.start = this.pinchDrag.end = distanceBetween(touches);
     }
     this.dispatchEvent({ type: "start" });
   }
@@ -231,8 +231,8 @@ export class qivOrthographicCameraControls extends CameraMotion {
     const last = touches[this.touchGesture === "zoom" ? 1 : 0];
     if (!this.touchGesture || !this.mouseinviewport(last)) return;
     if (this.touchGesture === "pick") this.pick(1);
-    if (this.touchGesture === "turn") this.turnWay.end.copy(this.getMouseProjectionOnBall());
-    if (this.touchGesture === "zoom") this.pinchWay.end = distanceBetween(touches);
+    if (this.touchGesture === "turn") this.turnDrag.end.copy(this.getMouseProjectionOnBall());
+    if (this.touchGesture === "zoom") this.pinchDrag.end = distanceBetween(touches);
     this.noteMotion();
   }
 

@@ -1,5 +1,5 @@
 /**
- * The toolkit that every element is built with, and the one place that knows the widget kit. What
+ * The toolkit that every element is built with, and the one place that knows Bootstrap. What
  * it shows is given as a string, which is text, or as a template, which is markup.
  */
 import "./qivweb.css";

@@ -122,7 +122,7 @@ function createOutputsGUI(
 
 const folderKinds = ["tab", "folder"];
 
-/** The kit has no controls for others. */
+/** lil-gui has no controls for others. */
 const valueKinds = ["number", "boolean", "string"];
 
 function initializeDefaultParams(params: FormParameter[]): ParameterValues {
@@ -136,7 +136,7 @@ function initializeDefaultParams(params: FormParameter[]): ParameterValues {
   return guiVars;
 }
 
-/** The kit counts them from the lower end: from 0.66 in steps of 0.1 nothing leads to 1. */
+/** lil-gui counts them from the lower end: from 0.66 in steps of 0.1 nothing leads to 1. */
 function countStepsFromZero(control: NumberController): void {
   control._snap = (value: number) =>
     Number((Math.round(value / control._step) * control._step).toPrecision(15));

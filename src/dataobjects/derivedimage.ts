@@ -1,7 +1,7 @@
 import { QivWebImage, type CloneOptions } from "./qivweb_image.js";
 
 /**
- * An image of zeros that takes the place of `input` in the room and goes on with its comments, for
+ * An image of zeros that has the place of `input` in world space and goes on with its comments, for
  * what is computed from it.
  */
 export function deriveImage(input: QivWebImage, options: CloneOptions = {}): QivWebImage {
@@ -22,7 +22,7 @@ export function forgetIntensities(result: QivWebImage): QivWebImage {
   return result;
 }
 
-/** For results that hold intensities of `source`, but lie in the room like another image. */
+/** For results that hold intensities of `source`, but lie in world space like another image. */
 export function takeIntensities(result: QivWebImage, source: QivWebImage): QivWebImage {
   const { scl_slope, scl_inter, cal_min, cal_max } = source.getHeader().struct;
   Object.assign(result.getHeader().struct, { scl_slope, scl_inter, cal_min, cal_max });

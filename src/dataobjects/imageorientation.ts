@@ -1,4 +1,4 @@
-/** How the voxel axes of an image lie in the room, and how its voxels are put into another order. */
+/** How the voxel axes of an image lie in world space, and how its voxels are reordered. */
 import type { NiftiFields } from "../core/niftifields.js";
 import * as util from "../core/qiv_util.js";
 import type { Dimensions, Vec3, VoxelArray } from "../core/types.js";
@@ -220,7 +220,7 @@ export function changeSpacing(state: ImageState, spacing: ArrayLike<number>): vo
 
 /**
  * A spacing in millimetres for those who measure the image by its record, where the voxels are a
- * little larger or smaller than in the room.
+ * little larger or smaller than in world space.
  */
 export function toRecordedSpacing(state: ImageState, spacing: number[]): number[] {
   const exact = exactSpacing(state);
@@ -243,8 +243,8 @@ export function refineSpacing(state: ImageState, input: ImageState): void {
 }
 
 /**
- * Takes over how another image lies in the room. The spacing stays; where it is that of the other
- * image, the other's header may know it more exactly.
+ * Takes over how another image lies in world space. The spacing stays; where both record the same,
+ * the other's header may know it more exactly.
  */
 export function copyOrientation(state: ImageState, other: ImageState): void {
   const exact = exactSpacing(other);
@@ -268,7 +268,7 @@ export function changeDimensions(state: ImageState, dimensions: ArrayLike<number
   updateCounts(state);
 }
 
-/** Lets the rows alone say how the voxels lie in the room. */
+/** Lets the rows alone say how the voxels lie in world space. */
 export function placeVoxels(state: ImageState, rows: Rows): void {
   const { struct } = state.header;
   if (!knowsPlace(struct)) markPlaceUnknown(struct);
@@ -331,7 +331,7 @@ export function permuteHeaderDimensionsSpacing(state: ImageState): void {
 
 /**
  * Fills `output` with the voxels in the order of "RAS", "LPS" or "LAS" (any other name means RAS)
- * and makes header and record agree: every voxel keeps its place in the room. `offset` says where
+ * and makes header and record agree: no voxel moves in world space. `offset` says where
  * the input's first voxel lies, in voxels.
  */
 export function permuteDataToMatchDesiredOrientation(

@@ -6,7 +6,7 @@ import { voxelTypes, type VoxelType } from "../core/voxeltypes.js";
 export type Spacing = [x: number, y: number, z: number, frames: number, components: number];
 
 /**
- * Where the voxel axes i, j and k point in the room. The world axes are x (to the right), y (to the
+ * Where the voxel axes i, j and k point. The axes of world space are x (to the right), y (to the
  * front) and z (up).
  */
 export interface Orientation {

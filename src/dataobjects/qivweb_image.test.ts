@@ -295,7 +295,7 @@ test("images travel as records and as blocks of the processing library", async (
   expect(library.call("countBlocks")).toBe(0);
 });
 
-test("an added quaternion means the same place in the room as the matrix", async () => {
+test("an added quaternion means the same place in world space as the matrix", async () => {
   const image = await load(join(fixtures, "uchar-little-lps.nii"));
   const before = affineOf(image);
   const answer = new QivWebMatrix("vector", [0, 0, 1, 30.5, 20, -7, 1, 1.25, 3, 1]);

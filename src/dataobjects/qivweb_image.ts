@@ -361,7 +361,7 @@ export class QivWebImage extends QivWebDataObject {
     return packStructure(library, this.voxels, dimensions, spacing);
   }
 
-  /** With a reference image the result takes its place in the room and its comments. */
+  /** With a reference image the result takes its place in world space and its comments. */
   override deserializeWasm(
     library: LibraryModule,
     address: number,

@@ -4,6 +4,7 @@
  */
 import { buildSettings } from "../core/buildsettings.js";
 import type { LibraryModule } from "../core/types.js";
+import { refineSpacing } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import { callEntry, type EntryDescription, type EntryFunction } from "./entrycall.js";
@@ -197,6 +198,9 @@ const onevolume = new Set([
   "segmentImageWASM",
 ]);
 
+/** Entries that make the grid of their result out of the one that they are given. */
+const regridding = new Set(["cropImageWASM", "resampleImageWASM"]);
+
 /** Works on parts of a series that would fill the library's memory; null where that can't be done. */
 function callInParts(
   library: LibraryModule,
@@ -227,6 +231,17 @@ function callInParts(
 }
 
 function call(name: string, description: EntryDescription, inputs: unknown[]): unknown {
+  const result = callWithinMemory(name, description, inputs);
+  const [input] = inputs;
+  if (regridding.has(name) && result instanceof QivWebImage && input instanceof QivWebImage) {
+    // The library knows the size of the input's voxels as the record rounds it.
+    refineSpacing(result.internal, input.internal);
+  }
+  return result;
+}
+
+/** A series that would fill the library's memory goes through it in parts. */
+function callWithinMemory(name: string, description: EntryDescription, inputs: unknown[]): unknown {
   if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
   const started = library;
   const callWith = (...given: unknown[]) => callEntry(started, name, description, given);

@@ -32,7 +32,7 @@ export interface DialogOptions {
   buttons: DialogButton[];
   /** The cross in the header, and Escape; on unless switched off. */
   closebutton?: boolean;
-  /** A size class of the kit, such as "modal-lg". */
+  /** A size class of Bootstrap, such as "modal-lg". */
   size?: string;
 }
 
@@ -57,7 +57,7 @@ export function createmodal(title: Content, extra = ""): ModalDialog {
   const titlediv = part(".modal-title");
   titlediv.append(contentNode(title));
 
-  const kit = new Modal(dialog);
+  const modal = new Modal(dialog);
   let focused: Element | null = null;
   dialog.addEventListener("show.bs.modal", () => (focused = document.activeElement));
   dialog.addEventListener("shown.bs.modal", () => raise(dialog));
@@ -72,8 +72,8 @@ export function createmodal(title: Content, extra = ""): ModalDialog {
     footer: part(".modal-footer"),
     header: part(".modal-header"),
     close: part<HTMLButtonElement>(".modal-footer button"),
-    show: () => kit.show(),
-    hide: () => kit.hide(),
+    show: () => modal.show(),
+    hide: () => modal.hide(),
     on: (event, callback) => dialog.addEventListener(`${event}.bs.modal`, callback),
   };
 }

@@ -50,7 +50,7 @@ const templates = {
 
   /**
    * A dialog that keeps the page waiting; see `createmodal`. Its fading is left to the style sheet,
-   * since the kit would refuse to close a dialog that still fades in.
+   * since Bootstrap would refuse to close a dialog that still fades in.
    */
   qivmodal: html`
     <div class="modal" tabindex="-1" aria-labelledby="title">

@@ -60,7 +60,7 @@ export interface SelectOptions extends WidgetOptions, TooltipOptions {
   callback?: ((event: Event) => unknown) | null;
 }
 
-/** The kit calls its plain style "secondary"; what it doesn't know becomes plain as well. */
+/** Bootstrap calls its plain style "secondary"; what it doesn't know becomes plain as well. */
 const kitNames = new Map<string, string>([
   ["default", "secondary"],
   ["primary", "primary"],
@@ -223,7 +223,7 @@ export function tooltip(parent: HTMLElement): void {
 }
 
 /**
- * The kit by itself would show the tooltip of a pressed button for as long as the button has the
+ * Bootstrap by itself would show the tooltip of a pressed button for as long as the button has the
  * focus, and on a touch screen after every tap.
  */
 function followPointerAndKeys(element: HTMLElement): void {
@@ -256,7 +256,7 @@ export function disableDrag(element: HTMLElement, dochildren = false): void {
 }
 
 export function removeallchildren(element: HTMLElement): void {
-  // The kit would keep them, and one on show would stay on the page.
+  // Bootstrap would keep them, and one on show would stay on the page.
   for (const child of element.querySelectorAll(declaredTooltips)) {
     Tooltip.getInstance(child)?.dispose();
   }

@@ -109,7 +109,7 @@ export abstract class BaseModule {
    * The usual work: starts the processing library if need be, and keeps what `call` makes with it as
    * `output`. The log knows the work by `label`.
    */
-  protected async callLibrary(
+  protected async makeOutput(
     vals: ParameterValues,
     call: (library: ProcessingLibrary) => QivWebDataObject | Promise<QivWebDataObject>,
     label = this.name,

@@ -1,6 +1,5 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { takeIntensities } from "../../dataobjects/derivedimage.js";
-import { refineSpacing } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
@@ -106,7 +105,7 @@ export class BackProjectImageModule extends ProjectionModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const [flat, volume] = this.prepareImages(vals, library);
       const parameters = {
         ...this.getDirection(vals.flip, volume),
@@ -151,7 +150,6 @@ export class BackProjectImageModule extends ProjectionModule {
       console.log("oooo reducing resolution by a factor of ", factor);
       const [x, y, z] = volume.getSpacing().map((size) => size * factor);
       volume = library.resampleImageWASM(target, { spacing: [x, y, z], ...sampling }, vals.debug);
-      refineSpacing(volume.internal, target.internal);
       const [column, row, across] = flat.getSpacing();
       const spacing = [column * factor, row * factor, across];
       flat = library.resampleImageWASM(flat, { spacing, ...sampling }, vals.debug);

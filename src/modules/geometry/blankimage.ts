@@ -57,7 +57,7 @@ export class BlankImageModule extends SizeBoundModule {
       if (this.parseInteger(vals[end]) === defaultMax) vals[end] = image.getDimensions()[place] - 1;
       for (const edge of [start, end]) box[edge] = this.parseInteger(vals[edge]);
     }
-    await this.callLibrary(vals, (library) =>
+    await this.makeOutput(vals, (library) =>
       library.blankImageWASM(image, box, this.parseBoolean(vals.debug)),
     );
   }

@@ -1,5 +1,8 @@
 import type { Dimensions } from "../../core/types.js";
-import { moveFirstVoxel, refineSpacing } from "../../dataobjects/imageorientation.js";
+import {
+  moveFirstVoxel,
+  parseHeaderAndComputeOrientation,
+} from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
@@ -62,12 +65,12 @@ export class CropImageModule extends SizeBoundModule {
     const box = Object.fromEntries(
       names.filter((name) => name !== "debug").map((name) => [name, this.parseInteger(vals[name])]),
     );
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
       const part = library.cropImageWASM(input, box, this.parseBoolean(vals.debug));
       // Filters and models of series read the time between frames from here.
       part.getHeader().struct.pixdim[4] *= box.dt || 1;
-      refineSpacing(part.internal, input.internal);
+      parseHeaderAndComputeOrientation(part.internal);
       // The library leaves the header's origin where it was. The steps are the new voxels' size.
       const first = voxelAxes.map(([, axis]) => (box[`${axis}0`] || 0) / (box[`d${axis}`] || 1));
       moveFirstVoxel(part.internal, first);

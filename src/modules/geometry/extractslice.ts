@@ -85,7 +85,7 @@ export class ExtractSliceModule extends SizeBoundModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
       const plane = this.parseInteger(vals.plane);
       const last = input.getDimensions()[plane] - 1;

@@ -48,7 +48,7 @@ export class FlipImageModule extends BaseModule {
       flipj: this.parseBoolean(vals.flipj),
       flipk: this.parseBoolean(vals.flipk),
     };
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       library.flipImageWASM(this.getInput(QivWebImage), parameters, this.parseBoolean(vals.debug)),
     );
   }

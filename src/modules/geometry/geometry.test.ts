@@ -19,7 +19,7 @@ beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
 
-describe("in the room", () => {
+describe("in world space", () => {
   /** Every voxel has a number of its own, from 1 on. */
   const tilted = sampleImage((i, j, k) => 1 + i + 12 * (j + 10 * k), {
     dimensions: [12, 10, 8],

@@ -115,7 +115,7 @@ export class ProjectImageModule extends ProjectionModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const image = this.getInput(QivWebImage);
       const mask = this.parseBoolean(vals.usemask) ? this.findInput(QivWebImage, "mask") : null;
       const parameters = {

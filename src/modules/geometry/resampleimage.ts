@@ -1,4 +1,4 @@
-import { refineSpacing, toRecordedSpacing } from "../../dataobjects/imageorientation.js";
+import { toRecordedSpacing } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
@@ -65,12 +65,10 @@ export class ResampleImageModule extends SpacingModule {
       interpolation: this.parseInteger(vals.interpolation),
       backgroundValue: this.parseNumber(vals.backgroundvalue),
     };
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
       const spacing = toRecordedSpacing(input.internal, wanted);
-      const output = library.resampleImageWASM(input, { spacing, ...sampling }, vals.debug);
-      refineSpacing(output.internal, input.internal);
-      return output;
+      return library.resampleImageWASM(input, { spacing, ...sampling }, vals.debug);
     });
   }
 }

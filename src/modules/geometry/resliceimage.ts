@@ -175,7 +175,7 @@ export class ResliceImageModule extends BaseModule {
       backgroundValue: this.parseNumber(vals.backgroundvalue),
       interpolation: this.parseInteger(vals.interpolation),
     };
-    await this.callLibrary(vals, (library) => {
+    await this.makeOutput(vals, (library) => {
       let image = input;
       if (this.parseBoolean(vals.addgrid)) {
         console.log("oooo adding grid overlay first");

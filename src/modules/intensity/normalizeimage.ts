@@ -70,7 +70,7 @@ export class NormalizeImageModule extends BaseModule {
       outmaxvalue: this.parseInteger(vals.maxval),
     };
     const debug = this.parseBoolean(vals.debug);
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       forgetIntensities(library.normalizeImageWASM(this.getInput(QivWebImage), parameters, debug)),
     );
   }

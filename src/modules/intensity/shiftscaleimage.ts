@@ -63,7 +63,7 @@ export class ShiftScaleImageModule extends RangeBoundModule {
       scale: this.parseNumber(vals.scale),
       datatype: getDataType(vals.outtype, outputTypes),
     };
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       library.shiftScaleImageWASM(this.getInput(QivWebImage), parameters, vals.debug),
     );
   }

@@ -73,7 +73,7 @@ export class SliceBiasCorrectModule extends BaseModule {
       threshold: this.parseNumber(vals.threshold),
       returnbiasfield: this.parseBoolean(vals.returnbiasfield),
     };
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
       const output = library.sliceBiasFieldCorrectImageWASM(input, parameters, vals.debug);
       return parameters.returnbiasfield ? forgetIntensities(output) : output;

@@ -70,7 +70,7 @@ export class SmoothImageModule extends BaseModule {
       inmm: this.parseBoolean(vals.inmm),
       radiusfactor: this.parseNumber(vals.radiusfactor),
     };
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       library[this.filter](this.getInput(QivWebImage), parameters, this.parseBoolean(vals.debug)),
     );
   }

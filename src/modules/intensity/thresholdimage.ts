@@ -113,7 +113,7 @@ export class ThresholdImageModule extends RangeBoundModule {
       outvalue: this.parseNumber(vals.outval),
       datatype: getDataType(vals.outtype, outputTypes),
     };
-    return this.callLibrary(
+    return this.makeOutput(
       vals,
       (library) => {
         const { datatype, low, high } = parameters;

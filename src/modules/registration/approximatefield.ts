@@ -66,7 +66,7 @@ export class ApproximateFieldModule extends BaseModule {
       resolution: this.parseNumber(vals.resolution),
       inverse: this.parseBoolean(vals.inverse),
     };
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       library.approximateDisplacementFieldWASM2(this.getInput(QivWebImage), parameters, vals.debug),
     );
   }

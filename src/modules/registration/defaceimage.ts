@@ -102,7 +102,7 @@ export class DefaceImageModule extends BaseModule {
       loadSystemImages("mean_reg2mean.nii.gz", "facemask_char.nii.gz"),
       dovozavadi_wrapper.initialize(),
     ]);
-    await this.callLibrary(vals, (library) => {
+    await this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
       const { initial, centeronrefonly } = startFromHeaders(input, template);
       const parameters = {

@@ -69,7 +69,7 @@ export class DisplacementFieldModule extends BaseModule {
       dimensions: image.getDimensions().slice(0, 3),
       spacing: image.getSpacing().slice(0, 3),
     };
-    await this.callLibrary(vals, (library) =>
+    await this.makeOutput(vals, (library) =>
       library.computeDisplacementFieldWASM(transformation, grid, vals.debug),
     );
   }

@@ -82,7 +82,7 @@ export class ManualRegistrationModule extends BaseModule {
     const transformation = this.getTransformation(reference, target, vals);
     // Should reslicing fail, the transformation is there all the same.
     this.outputs.output = transformation;
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       this.outputs.resliced = baseutils.resliceRegistrationOutput(
         library,
         reference,

@@ -119,7 +119,7 @@ export class PrepareRegistrationModule extends BaseModule {
       intscale: this.parseInteger(vals.intscale),
       frame: this.parseInteger(vals.frame),
     };
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       library.prepareImageForRegistrationWASM(this.getInput(QivWebImage), parameters, vals.debug),
     );
   }

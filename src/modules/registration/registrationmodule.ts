@@ -39,7 +39,7 @@ export abstract class RegistrationModule extends BaseModule {
       vals.doreslice = true;
       vals.debug = true;
     }
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const reference = this.getInput(QivWebImage, "reference");
       const target = this.getInput(QivWebImage, "target");
       const initial = this.findInput(QivWebBaseTransformation, "initial");

@@ -114,7 +114,7 @@ export class ClusterThresholdModule extends RangeBoundModule {
       component: this.parseInteger(vals.component),
       datatype: -1,
     };
-    return this.callLibrary(
+    return this.makeOutput(
       vals,
       (library) => {
         const image = this.getInput(QivWebImage);

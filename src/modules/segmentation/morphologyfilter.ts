@@ -139,7 +139,7 @@ export class MorphologyFilterModule extends SizeBoundModule {
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const debug = this.parseBoolean(vals.debug);
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       let mask = asMask(this.getInput(QivWebImage));
       for (const operation of passes.get(vals.mode) ?? [vals.mode]) {
         if (operation === "connect") {

@@ -38,7 +38,7 @@ export class RegularizeObjectmapModule extends BaseModule {
       iterations: this.parseInteger(vals.iterations),
       internaliterations: this.parseInteger(vals.internaliterations),
     };
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       library.regularizeObjectmapWASM(this.getInput(QivWebImage), parameters, vals.debug),
     );
   }

@@ -120,7 +120,7 @@ export class SegmentImageModule extends BaseModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       this.segment(this.getInput(QivWebImage), vals, library),
     );
   }

@@ -42,7 +42,7 @@ export class ButterworthFilterModule extends BaseModule {
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const [low, high, tr] = [vals.low, vals.high, vals.tr].map((value) => this.parseNumber(value));
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       let series = this.getInput(QivWebMatrix);
       if (vals.type === "low" || vals.type === "band")
         series = filterSeries(library, series, "low", low, tr, this.parseBoolean(vals.debug));

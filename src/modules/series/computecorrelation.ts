@@ -38,7 +38,7 @@ export class ComputeCorrelationModule extends BaseModule {
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const zscore = this.parseBoolean(vals.zscore);
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const series = this.getInput(QivWebMatrix);
       const weights = this.findInput(QivWebMatrix, "weight");
       checkWeights(weights, series.getDimensions()[0]);

@@ -61,7 +61,7 @@ export class ComputeGLMModule extends BaseModule {
     const wanted = this.parseInteger(vals.numtasks);
     const numtasks = wanted > 0 && wanted < columns ? wanted : columns;
     const parameters = { numtasks, usemask: mask !== null };
-    await this.callLibrary(vals, (library) =>
+    await this.makeOutput(vals, (library) =>
       library.computeGLMWASM(series, mask ?? 0, regressor, parameters, vals.debug),
     );
   }

@@ -40,7 +40,7 @@ export class ComputeROIModule extends BaseModule {
     const series = this.getInput(QivWebImage);
     const regions = this.getInput(QivWebImage, "roi");
     checkGrid(series, regions, "region image");
-    await this.callLibrary(vals, (library) =>
+    await this.makeOutput(vals, (library) =>
       library.computeROIWASM(series, regions, this.parseBoolean(vals.debug)),
     );
   }

@@ -84,7 +84,7 @@ export class ExtractFrameModule extends SizeBoundModule {
     const frame = this.parseInteger(vals.frame);
     const component = this.parseInteger(vals.component);
     if (this.parseBoolean(vals.usewasm)) {
-      return this.callLibrary(vals, (library) =>
+      return this.makeOutput(vals, (library) =>
         library.extractImageFrameWASM(this.getInput(QivWebImage), { frame, component }, vals.debug),
       );
     }

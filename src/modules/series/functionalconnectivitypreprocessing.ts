@@ -125,7 +125,7 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
     if (motion && motion.getDimensions()[0] !== frames)
       throw new Error("Motion matrix does not have the same number of rows as timeseries frames");
 
-    await this.callLibrary(vals, (library) => {
+    await this.makeOutput(vals, (library) => {
       console.log("oooo ROI analysis on parcellation");
       const series: NamedSeries = { signal: library.computeROIWASM(input, parcellation, debug) };
       if (this.parseBoolean(vals.globalsignal)) {

@@ -62,7 +62,7 @@ export class MotionCorrectionModule extends RegistrationModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const target = this.getInput(QivWebImage, "target");
       const reference = this.findInput(QivWebImage, "reference") ?? target;
       const refno = this.parseInteger(vals.refno);

@@ -172,7 +172,7 @@ export class MotionResliceModule extends BaseModule {
     };
     const reference = this.findInput(QivWebImage, "reference") ?? input;
     const output = this.createOutput(input, reference, this.parseNumber(vals.res), isFloat);
-    await this.callLibrary(vals, (library) => {
+    await this.makeOutput(vals, (library) => {
       resliceFrames(library, input, output, options, (frame) => {
         chain.setTransformation(last, motion[frame]);
         return chain;

@@ -26,7 +26,7 @@ export class WeightedRegressGlobalModule extends BaseModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.callLibrary(vals, (library) => {
+    return this.makeOutput(vals, (library) => {
       const series = this.getInput(QivWebMatrix);
       const weights = this.findInput(QivWebMatrix, "weight");
       checkWeights(weights, series.getDimensions()[0]);

@@ -26,7 +26,7 @@ export class WeightedRegressOutModule extends BaseModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.callLibrary(vals, (library) =>
+    return this.makeOutput(vals, (library) =>
       regressOut(
         library,
         this.getInput(QivWebMatrix),

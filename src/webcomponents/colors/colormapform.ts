@@ -25,7 +25,7 @@ const cropAxes = ["i", "j", "k"] as const;
 
 function setLimits(control: NumberController, [low, high]: Range): void {
   const span = high - low || 1;
-  // The kit computes steps and digits for the first limits only.
+  // lil-gui computes steps and digits for the first limits only.
   control
     .min(low)
     .max(high)
