@@ -1,6 +1,12 @@
 /** What those who build the system for others may fill in; an empty text drops its sentence. */
 export const buildSettings: Record<
-  "sources" | "pluginSources" | "funding" | "contrastToNoise" | "manual",
+  | "sources"
+  | "pluginSources"
+  | "funding"
+  | "contrastToNoise"
+  | "manual"
+  | "regions"
+  | "parcellations",
   string
 > = {
   /** The public address of the system's source code. */
@@ -13,4 +19,8 @@ export const buildSettings: Record<
   contrastToNoise: "",
   /** The address of the manual's start page. */
   manual: "",
+  /** The regions that the connectivity viewer starts with: a label image among the system's images. */
+  regions: "Tovan_1mm_ras.nii.gz",
+  /** An address with further files of regions. */
+  parcellations: "",
 };

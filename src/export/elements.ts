@@ -1,6 +1,8 @@
 /** The classes of the page elements, under the names by which scripts find them. */
 export { CollectionElement } from "../webcomponents/processing/qivweb_collectionelement.js";
 export { ColormapControllerElement } from "../webcomponents/colors/qivweb_colormapcontrollerelement.js";
+export { ConnectivityApplicationElement } from "../webcomponents/application/qivweb_connectivityapplication.js";
+export { ConnectivityControlElement } from "../webcomponents/connectivity/qivweb_connectivitycontrolelement.js";
 export { ConsoleElement } from "../webcomponents/page/qivweb_consoleelement.js";
 export { QivWebDialogElement as DialogElement } from "../webcomponents/page/qivweb_dialogelement.js";
 export { QivWebDragAndDropElement as DragAndDropElement } from "../webcomponents/page/qivweb_draganddropelement.js";

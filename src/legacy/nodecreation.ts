@@ -9,6 +9,24 @@ const largestLabel = 999;
 
 const converter = qiv_mni2tal();
 
+/** Why regions of an image can't become nodes, unless they can. */
+export function objectionToLabels(image: QivWebImage): string | null {
+  const size = image.getDimensions().slice(0, 3);
+  const spacing = image.getSpacing().slice(0, 3);
+  const orientation = image.getOrientationName();
+  const fits =
+    size.join() === "181,217,181" &&
+    spacing.every((length) => Math.abs(length - 1) <= 0.01) &&
+    orientation === "RAS";
+  if (fits) return null;
+  return (
+    "Bad Parcellation Image for creating a Parcellation file." +
+    "Must be RAS 181x217x181 and 1x1x1 mm (i.e. MNI 1mm space)." +
+    `This image has orientation ${orientation}, dimensions=${size.join()}` +
+    ` voxel size=${spacing.map((length) => util.scaledround(length, 10)).join()}`
+  );
+}
+
 /** The value that a list of counts names most often; the smallest of several, 0 of none. */
 function mostFrequent(counts: Map<number, number>): number {
   let best = 0;

@@ -7,6 +7,7 @@ export interface ApplicationState {
   /** The tools whose panels are open. */
   sidetools: { atlascontrol?: true; clustertool?: true };
   landmarkcontrol?: object;
+  connectivity?: object;
   /** The visible tab, 1 or 2. */
   activeViewer?: number;
 }

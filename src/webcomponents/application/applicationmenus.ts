@@ -17,7 +17,7 @@ const { createMenuItem, createTopMenuBarMenu, inDesktopApp } = webutil;
 const { createFileMenuItem } = webfileutil;
 
 /** For entries that load: these always come with a file. */
-function loadWith(load: (file: FileHandle) => Promise<unknown>): webfileutil.FileCallback {
+export function loadWith(load: (file: FileHandle) => Promise<unknown>): webfileutil.FileCallback {
   return (file) => attempt(load(file!));
 }
 

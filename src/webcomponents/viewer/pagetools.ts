@@ -1,4 +1,5 @@
 import type { FileHandle } from "../../core/qiv_genericio.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { Viewer } from "./viewer.js";
 
 /** A tool with a panel that a menu entry opens. */
@@ -35,4 +36,25 @@ export interface ModuleManager extends HTMLElement {
   transferOverlayToImage(from: number, to: number): unknown;
   swapImages(): unknown;
   getAlgorithmController(): { undoImage(undo?: boolean): unknown } | null;
+}
+
+/** Shows how regions of the brain are connected. */
+export interface ConnectivityTool extends HTMLElement {
+  loadparcellationfile(file: FileHandle): Promise<void>;
+  /** 0 stands for the positive matrix, 1 for the negative one, −1 for the one that is missing. */
+  loadmatrix(index: number, file: FileHandle): Promise<void>;
+  loadsamplematrices(files: readonly FileHandle[]): Promise<void>;
+  clearmatrices(): void;
+  undo(): void;
+  info(): void;
+  resetdefault(): void;
+  viewInteresting(): void;
+  showmatrices(): void;
+  importparcellationtext(file: FileHandle): Promise<void>;
+  /** With a description nothing is asked, and nothing saved. */
+  importparcellation(image: QivWebImage, description?: string): Promise<void>;
+  getElementState(): object;
+  setElementState(state?: unknown): void;
+  /** Leaves the regions alone while a state is restored, until `setElementState` ends it. */
+  disableMouseUpdates(): void;
 }

@@ -1,0 +1,258 @@
+import { buildSettings } from "../../core/buildsettings.js";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import { createFileMenuItem, type FileOptions } from "../../coreweb/qiv_webfileutil.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { objectionToLabels } from "../../legacy/nodecreation.js";
+import { requirePartner } from "../page/partners.js";
+import type { ConnectivityTool } from "../viewer/pagetools.js";
+import type { CursorViewer } from "../viewer/viewer.js";
+import type { ApplicationState } from "./applicationdocument.js";
+import { attempt } from "./applicationfeedback.js";
+import { loadWith } from "./applicationmenus.js";
+import { applicationPartners, ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-connectivityapplication": ConnectivityApplicationElement;
+  }
+}
+
+/** Where the template has its origin, as a voxel. */
+const origin = [90, 126, 72];
+
+const matrixFiles = (title: string): FileOptions => ({
+  title,
+  filters: [{ name: "Text or CSV formatted matrix file", extensions: ["txt", "csv"] }],
+  suffix: ".csv,.txt",
+});
+
+/** Directions from which the brain can be looked at: plane and whether from behind. */
+const views: ([name: string, plane: number, back: boolean] | null)[] = [
+  ["Front", 1, true],
+  ["Back", 1, false],
+  null,
+  ["Top", 2, false],
+  ["Bottom", 2, true],
+  null,
+  ["Left", 0, false],
+  ["Right", 0, true],
+];
+
+function systemImage(name: string): string {
+  return `${webutil.getWebPageImagePath()}/${name}`;
+}
+
+async function loadImage(file: FileHandle): Promise<QivWebImage> {
+  const image = new QivWebImage();
+  await image.load(file, "RAS");
+  return image;
+}
+
+function showLoadError(error: unknown): void {
+  void webutil.alertDialog(`Error loading${reasonText(error)}`);
+}
+
+/**
+ * The application that shows how regions of the brain are connected. It brings the template and its
+ * regions into the viewer; all else its menus hand to the connectivity control.
+ * @attr qiv-connectivitycontrolid the connectivity control
+ */
+export class ConnectivityApplicationElement extends ViewerApplicationElement {
+  private control!: ConnectivityTool;
+  private viewer!: CursorViewer;
+
+  override connectedCallback(): void {
+    this.setExternalAndImagePath();
+    this.savelightstate = this.getAttribute("qiv-extrastatesave");
+    this.control = requirePartner(this, "qiv-connectivitycontrolid");
+    this.findViewers();
+    this.viewer = requirePartner(this, "qiv-viewerid");
+    this.createMenus(
+      requirePartner<HTMLElementTagNameMap["qivweb-topmenubar"]>(
+        this,
+        "qiv-menubarid",
+      ).getMenuBar()!,
+    );
+    this.fixMobileMouseHandling();
+    webutil.createDragAndCropController(([file]) => this.openDropped(file));
+    this.applicationInitializedPromiseList.push(this.loadDefaultData());
+    this.finalizeConnectedEvent();
+  }
+
+  private createMenus(menubar: HTMLElement): void {
+    const { control } = this;
+    const { createMenuItem, createTopMenuBarMenu } = webutil;
+    const addViews = (menu: HTMLElement) => {
+      for (const view of views) {
+        if (!view) createMenuItem(menu);
+        else {
+          const [name, plane, back] = view;
+          createMenuItem(menu, `Set 3D View To ${name}`, () => this.viewer.set3dview(plane, back));
+        }
+      }
+    };
+
+    const file = createTopMenuBarMenu("File", menubar);
+    createFileMenuItem(
+      file,
+      "Load Node Definition File",
+      loadWith((handle) => control.loadparcellationfile(handle)),
+      {
+        title: "Node Definition File",
+        filters: [{ name: "JSON formatted Node definition file", extensions: ["parc"] }],
+        suffix: ".parc",
+      },
+    );
+    createMenuItem(file);
+    createFileMenuItem(
+      file,
+      "Load Positive Matrix",
+      loadWith((handle) => control.loadmatrix(0, handle)),
+      matrixFiles("Postive Connectivity Matrix"),
+    );
+    createFileMenuItem(
+      file,
+      "Load Negative Matrix",
+      loadWith((handle) => control.loadmatrix(1, handle)),
+      matrixFiles("Negative Connectivity Matrix"),
+    );
+    createMenuItem(file);
+    createMenuItem(file, "Clear Matrices", () => control.clearmatrices());
+    this.createApplicationMenu(file);
+
+    const edit = createTopMenuBarMenu("Edit", menubar);
+    createMenuItem(edit, "Undo", () => control.undo());
+    createMenuItem(edit);
+    createMenuItem(edit, "Reset Display Parameters", () => control.resetdefault());
+    createMenuItem(edit);
+    createMenuItem(edit, "Store Application State", () => this.storeState());
+    createMenuItem(edit, "Retrieve Application State", () => this.restoreState());
+
+    const view = createTopMenuBarMenu("View", menubar);
+    createMenuItem(view, "Info about Loaded Data", () => control.info());
+    createMenuItem(view, "Show High Degree Nodes", () => control.viewInteresting());
+    createMenuItem(view);
+    createMenuItem(view, "Show Matrices", () => control.showmatrices());
+    createMenuItem(view);
+    addViews(view);
+
+    const parcellations = createTopMenuBarMenu("Parcellations", menubar);
+    createMenuItem(parcellations, "Use the Tovan Atlas", () => {
+      control.clearmatrices();
+      attempt(this.loadDefaultData());
+    });
+    createMenuItem(parcellations, "Use the AAL Atlas", () =>
+      this.importImage(systemImage("AAL_1mm_ras.nii.gz"), "AAL Atlas"),
+    );
+
+    const advanced = createTopMenuBarMenu("Advanced", menubar);
+    createFileMenuItem(
+      advanced,
+      "Import Node Positions Text File (in MNI coordinates)",
+      loadWith((handle) => control.importparcellationtext(handle)),
+      {
+        title: "Node definitions file",
+        filters: [{ name: "Text or CSV formatted file", extensions: ["txt", "csv"] }],
+        suffix: ".txt,.csv",
+      },
+    );
+    createFileMenuItem(
+      advanced,
+      "Import Node Definition (Parcellation) Image",
+      loadWith((handle) => this.importImage(handle)),
+      { title: "Node definitions image", suffix: "NII" },
+    );
+    if (!this.externalMode) this.addSamples(this.createHelpMenu(menubar));
+  }
+
+  private addSamples(menu: HTMLElement): void {
+    const { createMenuItem } = webutil;
+    createMenuItem(menu);
+    const { parcellations } = buildSettings;
+    if (parcellations) {
+      webutil.createLinkItem(menu, "Download Parcellation", parcellations);
+      createMenuItem(menu);
+    }
+    createMenuItem(menu, "Load Sample Matrices", () =>
+      this.control.loadsamplematrices(["pos_mat.txt", "neg_mat.txt"].map(systemImage)),
+    );
+  }
+
+  private async importImage(file: FileHandle, description?: string): Promise<void> {
+    try {
+      const image = await loadImage(file);
+      if (description !== undefined) this.control.clearmatrices();
+      await this.control.importparcellation(image, description);
+    } catch (error) {
+      showLoadError(error);
+    }
+  }
+
+  /** Shows the template and, upon it, the regions that come with the system. */
+  private async loadDefaultData(): Promise<void> {
+    try {
+      const [template, regions] = await Promise.all(
+        ["MNI_T1_1mm_stripped_ras.nii.gz", buildSettings.regions].map((name) =>
+          loadImage(systemImage(name)),
+        ),
+      );
+      this.viewer.setimage(template);
+      this.viewer.setcoordinates(origin);
+      const objection = objectionToLabels(regions);
+      if (objection) void webutil.alertDialog(objection);
+      else this.viewer.setobjectmap(regions, true);
+    } catch (error) {
+      showLoadError(error);
+      throw error;
+    }
+  }
+
+  private openDropped(file: File): void {
+    switch (genericio.getFixedLoadFileName(file).split(".").at(-1)!.toLowerCase()) {
+      case "qivwebstate":
+      case "connstate":
+        attempt(this.loadApplicationState(file));
+        break;
+      case "parc":
+      case "json":
+        void this.control.loadparcellationfile(file);
+        break;
+      case "txt":
+      case "csv":
+        void this.control.loadmatrix(-1, file);
+    }
+  }
+
+  override getElementState(storeImages = false): ApplicationState {
+    return {
+      ...super.getElementState(storeImages),
+      connectivity: this.control.getElementState(),
+    };
+  }
+
+  override setElementState(state: Partial<ApplicationState> | null = null, name = ""): boolean {
+    if (!state) return true;
+    const from = name || this.applicationName;
+    if (from !== "connviewer" && !this.savelightstate) {
+      void webutil.alertDialog(
+        `Viewer State is not from a connectivity viewer (it is from${from})`,
+      );
+      return false;
+    }
+    if (!state.connectivity) return super.setElementState(state, name);
+    this.control.disableMouseUpdates();
+    try {
+      return super.setElementState(state, name);
+    } finally {
+      this.control.setElementState(state.connectivity);
+    }
+  }
+}
+
+webutil.defineElement("qivweb-connectivityapplication", ConnectivityApplicationElement, [
+  ...applicationPartners,
+  "qivweb-connectivitycontrolelement",
+]);

@@ -1,0 +1,98 @@
+import { GUI, type Controller } from "lil-gui";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { gui_Lines, gui_Modes, type ConnectivityParameters } from "./linesets.js";
+import { gui_Lobes_Values, gui_Networks_Values } from "./vocabulary.js";
+
+export interface ConnectivityActions {
+  /** Takes a node's number, counted from 1. */
+  selectnode(number: number): void;
+  togglelegend(): void;
+  togglemode(): void;
+  createlines(): void;
+  removelines(): void;
+}
+
+/** The panel that says which connections to show, and how. */
+export class ConnectivityForm {
+  private gui: GUI | null = null;
+  private node: Controller | null = null;
+  private threshold: Controller | null = null;
+  private nodecount = 400;
+  private largestdegree = 100;
+
+  constructor(
+    private readonly parent: HTMLElement,
+    private readonly parameters: ConnectivityParameters,
+    private readonly actions: ConnectivityActions,
+  ) {}
+
+  /** Shows the controls, which take the place of the text that stood for them. */
+  build(): void {
+    if (this.gui) return;
+    this.parent.replaceChildren();
+    const { parameters, actions } = this;
+    const container = webutil.creatediv({ parent: this.parent });
+    this.gui = new GUI({ autoPlace: false, container });
+    webutil.removedatclose(this.gui);
+
+    const core = this.gui.addFolder("Core");
+    core.add(parameters, "mode", gui_Modes).name("Mode");
+    this.node = core
+      .add(parameters, "node", 1, this.nodecount, 1)
+      .name("Node")
+      .onChange((number: number) => actions.selectnode(number));
+    core.add(parameters, "lobe", gui_Lobes_Values).name("Lobe");
+    core.add(parameters, "network", gui_Networks_Values).name("Network");
+    this.threshold = core
+      .add(parameters, "degreethreshold", 1, this.largestdegree)
+      .name("Degree Thrshld");
+    core.add(parameters, "linestodraw", gui_Lines).name("Lines to Draw");
+
+    const display = this.gui.addFolder("Display").close();
+    display.add(parameters, "length", 10, 100).name("Length");
+    display.add(parameters, "thickness", 1, 4).name("Thickness");
+    display.add(parameters, "radius", 0.2, 4).name("Radius (3D)");
+    display.addColor(parameters, "poscolor").name("Pos-Color");
+    display.addColor(parameters, "negcolor").name("Neg-Color");
+    this.addButtons();
+  }
+
+  private addButtons(): void {
+    const { actions } = this;
+    const add = (
+      bar: HTMLElement,
+      name: string,
+      type: webutil.WidgetStyle,
+      tooltip: string,
+      position: "top" | "bottom",
+      callback: () => void,
+    ) => webutil.createbutton({ name, type, tooltip, position, parent: bar, callback });
+    const first = webutil.createbuttonbar({ parent: this.parent });
+    const legends = "Show/Hide auxiliary information";
+    add(first, "Toggle Legends", "default", legends, "top", () => actions.togglelegend());
+    const modes = "Click this to switch display mode from circle+3D to circle to 3D";
+    add(first, "Toggle 3D Mode", "default", modes, "top", () => actions.togglemode());
+    const second = webutil.createbuttonbar({ parent: this.parent });
+    const create = "Click this to create lines";
+    add(second, "Create Lines", "primary", create, "bottom", () => actions.createlines());
+    const clear = "Click this to clear the lines";
+    add(second, "Clear Lines", "info", clear, "bottom", () => actions.removelines());
+    webutil.tooltip(this.parent);
+  }
+
+  setNodeCount(count: number): void {
+    this.nodecount = count;
+    this.node?.max(count);
+  }
+
+  setLargestDegree(degree: number): void {
+    this.largestdegree = degree;
+    this.threshold?.min(0.1).max(Math.max(degree, 0.2));
+  }
+
+  /** After the program has changed parameters. */
+  show(): void {
+    const controllers: Controller[] = this.gui?.controllersRecursive() ?? [];
+    for (const controller of controllers) controller.updateDisplay();
+  }
+}

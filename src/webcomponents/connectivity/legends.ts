@@ -1,0 +1,154 @@
+/** What stands around the circle: the colours of the lobes, the matrices, and the chosen node. */
+import * as util from "../../core/qiv_util.js";
+import { getfontsize } from "../../core/fontsize.js";
+import type { ConnMatrix } from "../../legacy/qiv_connmatrix.js";
+import type { QivParcellation } from "../../legacy/qiv_parcellation.js";
+import { drawMatrixPicture } from "./matrixpictures.js";
+import { gui_BrodLabels, gui_Lobes, gui_Networks } from "./vocabulary.js";
+
+const lobePairs = Array.from({ length: 10 }, (_, i) => i + 1);
+
+/** Both halves of the brain have the lobes whose nodes a legend explains. */
+function usedLobes({ lobeStats }: QivParcellation): number[] {
+  const count = (lobe: number) => util.range(lobeStats[lobe]?.[2] ?? 0, 0, 10_000);
+  return lobePairs.filter((lobe) => count(lobe) + count(lobe + 10) > 0);
+}
+
+export function drawLegends(
+  context: CanvasRenderingContext2D,
+  parcellation: QivParcellation,
+  conndata: ConnMatrix,
+  showlegend: boolean,
+): void {
+  const { viewport, box } = parcellation;
+  const boxheight = box[3] - box[1];
+  if (parcellation.lobeStats.length === 0 || viewport.x0 === viewport.x1 || boxheight < 100) return;
+  const { width: canvaswidth } = context.canvas;
+  const width = Math.floor((viewport.x1 - viewport.x0) * canvaswidth);
+  const [size, largesize] = [getfontsize({ width }), getfontsize({ width }, true)];
+  const left = Math.floor(viewport.x0 * canvaswidth);
+  const gap = box[0] - left;
+  const side = 0.8 * gap;
+
+  const rows = 22;
+  let pitch = Math.round(1.5 * size);
+  if (rows * pitch + 8 > boxheight) pitch = (boxheight - 8) / rows;
+  if (pitch < 0.75 * size || side < 50) return;
+
+  context.textBaseline = "alphabetic";
+  if (showlegend) {
+    const legendwidth = Math.min(0.8 * gap, 8 * size);
+    drawLobes(context, parcellation, {
+      x: width - legendwidth - 2,
+      y: box[1] + 4,
+      width: legendwidth,
+      height: rows * pitch + 8,
+      pitch,
+      size,
+      largesize,
+    });
+    if (2 * largesize < box[1]) drawTitle(context, parcellation, largesize);
+  }
+
+  const needed = 2 * (side + 29) + 30;
+  const top = box[1] + Math.max(0, (boxheight - needed) / 2);
+  const square = Math.min(side, (boxheight - 80) / 2);
+  const common = { left: left + 0.1 * gap, size: square, fontsize: size, isempty: !showlegend };
+  drawMatrixPicture(context, conndata, parcellation, true, { ...common, top: top + 30 });
+  drawMatrixPicture(context, conndata, parcellation, false, { ...common, top: top + square + 69 });
+}
+
+interface LegendPlace {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  /** Half the distance between two lobes. */
+  pitch: number;
+  size: number;
+  largesize: number;
+}
+
+function drawLobes(
+  context: CanvasRenderingContext2D,
+  parcellation: QivParcellation,
+  { x, y, width, height, pitch, size, largesize }: LegendPlace,
+): void {
+  context.fillStyle = "#cccccc";
+  context.fillRect(x - 4, y - 4, width + 8, height);
+  context.fillStyle = "#000000";
+  context.font = `${largesize}px Arial`;
+  context.textAlign = "left";
+  context.fillText("'Lobes'", x + 5, y + pitch);
+  context.font = `${size}px Arial`;
+  context.textAlign = "center";
+  usedLobes(parcellation).forEach((lobe, i) => {
+    const top = y + 2 * pitch * (i + 1);
+    context.fillStyle = parcellation.getNonSidedLobeColor(lobe);
+    context.fillRect(x, top, width, 1.5 * pitch);
+    context.fillStyle = parcellation.getInverseNonSidedLobeColor(lobe);
+    const name = gui_Lobes[lobe].replace(/^R-/, "");
+    context.fillText(name, x + width / 2, top + pitch, width);
+  });
+}
+
+function drawTitle(
+  context: CanvasRenderingContext2D,
+  { box, description, rois }: QivParcellation,
+  size: number,
+): void {
+  const { width } = context.canvas;
+  context.clearRect(0, 0, width, box[1] - 2);
+  context.fillStyle = "#000000";
+  context.font = `${size}px Arial`;
+  context.textAlign = "center";
+  const text = `Using node definitions from ${description} with ${rois.length} nodes.`;
+  context.fillText(text, (box[0] + box[2]) / 2, box[1] - (box[1] - size) / 2, width);
+}
+
+/** A point of MNI space, and the node there by its place in the file, or −1. */
+export type MniPoint = [x: number, y: number, z: number, node: number];
+
+/** Two lines about a point and its node. */
+export function describeNode(
+  parcellation: QivParcellation,
+  conndata: ConnMatrix,
+  [x, y, z, node]: MniPoint,
+): [string, string] {
+  const place = [x, y, z].join();
+  if (node < 0) return [`MNI=(${place})`, ""];
+  const [lobe, , network, area] = parcellation.getNode(node).attr;
+  const names = [
+    gui_Lobes[lobe] ?? "unknown",
+    gui_Networks[network] ?? "unknown",
+    gui_BrodLabels[area] ?? "n/a",
+  ];
+  const degrees = conndata.statMatrix?.[node];
+  const strength = degrees ? `, (Degree: p=${degrees[0]}, n=${degrees[1]}, s=${degrees[2]}) ` : "";
+  return [
+    `Node:${node + 1} ( ${names.join(", ")}).`,
+    ` MNI=(${place})${strength} (sorted=${parcellation.indexmap[node] + 1})`,
+  ];
+}
+
+/** Writes both lines below the circle, where there is room for them. */
+export function drawNodeText(
+  context: CanvasRenderingContext2D,
+  { box, viewport }: QivParcellation,
+  lines: readonly string[],
+): void {
+  if (box[0] >= box[2] || viewport.x0 === viewport.x1) return;
+  const { width, height } = context.canvas;
+  const size = getfontsize({ width: (viewport.x1 - viewport.x0) * width });
+  const top = box[3] + 5;
+  if (height - top <= 3.5 * size) return;
+  context.clearRect(0, top, width, height - top);
+  context.fillStyle = "#000000";
+  context.font = `${size}px Arial`;
+  context.textAlign = "center";
+  context.textBaseline = "alphabetic";
+  lines.forEach((line, i) => {
+    const baseline = viewport.y1 * height - (i === 0 ? 2 : 0.5) * size;
+    context.fillText(line, ((viewport.x0 + viewport.x1) / 2) * width, baseline);
+  });
+}
