@@ -195,6 +195,7 @@ export class ConnectivityControl {
     this.mni = [x, y, z, this.parcellation?.findMNIPoint(x, y, z) ?? -1];
     this.brain?.showPoint(this.mni);
     this.orthoviewer.requestDraw();
+    this.shownodeinform();
     this.updatetext();
   }
 
@@ -447,16 +448,13 @@ export class ConnectivityControl {
 
   /** Chooses a node by its place in the file. */
   private setnode(node = 0): void {
-    const { parcellation, parameters } = this;
+    const { parcellation } = this;
     if (!parcellation) return;
     this.lastnode = node;
     const index = util.range(Math.round(node) || 0, 0, parcellation.rois.length - 1);
-    const { x, y, z, attr } = parcellation.getNode(index);
+    const { x, y, z } = parcellation.getNode(index);
     this.mni = [x, y, z, index];
-    parameters.node = index + 1;
-    parameters.lobe = gui_Lobes[attr[0]] ?? parameters.lobe;
-    parameters.network = gui_Networks[attr[2]] ?? parameters.network;
-    this.form.show();
+    this.shownodeinform();
     this.orthoviewer.setcoordinates(this.mni2tal.getMMCoordinates(this.mni));
     if (this.showlegend) {
       parcellation.drawPoint(index, this.overlaycontext);
@@ -473,16 +471,21 @@ export class ConnectivityControl {
     this.setnode(Math.round(this.parameters.node - 1));
   }
 
-  private updatetext(): void {
-    const { parcellation, mni, parameters } = this;
-    if (!parcellation || !this.showlegend) return;
-    drawNodeText(this.overlaycontext, parcellation, describeNode(parcellation, this.conndata, mni));
-    if (mni[3] < 0) return;
+  /** The form goes along with the node at the current point, if there is one. */
+  private shownodeinform(): void {
+    const { parcellation, parameters, mni } = this;
+    if (!parcellation || mni[3] < 0) return;
     const { attr } = parcellation.getNode(mni[3]);
     parameters.node = mni[3] + 1;
     parameters.lobe = gui_Lobes[attr[0]] ?? parameters.lobe;
     parameters.network = gui_Networks[attr[2]] ?? parameters.network;
     this.form.show();
+  }
+
+  private updatetext(): void {
+    const { parcellation, mni } = this;
+    if (!parcellation || !this.showlegend) return;
+    drawNodeText(this.overlaycontext, parcellation, describeNode(parcellation, this.conndata, mni));
   }
 
   private readonly handleMouseEvent = (event: PointerEvent): void => {

@@ -1,0 +1,179 @@
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chooseFile, dropFiles, returningUser } from "./applications.js";
+import { launchBrowser, openPage } from "./browser.js";
+import { choose } from "./gallery.js";
+
+let browser: Browser;
+let user: BrowserContext;
+
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+interface Record {
+  parameters: { node: number; mode: string; lobe: string };
+  linestack?: object[];
+  posmatrix?: { info: [string, number] };
+  negmatrix?: { info: [string, number] };
+  parcellation: { filename: string };
+  showlegend: boolean;
+}
+
+const stateOf = (page: Page) =>
+  page.evaluate(() => {
+    const control = document.querySelector("qivweb-connectivitycontrolelement")!;
+    return JSON.parse(JSON.stringify(control.getElementState())) as Record;
+  });
+
+/** Waits for an alert. */
+const says = (page: Page, text: string) =>
+  page.locator(".alert", { hasText: text }).last().waitFor();
+
+async function openConnections() {
+  const opened = await openPage(user, "connviewer.html");
+  await says(opened.page, "Connectivity Viewer initialized");
+  await opened.page.waitForFunction(() =>
+    document.querySelector("qivweb-orthogonalviewer")?.getobjectmap(),
+  );
+  return opened;
+}
+
+const textFile = (name: string, text: string) => ({
+  name,
+  mimeType: "text/plain",
+  buffer: Buffer.from(text),
+});
+
+/** A picture of the window as rows of pixels, and where the 3D view stands in it. */
+async function findAxisLine(page: Page): Promise<number> {
+  const picture = (await page.screenshot()).toString("base64");
+  return page.evaluate(async (picture) => {
+    const image = await createImageBitmap(
+      await (await fetch(`data:image/png;base64,${picture}`)).blob(),
+    );
+    const canvas = new OffscreenCanvas(image.width, image.height).getContext("2d")!;
+    canvas.drawImage(image, 0, 0);
+    const area = document
+      .querySelector("qivweb-viewerlayoutelement")!
+      .getcanvas()
+      .getBoundingClientRect();
+    const [x0, x1] = [0.61, 0.98].map((share) => Math.round(area.left + share * area.width));
+    const [y0, y1] = [0.03, 0.68].map((share) => Math.round(area.top + share * area.height));
+    const { data, width, height } = canvas.getImageData(x0, y0, x1 - x0, y1 - y0);
+    // The upright line is the column with most orange in it.
+    const counts = Array.from({ length: width }, (_, x) => {
+      let count = 0;
+      for (let y = 0; y < height; y++) {
+        const [red, green, blue] = data.subarray(4 * (y * width + x));
+        if (red > 220 && green > 100 && green < 180 && blue < 60) count++;
+      }
+      return count;
+    });
+    return counts.indexOf(Math.max(...counts)) / width;
+  }, picture);
+}
+
+test("circle, slices and 3D view agree about left and right", async () => {
+  const { page, errors } = await openConnections();
+  const size = await page.evaluate(() => {
+    const { left, top, width, height } = document
+      .querySelector("qivweb-viewerlayoutelement")!
+      .getcanvas()
+      .getBoundingClientRect();
+    return { left, top, width, height };
+  });
+  const cursor = () =>
+    page.evaluate(
+      () => document.querySelector("qivweb-orthogonalviewer")!.getViewerCrossHairs()[0],
+    );
+  // The circle's outermost dots at both sides, upon a third of its height.
+  for (const [side, share, lobe] of [
+    ["left", 0.42, /^L-/],
+    ["right", 0.16, /^R-/],
+  ] as const) {
+    await page.mouse.click(size.left + share * size.width, size.top + 0.33 * size.height);
+    expect((await stateOf(page)).parameters.lobe).toMatch(lobe);
+    const voxel = await cursor();
+    // In RAS the first voxels lie on the left. The 3D view shows the patient's face.
+    expect(side === "left" ? 90 - voxel : voxel - 90).toBeGreaterThan(5);
+    await page.waitForTimeout(300);
+    const across = await findAxisLine(page);
+    expect(side === "left" ? across - 0.5 : 0.5 - across).toBeGreaterThan(0.03);
+  }
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
+test("lines are made, undone, saved, and there again; a bad file changes nothing", async () => {
+  const { page, errors } = await openConnections();
+  await choose(page, "Help", "Load Sample Matrices");
+  await says(page, "Sample connectivity matrices loaded.");
+  const create = page.getByRole("button", { name: "Create Lines" });
+  await create.click();
+  await page.locator("select").filter({ hasText: "Single Lobe" }).selectOption("Single Lobe");
+  await create.click();
+  expect((await stateOf(page)).linestack).toHaveLength(2);
+  await choose(page, "Edit", "Undo");
+  const before = await stateOf(page);
+  expect(before.linestack).toHaveLength(1);
+  expect(before.parameters.mode).toBe("Single Node");
+
+  // N goes on, also where text has the focus it stays text.
+  await page.keyboard.press("n");
+  expect((await stateOf(page)).parameters.node).toBe(before.parameters.node + 1);
+  await page.keyboard.press("p");
+
+  const small = textFile("small.csv", "1,2\n3,4");
+  await chooseFile(page, "File", "Load Positive Matrix", small);
+  await says(page, "Matrix has 2 rows, while parcellation has 268 nodes. This is a problem!");
+  await chooseFile(page, "File", "Load Node Definition File", textFile("bad.parc", "{}"));
+  await page.locator(".modal.show", { hasText: "Bad JSON File bad.parc" }).waitFor();
+  await page.getByRole("button", { name: "OK" }).click();
+  expect(await stateOf(page)).toEqual(before);
+
+  const download = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  const path = await (await download).path();
+  await page.reload();
+  await says(page, "Connectivity Viewer initialized");
+  const { readFile } = await import("node:fs/promises");
+  await dropFiles(page, [{ name: "case.qivwebstate", buffer: await readFile(path) }]);
+  await expect.poll(async () => (await stateOf(page)).linestack?.length).toBe(1);
+  expect(await stateOf(page)).toEqual(before);
+
+  // A restored line set counts as one made here.
+  await create.click();
+  await choose(page, "Edit", "Undo");
+  expect((await stateOf(page)).linestack).toHaveLength(1);
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
+test("regions of a person's own become nodes", async () => {
+  const { page, errors } = await openConnections();
+  const points = "# x y z\n-40 -20 50\n40 -20 50\n0 -90 5\n";
+  await chooseFile(
+    page,
+    "Advanced",
+    "Import Node Positions Text File (in MNI coordinates)",
+    textFile("mine.txt", points),
+  );
+  const download = page.waitForEvent("download");
+  await page.locator(".modal.show input").fill("My <b>points</b>");
+  await page.getByRole("button", { name: "OK" }).click();
+  expect((await download).suggestedFilename()).toBe("mine.txt.parc");
+  const { parcellation } = await stateOf(page);
+  expect(parcellation.filename).toBe("mine.txt.parc");
+
+  await dropFiles(page, [{ name: "three.csv", buffer: Buffer.from("0,1,0\n1,0,x\n0,x,0") }]);
+  await says(page, "Positive matrix of dimensions 3*3");
+  await page.getByRole("button", { name: "Create Lines" }).click();
+  await choose(page, "View", "Show High Degree Nodes");
+  await choose(page, "View", "Info about Loaded Data");
+  await says(page, "My <b>points</b> with 3 regions.");
+  expect(errors).toEqual([]);
+  await page.close();
+});
