@@ -12,40 +12,98 @@ const entryHeadBytes = 8;
 /** Images have a handful. Millions of empty ones would keep the reader busy for minutes. */
 const mostEntries = 1000;
 
-export function commentsToBinary(comments: JsonValue[]): Uint8Array {
-  const text = JSON.stringify({ extensions: comments }, null, 2);
-  return genericio.string2binary(genericio.escapeJSON(text), true);
+/** Marks an entry of ours around bytes that are none: atlases may keep the names of their labels so. */
+const foreignCode = 0;
+
+/** No comment needs more levels, and writing thousands of them would need more memory than there is. */
+const deepestComment = 100;
+
+interface Entry {
+  code: number;
+  content: Uint8Array;
 }
 
-function sizeAt(bytes: Uint8Array, position: number): number {
-  return new DataView(bytes.buffer, bytes.byteOffset + position).getUint32(0, true);
+function headAt(bytes: Uint8Array, position: number): [size: number, code: number] {
+  const view = new DataView(bytes.buffer, bytes.byteOffset + position);
+  return [view.getUint32(0, true), view.getUint32(4, true)];
+}
+
+/** The entries, and the bytes from the first one on that is none. */
+function split(extensions: Uint8Array): { entries: Entry[]; rest: Uint8Array } {
+  const entries: Entry[] = [];
+  let position = 0;
+  while (extensions.length - position >= entryHeadBytes && entries.length < mostEntries) {
+    const left = extensions.length - position;
+    const [size, code] = headAt(extensions, position);
+    const isSound = size >= entryHeadBytes && (size === left || (size < left && size % 4 === 0));
+    if (!isSound) break;
+    const content = extensions.subarray(position + entryHeadBytes, position + size);
+    entries.push({ code, content });
+    position += size;
+  }
+  return { entries, rest: withoutPadding(extensions.subarray(position)) };
+}
+
+/** Programs fill up the space before the voxels with zeros. */
+function withoutPadding(bytes: Uint8Array): Uint8Array {
+  return bytes.subarray(0, bytes.findLastIndex((byte) => byte !== 0) + 1);
+}
+
+/** Whether other programs will find entries here. */
+export function hasEntries(extensions: Uint8Array): boolean {
+  return split(extensions).entries.length > 0;
 }
 
 /** Turns sizes and codes from big-endian to little-endian; contents stay as they are. */
 export function swapEntries(extensions: Uint8Array): void {
   let position = 0;
   while (position + entryHeadBytes <= extensions.length) {
-    swapBytes(extensions.subarray(position, position + entryHeadBytes), 4);
-    const size = sizeAt(extensions, position);
-    if (size < entryHeadBytes) break;
+    const head = extensions.subarray(position, position + entryHeadBytes);
+    swapBytes(head, 4);
+    const [size] = headAt(extensions, position);
+    if (size < entryHeadBytes || size > extensions.length - position) {
+      swapBytes(head, 4);
+      return;
+    }
     position += size;
   }
 }
 
-function* entries(extensions: Uint8Array): Generator<Uint8Array> {
+/** An entry with the comments. What stood in `previous` and could not be read follows in one more. */
+export function commentsToBinary(
+  comments: JsonValue[],
+  previous: Uint8Array = new Uint8Array(0),
+): Uint8Array {
+  const text = JSON.stringify({ extensions: comments }, null, 2);
+  const own = genericio.string2binary(genericio.escapeJSON(text), true);
+  const { entries, rest } = split(previous);
+  const kept = entries.filter(({ code }) => code === foreignCode).map(({ content }) => content);
+  const foreign = [...kept, rest].filter(({ length }) => length > 0).map(foreignEntry);
+  const all = new Uint8Array([own, ...foreign].reduce((sum, { length }) => sum + length, 0));
   let position = 0;
-  for (let count = 1; position < extensions.length; count++) {
-    const left = extensions.length - position;
-    const size = left >= entryHeadBytes ? sizeAt(extensions, position) : left;
-    // Some programs fill up the space before the voxels with zeros.
-    if (size === 0) return;
-    const isSound = size >= entryHeadBytes && (size === left || (size < left && size % 4 === 0));
-    if (!isSound || count > mostEntries) {
-      throw new Error("The extensions of the header are damaged.");
-    }
-    yield extensions.subarray(position + entryHeadBytes, position + size);
-    position += size;
+  for (const entry of [own, ...foreign]) {
+    all.set(entry, position);
+    position += entry.length;
   }
+  return all;
+}
+
+function foreignEntry(content: Uint8Array): Uint8Array {
+  const entry = new Uint8Array(16 * Math.ceil((content.length + entryHeadBytes) / 16));
+  new DataView(entry.buffer).setUint32(0, entry.length, true);
+  new DataView(entry.buffer).setUint32(4, foreignCode, true);
+  entry.set(content, entryHeadBytes);
+  return entry;
+}
+
+/** A comment out of a file, with a text in place of what lies too deep in it. */
+export function readComment(comment: JsonValue, depth = 0): JsonValue {
+  if (typeof comment !== "object" || comment === null) return comment;
+  if (depth === deepestComment) return "…";
+  if (Array.isArray(comment)) return comment.map((member) => readComment(member, depth + 1));
+  return Object.fromEntries(
+    Object.entries(comment).map(([key, member]) => [key, readComment(member, depth + 1)]),
+  );
 }
 
 function commentsIn(text: string): JsonValue[] {
@@ -57,11 +115,11 @@ function commentsIn(text: string): JsonValue[] {
   }
   const comments = (document as JsonRecord | null)?.extensions as JsonValue | undefined;
   if (comments === undefined || comments === null) return [{ Legacy: text }];
-  return Array.isArray(comments) ? comments : [comments || []];
+  return (Array.isArray(comments) ? comments : [comments || []]).map((c) => readComment(c));
 }
 
 export function binaryToComments(extensions: Uint8Array): JsonValue[] {
-  return Array.from(entries(extensions)).flatMap((content) =>
-    commentsIn(map_array_to_string(content).replaceAll("\0", "").trim()),
-  );
+  return split(extensions)
+    .entries.filter(({ code }) => code !== foreignCode)
+    .flatMap(({ content }) => commentsIn(map_array_to_string(content).replaceAll("\0", "").trim()));
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { string2binary } from "./encodings.js";
 import { QivHeader } from "./qiv_header.js";
 import type { JsonValue } from "./types.js";
 
@@ -86,17 +87,41 @@ test("goes to JSON and back", () => {
   expect(again.struct).toEqual(header.struct);
 });
 
-test("damaged extensions are refused", () => {
-  const parse = (...bytes: number[]) => {
+test("what can't be read as an extension stays as it is", () => {
+  const parse = (bytes: number[]) => {
     const header = newHeader();
     header.setExtensions(Uint8Array.from(bytes));
-    return header.parseExtensionsToArray();
+    return header;
   };
-  expect(parse(0, 0, 0, 0, 0, 0, 0, 0)).toEqual([]);
-  expect(parse(10, 0, 0, 0, 6, 0, 0, 0, 104, 105)).toEqual([{ Legacy: "hi" }]);
-  expect(() => parse(255, 255, 255, 255, 6, 0, 0, 0)).toThrow("damaged");
-  expect(() => parse(4, 0, 0, 0, 4, 0, 0, 0)).toThrow("damaged");
-  expect(() => parse(8, 0, 0)).toThrow("damaged");
+  const note = [10, 0, 0, 0, 6, 0, 0, 0, 104, 105];
+  expect(parse([0, 0, 0, 0, 0, 0, 0, 0]).parseExtensionsToArray()).toEqual([]);
+  expect(parse(note).parseExtensionsToArray()).toEqual([{ Legacy: "hi" }]);
   const empty = [8, 0, 0, 0, 6, 0, 0, 0];
-  expect(() => parse(...new Array(2000).fill(empty).flat())).toThrow("damaged");
+  expect(parse(Array(1e6).fill(empty).flat()).parseExtensionsToArray()).toHaveLength(1000);
+
+  // Atlases keep the names of their labels so, while the flag says that there is no extension.
+  const names = Buffer.from("1\tFrontal Pole\n2\tInsular Cortex\n");
+  const header = parse([...names]);
+  expect(header.parseExtensionsToArray()).toEqual([]);
+  const unchanged = header.createHeaderRawData(true).data;
+  expect([...unchanged.subarray(348)]).toEqual([0, 0, 0, 0, ...names]);
+  for (const comments of [["one"], ["one", "two"]]) {
+    header.setExtensionsFromArray(comments);
+    const { data, length } = header.createHeaderRawData(true);
+    expect(Buffer.from(data).includes(names)).toBe(true);
+    header.parse(data, length);
+    expect(header.parseExtensionsToArray()).toEqual(comments);
+    expect(header.struct.blank[0]).toBe(1);
+  }
+});
+
+test("comments nested thousands deep are cut when they are read, so that they can be written", () => {
+  const header = newHeader();
+  const depth = 50_000;
+  const text = `{"extensions":[{"a":1},${"[".repeat(depth)}${"]".repeat(depth)}]}`;
+  header.setExtensions(string2binary(text, true));
+  const comments = header.parseExtensionsToArray();
+  expect(comments[0]).toEqual({ a: 1 });
+  header.setExtensionsFromArray(comments);
+  expect(header.parseExtensionsToArray()).toEqual(comments);
 });

@@ -1,4 +1,4 @@
-import { binaryToComments, commentsToBinary, swapEntries } from "./headerextensions.js";
+import { binaryToComments, commentsToBinary, hasEntries, swapEntries } from "./headerextensions.js";
 import { defaultFields, niftiheaderspec, type FieldSpec, type NiftiFields } from "./niftifields.js";
 import type { JsonRecord, JsonValue } from "./types.js";
 import {
@@ -104,7 +104,7 @@ export class QivHeader {
     if (this.internal.typedefs.length === 0) throw new Error("The header is empty.");
     const extensions = (keepextensions && this.extensions) || new Uint8Array(0);
     const length = headerBytes + extensions.length;
-    this.struct.blank = [extensions.length > 0 ? 1 : 0, 0, 0, 0];
+    this.struct.blank = [hasEntries(extensions) ? 1 : 0, 0, 0, 0];
     this.struct.vox_offset = length;
     this.countAxes();
 
@@ -157,9 +157,13 @@ export class QivHeader {
     return this.extensions;
   }
 
-  /** Makes the comments the one extension; an empty list leaves what is there. */
+  /**
+   * Makes the comments the extension, followed only by what nobody could read. An empty list leaves
+   * what is there.
+   */
   setExtensionsFromArray(comments: JsonValue[]): void {
-    if (comments.length > 0) this.extensions = commentsToBinary(comments);
+    if (comments.length === 0) return;
+    this.extensions = commentsToBinary(comments, this.extensions ?? undefined);
   }
 
   /** The comments in the extensions; what other programs wrote comes as "Legacy". */

@@ -67,6 +67,30 @@ export function arrayToString(arr: ArrayLike<number>, decimal = 2): string {
   return `[ ${texts.join(", ")} ]`;
 }
 
+const spelledNumbers: Record<string, number> = {
+  nan: NaN,
+  na: NaN,
+  inf: Infinity,
+  infinity: Infinity,
+};
+
+/**
+ * The number in a cell of a table, which may stand in quotes; NaN for an empty one. Null for all that
+ * is no number as a whole, such as "1,5" or "3 mm".
+ */
+export function numberIn(cell: string): number | null {
+  const text = cell
+    .trim()
+    .replace(/^"(.*)"$/, "$1")
+    .trim();
+  if (text === "") return NaN;
+  const [, sign, word] = /^([+-]?)([a-z]+)$/i.exec(text) ?? [];
+  const spelled = word && spelledNumbers[word.toLowerCase()];
+  if (typeof spelled === "number") return sign === "-" ? -spelled : spelled;
+  const value = Number(text);
+  return Number.isNaN(value) ? null : value;
+}
+
 /** A line's fields, between any run of blanks, tabs and commas. */
 export function splitFields(line: string): string[] {
   return line

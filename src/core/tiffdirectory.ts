@@ -134,6 +134,10 @@ export class TiffIfd extends IFD {
   get predictor() {
     return this.number(317) || 1;
   }
+  /** TileOffsets: the page comes in tiles, not in strips. */
+  get isTiled() {
+    return this.fields.has(324);
+  }
   get sampleFormat() {
     return this.numberOrNumbers(339) || 1;
   }

@@ -33,6 +33,9 @@ export function decodeSamples(page: TiffIfd, file: Uint8Array, littleEndian: boo
   if (type !== 1 && type !== 2) throw unsupported("image type", type);
   const depth = singleValue("bit depth", page.bitsPerSample);
   const Samples = sampleArray(depth, singleValue("sample format", page.sampleFormat));
+  if (page.isTiled) {
+    throw new Error("Tiled TIFF files can't be read. Please save the image without tiles.");
+  }
   if (!width || !height || !stripOffsets || !stripByteCounts)
     throw new Error("The TIFF page has no size or no strips.");
   if (stripOffsets.length > 0) checkCompression(page.compression);
@@ -42,7 +45,11 @@ export function decodeSamples(page: TiffIfd, file: Uint8Array, littleEndian: boo
   const samples = new Samples(page.size);
   const bytes = new Uint8Array(samples.buffer);
   const sampleBytes = samples.BYTES_PER_ELEMENT;
-  const interleaved = page.planarConfiguration === 1 ? (page.samplesPerPixel ?? 1) : 1;
+  const { samplesPerPixel = 1 } = page;
+  if (samplesPerPixel < 1 || page.size * samplesPerPixel * sampleBytes > file.length) {
+    throw new Error(`The TIFF page can't have ${samplesPerPixel} samples a pixel.`);
+  }
+  const interleaved = page.planarConfiguration === 1 ? samplesPerPixel : 1;
   const pixelBytes = sampleBytes * interleaved;
   const pixelsPerStrip = (page.rowsPerStrip || height) * width;
 

@@ -386,12 +386,32 @@ function turnRow(row: number[], turns: Turn[]): number[] {
   return [...steps, ends.reduce((sum, end) => sum + end, row[3])];
 }
 
+/** The codes of slice orders that are each other's from the other end; 0 says that it is unknown. */
+const mirroredOrders = [0, 2, 1, 4, 3, 6, 5];
+
+/**
+ * Keeps what is known of the scan with its axes: two bits each for the axes of frequency, phase and
+ * slices, counted from 1. Programs correct the timing of the slices by it.
+ */
+function turnScanOrder(struct: NiftiFields, turns: Turn[]): void {
+  const { dim_info, slice_code, slice_start, slice_end } = struct;
+  const newAxis = (bits: number) => turns.findIndex(({ voxel }) => voxel === (bits & 3) - 1) + 1;
+  const [frequency, phase, slices] = [0, 2, 4].map((shift) => newAxis(dim_info >> shift));
+  struct.dim_info = frequency | (phase << 2) | (slices << 4);
+  const { count, isBackwards } = turns[slices - 1] ?? {};
+  if (!isBackwards || slice_end === 0 || slice_end >= count) return;
+  struct.slice_code = mirroredOrders[slice_code] ?? 0;
+  struct.slice_start = count - 1 - slice_end;
+  struct.slice_end = count - 1 - slice_start;
+}
+
 /** Describes the new order of the voxels. Gives the turned `affine`, which the letters follow. */
 function turnHeader(struct: NiftiFields, affine: Rows, turns: Turn[]): Rows {
   const directions = affine.map((row) => turnRow(row, turns)) as Rows;
   const hasBoth = struct.qform_code > 0 && struct.sform_code > 0;
   const matrix = [struct.srow_x, struct.srow_y, struct.srow_z].map((row) => turnRow(row, turns));
   const isSame = matrix.flat().every((v, i) => Math.abs(v - directions.flat()[i]) < 1e-3);
+  turnScanOrder(struct, turns);
   if (!knowsPlace(struct)) markPlaceUnknown(struct);
   [struct.srow_x, struct.srow_y, struct.srow_z] = hasBoth ? matrix : directions;
   struct.sform_code = 1;

@@ -3,19 +3,32 @@ import * as util from "../core/qiv_util.js";
 
 const magicLine = "#tamvoMatrix File";
 
-function numberIn(field: string): number {
-  return field.trim() === "" ? NaN : Number(field);
+/** Texts of rows with the numbers of their lines, which count from 1. */
+type Line = [text: string, number: number];
+
+/** The lines that hold something. */
+function linesOf(text: string): Line[] {
+  const lines = text.split("\n").map((line, i): Line => [line, i + 1]);
+  return lines.filter(([line]) => line.trim() !== "");
 }
 
-/** One row a line, fields between commas; a field that holds no number gives NaN. */
+function readCells(cells: string[], line: number): number[] {
+  return cells.map((cell) => {
+    const value = util.numberIn(cell);
+    if (value === null) throw new Error(`Line ${line} holds "${cell.trim()}", which is no number.`);
+    return value;
+  });
+}
+
+/** One row a line, cells between commas; an empty cell gives NaN. */
 function parseCSV(text: string): number[][] {
-  return text.split("\n").map((line) => line.split(",").map(numberIn));
+  return linesOf(text).map(([line, number]) => readCells(line.split(","), number));
 }
 
-/** One row a line, fields between any blanks, tabs and commas; lines that begin with # are comments. */
+/** One row a line, cells between any blanks, tabs and commas; lines that begin with # are comments. */
 function parseColumns(text: string): number[][] {
-  const lines = text.split("\n").filter((line) => !line.startsWith("#") && line.trim() !== "");
-  return lines.map((line) => util.splitFields(line).map(numberIn));
+  const lines = linesOf(text).filter(([line]) => !line.startsWith("#"));
+  return lines.map(([line, number]) => readCells(util.splitFields(line), number));
 }
 
 function countIn(line: string | undefined): number {
@@ -29,12 +42,12 @@ export function parseMatrFile(text: string): number[][] {
   const columns = countIn(lines[4]);
   if (!(rows >= 0 && columns >= 0)) throw new Error("The numbers of rows and columns are missing.");
 
-  const values = lines.slice(5, 5 + rows).map((line) => line.trim().split(" ").map(parseFloat));
+  const values = lines.slice(5, 5 + rows).map((line) => line.trim().split(" "));
   if (values.length < rows) throw new Error(`The file ends before row ${values.length + 1}.`);
   const bad = values.findIndex((row) => row.length !== columns);
   if (bad >= 0)
     throw new Error(`Row ${bad + 1} has ${values[bad].length} numbers in place of ${columns}.`);
-  return values;
+  return values.map((row, i) => readCells(row, i + 6));
 }
 
 /** The rows of a text file; null when its extension or its content says that it is a document. */

@@ -1,9 +1,13 @@
 import type { Bytes, OpenedFile } from "../core/qiv_genericio.js";
 import { headerBytes } from "../core/qiv_header.js";
+import type { NiftiFields } from "../core/niftifields.js";
 import { clearNaN } from "../core/voxelblocks.js";
 import { findVoxelType, swapBytes } from "../core/voxeltypes.js";
 import { keepsOrder, orientVoxels, parseHeaderAndComputeOrientation } from "./imageorientation.js";
 import { emptyState, setVoxels, type ImageState } from "./imagestate.js";
+
+export const pairReason =
+  "This is one file of a pair, .hdr and .img. Please convert the pair to a single .nii file.";
 
 interface HeadLayout {
   /** Where the voxels begin: the header and its extensions, in bytes. */
@@ -12,8 +16,20 @@ interface HeadLayout {
   swapped: boolean;
 }
 
+/** Says which relative of a NIfTI-1 file these first bytes belong to, if they do. */
+function refuseRelatives(start: Uint8Array): void {
+  const view = new DataView(start.buffer, start.byteOffset);
+  const headerSizes = [view.getUint32(0, true), view.getUint32(0, false)];
+  if (headerSizes.includes(540)) {
+    throw new Error("This is a NIfTI-2 file. Only NIfTI-1 files can be read: please convert it.");
+  }
+  const hasPairMark = view.getUint32(344) === 0x6e693100;
+  if (hasPairMark) throw new Error(pairReason);
+}
+
 /** Big-endian files are known by the place of their voxels, which makes no sense little-endian. */
 function readLayout(start: Uint8Array): HeadLayout {
+  if (start.length >= headerBytes - 4) refuseRelatives(start);
   if (start.length < headerBytes) throw new Error("The file is too short for an image.");
   if (start[0] === 0x1f && start[1] === 0x8b) {
     throw new Error('The file is packed, but its name does not end in ".gz".');
@@ -22,11 +38,30 @@ function readLayout(start: Uint8Array): HeadLayout {
   const littleEndian = Math.floor(view.getFloat32(108, true));
   const swapped = littleEndian < 300;
   const length = swapped ? Math.floor(view.getFloat32(108, false)) : littleEndian;
-  if (length < 1) throw new Error(`BAD BAD BAD ..... in PARSENII BUFFER len=${length}`);
   if (!(length >= headerBytes && length < Infinity)) {
     throw new Error("The header does not say where the voxels begin.");
   }
   return { length, swapped };
+}
+
+/** Refuses what would lead to an image without voxels, or to one that lies nowhere. */
+function checkGrid(struct: NiftiFields): void {
+  const { dim, pixdim, qform_code, sform_code, srow_x, srow_y, srow_z } = struct;
+  const axis = dim.findIndex((count, i) => i > 0 && i <= Math.max(dim[0], 1) && count === 0);
+  if (axis > 0) throw new Error(`The header says that the image has no voxels along axis ${axis}.`);
+  const spacing = pixdim.slice(1, 6).filter((_, i) => i < 3 || dim[i + 1] > 1);
+  if (!spacing.every(Number.isFinite)) {
+    throw new Error(`The header gives a spacing of ${spacing.join(", ")}: these are no lengths.`);
+  }
+  const { quatern_b, quatern_c, quatern_d, qoffset_x, qoffset_y, qoffset_z } = struct;
+  const quaternion = [quatern_b, quatern_c, quatern_d, qoffset_x, qoffset_y, qoffset_z];
+  const place = [
+    ...(qform_code > 0 ? quaternion : []),
+    ...(sform_code > 0 ? [srow_x, srow_y, srow_z].flat() : []),
+  ];
+  if (!place.every(Number.isFinite)) {
+    throw new Error("The header says where the voxels lie in numbers that are none.");
+  }
 }
 
 /** An image without voxels; `rawsize` says how many bytes of them belong to it. */
@@ -35,7 +70,7 @@ export function readHead(head: Uint8Array, swapped = false): ImageState {
   const { header } = state;
   header.parse(head, head.length, swapped);
   const { dim, datatype } = header.struct;
-  if (dim[1] === 0) throw new Error("BAD dimensions");
+  checkGrid(header.struct);
   if (dim[0] > 5 && dim[0] < 8 && dim.slice(6, dim[0] + 1).some((count) => count > 1)) {
     throw new Error("Images of more than five dimensions can't be read.");
   }

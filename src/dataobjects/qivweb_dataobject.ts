@@ -1,4 +1,5 @@
 import type { ComparisonResult, JsonRecord, JsonValue, LibraryModule } from "../core/types.js";
+import { readComment } from "../core/headerextensions.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import { release_memory_cpp } from "../core/qiv_wasmutils.js";
 import { describeInDetail } from "./commentmarkup.js";
@@ -84,7 +85,8 @@ export abstract class QivWebDataObject {
   }
 
   parseFromDictionary(record: JsonRecord): boolean {
-    this.commentlist = Array.isArray(record.comments) ? (record.comments as Comment[]) : [];
+    const comments = Array.isArray(record.comments) ? (record.comments as Comment[]) : [];
+    this.commentlist = comments.map((comment) => readComment(comment));
     this.filename = typeof record.filename === "string" ? record.filename : "";
     return true;
   }

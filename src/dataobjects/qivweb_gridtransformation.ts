@@ -24,6 +24,8 @@ import {
 } from "./qivweb_basetransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
 
+const readNumber = (field = "") => util.numberIn(field) ?? NaN;
+
 export const legacyGridTitle = "#tamvoBaseGridTransform2 File";
 /** Lines before the control points in the older text form. */
 const legacyHeadLines = 10;
@@ -224,7 +226,7 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
   /** The same for a text that was split already. */
   parseFromLines(lines: readonly string[], filename: string, offset: number): boolean {
     const line = (number: number) => (lines[offset + number] ?? "").trim();
-    const numbers = (number: number) => line(number).split(" ", 3).map(parseFloat);
+    const numbers = (number: number) => line(number).split(" ", 3).map(readNumber);
     const [origin, spacing] = [numbers(2), numbers(4)];
     const dimensions = toVec3(numbers(6).map(Math.trunc));
     const count = countOf(dimensions);
@@ -236,7 +238,7 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
     const field = new Float32Array(isGrid ? 3 * count : 0);
     for (let n = 0; n < field.length / 3; n++) {
       const [, ...displacement] = line(legacyHeadLines + n).split(" ", 4);
-      for (let c = 0; c < 3; c++) field[n + c * count] = parseFloat(displacement[c]);
+      for (let c = 0; c < 3; c++) field[n + c * count] = readNumber(displacement[c]);
     }
     if (!isGrid || field.some(Number.isNaN)) {
       const found = `${line(0)},${line(8)}`;

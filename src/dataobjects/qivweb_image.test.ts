@@ -121,10 +121,16 @@ describe("files that can't be right", () => {
     ["a terabyte.nii", field(42, 30000, 30000, 600), "ends inside its voxels"],
     ["a packed terabyte.nii.gz", gzipSync(field(42, 30000, 30000, 600)), "ends inside its voxels"],
     ["colours.nii", field(70, 128), "data type 128"],
-    ["no voxels across.nii", field(42, 0), "BAD dimensions"],
+    ["no voxels across.nii", field(42, 0), "no voxels along axis 1"],
     ["six axes.nii", field(40, 6, 5, 2, 3, 1, 1, 4), "more than five dimensions"],
     ["voxels at NaN.nii", field(108, 0, 0x7fc0), "where the voxels begin"],
-    ["voxels at 0.nii", field(108, 0, 0), "BAD BAD BAD"],
+    ["voxels at 0.nii", field(108, 0, 0), "where the voxels begin"],
+    ["no slices.nii", field(46, 0), "no voxels along axis 3"],
+    ["endless spacing.nii", field(80, 0, 0x7f80), "spacing of Infinity"],
+    ["lies nowhere.nii", field(282, 0x7fc0), "where the voxels lie"],
+    ["second version.nii", field(0, 540, 0), "This is a NIfTI-2 file"],
+    ["half of a pair.nii", field(344, 0x696e, 0x31).subarray(0, 348), "one file of a pair"],
+    ["half of a pair.img", new Uint8Array(5000), "one file of a pair"],
   ])("%s gives a clear error and leaves the image as it was", async (name, bytes, message) => {
     const image = await load(join(fixtures, "uchar-little-lps.nii"));
     const before = [image.getDescription(), image.computeHash()];
@@ -178,6 +184,23 @@ test("microscope files become images whose history says so", async () => {
     expect(again.getCommentList()).toEqual(image.getCommentList());
     expect(again.getCommentList()[0]).toEqual({ Import: expect.stringContaining("read from") });
   }
+});
+
+test("the order in which slices were taken goes with their axis", () => {
+  const image = new QivWebImage();
+  image.createImage({ dimensions: [4, 5, 6] });
+  const { struct } = image.getHeader();
+  // Sagittal slices from right to left: frequency along i, phase along j, slices along k.
+  Object.assign(struct, {
+    ...{ srow_x: [0, 0, -1, 0], srow_y: [1, 0, 0, 0], srow_z: [0, 1, 0, 0] },
+    ...{ dim_info: 1 | (2 << 2) | (3 << 4), slice_code: 3, slice_start: 1, slice_end: 5 },
+  });
+  const turned = new QivWebImage();
+  turned.parseNII(image.serializeToNII(), "RAS");
+  expect(turned.getDimensions().slice(0, 3)).toEqual([6, 4, 5]);
+  const { dim_info, slice_code, slice_start, slice_end } = turned.getHeader().struct;
+  expect([dim_info & 3, (dim_info >> 2) & 3, dim_info >> 4]).toEqual([2, 3, 1]);
+  expect([slice_code, slice_start, slice_end]).toEqual([4, 0, 4]);
 });
 
 test("a header may come without voxels, but then has none to reorder", () => {

@@ -9,6 +9,7 @@ import {
   packStructure,
   unpackStructure,
 } from "../core/qiv_wasmutils.js";
+import { reasonText } from "../core/reasontext.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import type {
   ComparisonResult,
@@ -38,7 +39,7 @@ import {
   type Orientation,
   type Spacing,
 } from "./imagestate.js";
-import { parseNIFTI, readHead, readNIFTI } from "./niftireader.js";
+import { pairReason, parseNIFTI, readHead, readNIFTI } from "./niftireader.js";
 import { QivWebDataObject, type DataObjectType } from "./qivweb_dataobject.js";
 import { QivWebMatrix } from "./qivweb_matrix.js";
 import { importNRRD, importTIFF } from "./stackimport.js";
@@ -263,7 +264,9 @@ export class QivWebImage extends QivWebDataObject {
       try {
         this.takeFile(await readNIFTI(file, request));
       } catch (error) {
-        throw new Error(`Failed to load from ${source}(${String(error)})`, { cause: error });
+        const isOfPair = /\.(hdr|img)(\.gz)?$/i.test(name);
+        const reason = isOfPair ? pairReason : reasonText(error);
+        throw new Error(`Failed to load from ${source}(${reason})`, { cause: error });
       }
       return;
     }

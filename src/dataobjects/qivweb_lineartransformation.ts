@@ -309,7 +309,7 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     for (let i = 0; i < 4; i++) {
       const line = lines[i].replace(/ +/g, " ").trim();
       const fields = line.split(" ");
-      const row = fields.map(parseFloat);
+      const row = fields.map((field) => util.numberIn(field) ?? NaN);
       if (row.length !== 4 || !row.every(Number.isFinite)) {
         const found = `split=${fields.join(":")}, line=${line}`;
         console.log(`Failed to deseriaalize ${filename} bad file. ${found}`);

@@ -20,26 +20,21 @@ async function load(name: string, text: string, into = new QivWebMatrix()): Prom
 }
 
 describe("files", () => {
-  test("give a matrix back in every form, text only to a row that begins with no number", async () => {
-    for (const [name, rows] of [
-      ["a.csv", 2],
-      ["a.matr", 2],
-      ["a.txt", 3],
-      ["a.qivmatr", 3],
-    ] as const) {
+  test("give a matrix back in every form", async () => {
+    for (const name of ["a.csv", "a.matr", "a.txt", "a.qivmatr"]) {
       const matrix = new QivWebMatrix();
       matrix.allocate(3, 2);
-      matrix.getDataArray().set([0.1, -2.5, 1e-7, 4, NaN, 2 ** 100]);
+      matrix.getDataArray().set([0.1, -2.5, NaN, 4, -Infinity, 2 ** 100]);
       matrix.addComment({ Operation: "made" });
       await matrix.save(join(folder, name));
       const copy = new QivWebMatrix();
       await copy.load(join(folder, name));
-      expect(copy.getNumericMatrix(), name).toEqual(matrix.getNumericMatrix().slice(0, rows));
+      expect(copy.getNumericMatrix(), name).toEqual(matrix.getNumericMatrix());
       expect(copy.getFilename()).toBe(join(folder, name));
-      expect(copy.getCommentList()).toHaveLength(rows === 3 ? 1 : 0);
+      expect(copy.getCommentList()).toHaveLength(/txt|qivmatr/.test(name) ? 1 : 0);
     }
     expect(await readFile(join(folder, "a.csv"), "utf8")).toBe(
-      "0.10000000149011612, -2.5\n1.0000000116860974e-7, 4\nNaN, 1.2676506002282294e+30",
+      "0.10000000149011612, -2.5\nNaN, 4\n-Infinity, 1.2676506002282294e+30",
     );
   });
 
@@ -63,13 +58,13 @@ describe("files", () => {
     ],
     [
       "b.csv",
-      "1,2,3\n4,5\n,7,8\n9,9,9",
+      '"1","2",3\n4,5\n\n,-inf,nan\n',
       [
         [1, 2, 3],
         [4, 5, NaN],
+        [NaN, -Infinity, NaN],
       ],
     ],
-    ["b.csv", "left,right\n1,2\n", []],
   ])("%s with %j", async (name, text, rows) => {
     expect((await load(name, text)).getNumericMatrix()).toEqual(rows);
   });
@@ -86,6 +81,10 @@ describe("files", () => {
     ["transformation.matr", "1 0 0 0\n0 1 0 0\n0 0 1 0\n0 0 0 1\n", "#tamvoMatrix File"],
     ["blanks.matr", matrText.replace("3 4", "3  4"), "Row 2 has 3 numbers in place of 2"],
     ["short.matr", matrText.replace("rows: 2", "rows: 2000000000"), "ends before row 4"],
+    ["commas.matr", matrText.replace("3 4", "3 1,5"), 'Line 7 holds "1,5", which is no number'],
+    ["titles.csv", "left,right\n1,2\n", 'Line 1 holds "left"'],
+    ["semicolons.csv", "1,2\n\n1;5,2\n", 'Line 3 holds "1;5"'],
+    ["units.txt", "# sizes\n1 2mm\n", 'Line 2 holds "2mm"'],
     ["text.qivmatr", JSON.stringify({ ...document, qivformat: "QivText" }), ""],
     ["size.qivmatr", JSON.stringify({ ...document, dimensions: [2, 2000] }), "4 numbers"],
     ["upper.CSV", "1,2\n3,4", ""],

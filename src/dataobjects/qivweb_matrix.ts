@@ -175,22 +175,16 @@ export class QivWebMatrix extends QivWebDataObject {
     );
   }
 
-  /**
-   * Takes rows up to the first one that does not begin with a number; a flat list becomes a column.
-   * Missing values become NaN.
-   */
+  /** Takes rows; a flat list becomes a column. Missing values become NaN. */
   setFromNumericMatrix(input: number[][] | number[]): void {
     const rows = input.filter((row) => Array.isArray(row));
     if (rows.length === 0) {
       this.fill(Float32Array.from(input as number[]), input.length, 1);
       return;
     }
-    const end = rows.findIndex(([first]) => Number.isNaN(first ?? NaN));
-    const kept = end < 0 ? rows : rows.slice(0, end);
-    console.log("Input rows=", rows.length, "output=", kept.length);
     const columns = rows[0].length;
-    const values = kept.flatMap((row) => Array.from({ length: columns }, (_, c) => row[c] ?? NaN));
-    this.fill(Float32Array.from(values), kept.length, columns);
+    const values = rows.flatMap((row) => Array.from({ length: columns }, (_, c) => row[c] ?? NaN));
+    this.fill(Float32Array.from(values), rows.length, columns);
   }
 
   /** Makes the caller's array the data of a vector without copying it. */

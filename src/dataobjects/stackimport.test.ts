@@ -24,9 +24,18 @@ test("pages of a TIFF file become frames, turned in their plane for RAS", () => 
 });
 
 test("other samples become 16-bit voxels of the usual pixel size", () => {
-  const { type, affine, voxels } = importTIFF(fixture("float.tif"), "LPS");
+  const importValues = (...values: number[]) => {
+    const file = fixture("float.tif");
+    values.forEach((value, i) => file.writeFloatLE(value, file.length - 48 + 4 * i));
+    file.fill(0, file.length - 48 + 4 * values.length);
+    return importTIFF(file, "LPS");
+  };
+  const { type, affine, voxels } = importValues(0, 0.5, 1, 0.25);
   expect([type, affine[0][0]]).toEqual(["ushort", -0.025]);
-  expect([...voxels.subarray(0, 4)]).toEqual([0, 65535, 65533, 65532]);
+  expect([...voxels.subarray(0, 4)]).toEqual([0, 32768, 65535, 16384]);
+  expect([...importValues(0, 1, 65535, 2.6).voxels.subarray(0, 4)]).toEqual([0, 1, 65535, 3]);
+  expect(() => importValues(0, -1.5)).toThrow("values of this TIFF file, -1.5 to 0, don't fit");
+  expect(() => importValues(70000)).toThrow("don't fit into 16 bits");
 });
 
 test("refuses a stack whose pages differ in size", () => {

@@ -1,5 +1,6 @@
 import { parseNRRD } from "../core/nrrd.js";
 import * as tiff2 from "../core/tiff2.js";
+import { rangeOf } from "../core/voxelblocks.js";
 import type { Dimensions, OrientationRequest } from "../core/types.js";
 
 /** What a microscope's file says about an image. */
@@ -18,6 +19,21 @@ function pixelSize(resolution: number | undefined): number {
   return resolution && Number.isFinite(resolution) ? resolution : usualPixelSize;
 }
 
+const mostBrightness = 65535;
+
+/** Brightness from 0 to 1 is spread over the whole range; other values stay as they are. */
+function toWholeNumbers(values: Float32Array): Uint16Array {
+  const [min, max] = rangeOf(values);
+  if (min < 0 || max > mostBrightness) {
+    throw new Error(
+      `The values of this TIFF file, ${min} to ${max}, don't fit into 16 bits. ` +
+        `Please save it with values from 0 to 1 or from 0 to ${mostBrightness}.`,
+    );
+  }
+  const factor = max <= 1 ? mostBrightness : 1;
+  return Uint16Array.from(values, (value) => Math.round(value * factor));
+}
+
 /**
  * Pages become frames of 16-bit voxels. Pages are taken as LPS; when RAS is asked for, each is
  * turned by 180 degrees in its plane. The resolution fields count as the spacing itself.
@@ -32,20 +48,22 @@ export function importTIFF(
   const first = decoder.decodeIFD();
   const { width = 0, height = 0, size } = first;
   const isSigned = first.data instanceof Int16Array;
+  const isFloat = first.data instanceof Float32Array;
   if (frames * first.data.byteLength > file.length)
     throw new RangeError(`The ${frames} pages of this TIFF file are larger than the file.`);
 
-  const voxels = new (isSigned ? Int16Array : Uint16Array)(frames * size);
+  const values = new (isFloat ? Float32Array : isSigned ? Int16Array : Uint16Array)(frames * size);
   const isRAS = orientation === "RAS";
   for (let frame = 0; frame < frames; frame++) {
     const page = frame === 0 ? first : decoder.decodeIFD();
     if (page.width !== width || page.height !== height)
       throw new Error(`Page ${frame + 1} of this TIFF file differs in size from the first.`);
-    const target = voxels.subarray(frame * size, (frame + 1) * size);
+    const target = values.subarray(frame * size, (frame + 1) * size);
     target.set(page.data);
     if (isRAS) target.reverse();
   }
 
+  const voxels = values instanceof Float32Array ? toWholeNumbers(values) : values;
   const sign = isRAS ? 1 : -1;
   return {
     dimensions: [width, height, 1, frames, 1],

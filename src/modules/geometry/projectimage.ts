@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterValues } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
@@ -127,7 +128,9 @@ export class ProjectImageModule extends ProjectionModule {
         window: this.parseInteger(vals.window),
         threshold: this.parseNumber(vals.threshold),
       };
-      return library.projectImageWASM(image, mask ?? 0, parameters, this.parseBoolean(vals.debug));
+      const debug = this.parseBoolean(vals.debug);
+      const output = library.projectImageWASM(image, mask ?? 0, parameters, debug);
+      return vals.mode === "project" ? forgetIntensities(output) : output;
     });
   }
 }

@@ -1,4 +1,6 @@
-import type { ModuleDescription } from "../framework/basemodule.js";
+import { forgetIntensities } from "../../dataobjects/derivedimage.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { ModuleDescription, ParameterValues } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { SmoothImageModule } from "./smoothimage.js";
 
@@ -16,5 +18,10 @@ export class GradientImageModule extends SmoothImageModule {
       shortname: "grad",
       inputs: baseutils.getImageToImageInputs("Input image"),
     };
+  }
+
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    await super.directInvokeAlgorithm(vals);
+    forgetIntensities(this.getOutputObject() as QivWebImage);
   }
 }

@@ -1,6 +1,6 @@
 /** Two images made into one, voxel by voxel or one after the other. All results are floats. */
 import { forEachBlock } from "../../core/voxelblocks.js";
-import { deriveImage } from "../../dataobjects/derivedimage.js";
+import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
 /** Changes the first values by the second. */
@@ -54,7 +54,7 @@ export function combineImages(
 ): QivWebImage {
   requireSameGrid(first, second, false);
   const combine = operations.get(operation) ?? divide;
-  const result = deriveImage(first, { type: "float" });
+  const result = forgetIntensities(deriveImage(first, { type: "float" }));
   forEachBlock([first.voxels, second.voxels], ([values, others], start) => {
     scale(values, weights[0]);
     scale(others, weights[1]);
@@ -76,6 +76,7 @@ export function appendImages(
   if (numframes > mostVolumes)
     throw new Error(`An image can't hold ${numframes} volumes, only ${mostVolumes}.`);
   const result = deriveImage(first, { type: "float", numframes, numcomponents: 1 });
+  if (weights.some((weight) => weight !== 1)) forgetIntensities(result);
   let end = 0;
   [first, second].forEach(({ voxels }, i) => {
     if (weights[i] === 1) {

@@ -86,6 +86,9 @@ it.each<[string, ParameterValues, boolean]>([
   ["sliceBiasCorrect", {}, true],
   ["sliceBiasCorrect", { returnbiasfield: true }, false],
   ["smoothImage", {}, true],
+  ["gradientImage", {}, false],
+  ["shiftScaleImage", { scale: 2 }, false],
+  ["shiftScaleImage", {}, true],
 ])(
   "%s with %j: programs scale intensities as the input says, and nothing else",
   async (name, parameters, isScaled) => {

@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
@@ -63,8 +64,14 @@ export class ShiftScaleImageModule extends RangeBoundModule {
       scale: this.parseNumber(vals.scale),
       datatype: getDataType(vals.outtype, outputTypes),
     };
-    return this.makeOutput(vals, (library) =>
-      library.shiftScaleImageWASM(this.getInput(QivWebImage), parameters, vals.debug),
-    );
+    return this.makeOutput(vals, (library) => {
+      const output = library.shiftScaleImageWASM(
+        this.getInput(QivWebImage),
+        parameters,
+        vals.debug,
+      );
+      const isSame = parameters.shift === 0 && parameters.scale === 1;
+      return isSame ? output : forgetIntensities(output);
+    });
   }
 }

@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import {
   BaseModule,
@@ -120,7 +121,9 @@ export class PrepareRegistrationModule extends BaseModule {
       frame: this.parseInteger(vals.frame),
     };
     return this.makeOutput(vals, (library) =>
-      library.prepareImageForRegistrationWASM(this.getInput(QivWebImage), parameters, vals.debug),
+      forgetIntensities(
+        library.prepareImageForRegistrationWASM(this.getInput(QivWebImage), parameters, vals.debug),
+      ),
     );
   }
 }

@@ -1,3 +1,4 @@
+import { forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import {
@@ -62,7 +63,9 @@ export class ComputeGLMModule extends BaseModule {
     const numtasks = wanted > 0 && wanted < columns ? wanted : columns;
     const parameters = { numtasks, usemask: mask !== null };
     await this.makeOutput(vals, (library) =>
-      library.computeGLMWASM(series, mask ?? 0, regressor, parameters, vals.debug),
+      forgetIntensities(
+        library.computeGLMWASM(series, mask ?? 0, regressor, parameters, vals.debug),
+      ),
     );
   }
 }
