@@ -9,6 +9,7 @@ export { QivWebDragAndDropElement as DragAndDropElement } from "../webcomponents
 export { DualViewerApplicationElement } from "../webcomponents/application/qivweb_dualviewerapplication.js";
 export { LandmarkControlElement } from "../webcomponents/editing/qivweb_landmarkcontrolelement.js";
 export { ViewerApplicationElement as MainViewerApplicationElement } from "../webcomponents/application/qivweb_mainviewerapplication.js";
+export { Mni2TalElement as MNI2TalElement } from "../webcomponents/coordinates/qivweb_mni2talelement.js";
 export { ModuleManagerElement } from "../webcomponents/processing/qivweb_modulemanagerelement.js";
 export { MosaicViewerElement } from "../webcomponents/mosaic/qivweb_mosaicviewerelement.js";
 export { OrthogonalViewerElement } from "../webcomponents/orthogonal/qivweb_orthogonalviewerelement.js";

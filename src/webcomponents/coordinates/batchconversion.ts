@@ -1,0 +1,28 @@
+import type { Vec3 } from "../../core/types.js";
+import { areaName, type CoordinateLookups } from "./coordinatelookups.js";
+
+export interface ConvertedPoint {
+  /** One line of the list, without its end. */
+  line: string;
+  /** Null for a point that lies outside the template, or is none. */
+  mni: Vec3 | null;
+}
+
+export function makeHeader(mni2tal: boolean): string {
+  return mni2tal ? "#MNIX,MNIY,MNIZ,BA,TALX,TALY,TALZ" : "#TALX,TALY,TALZ,BA,MNIX,MNIY,MNIZ";
+}
+
+/** Converts a point from MNI to Talairach space, or back; fractions of a millimetre are dropped. */
+export function convertPoint(
+  lookups: CoordinateLookups,
+  coordinates: number[],
+  mni2tal: boolean,
+): ConvertedPoint {
+  // Adding 0 turns −0 into 0.
+  const point = coordinates.map((value) => Math.trunc(value) + 0) as Vec3;
+  const result = mni2tal ? lookups.toTalairach(point) : lookups.toMNI(point);
+  const mni = result && (mni2tal ? point : result);
+  const area = mni && lookups.areaAt(mni);
+  const fields = [...point, areaName(area), ...(result ?? [NaN, NaN, NaN])];
+  return { line: fields.join(","), mni };
+}

@@ -1,0 +1,64 @@
+import type { Plane, Vec3 } from "../../core/types.js";
+import { BRODMANNLABELS, convertMNIToSlice, DIMENSIONS } from "../../coreweb/qivweb_mni2talbase.js";
+import type { BrainMosaic } from "./brainmosaic.js";
+
+export const outsideAreas = "Outside defined BAs";
+
+/** The colours of the lookups count from 0, coordinates from −128. */
+const colorOffset = 128;
+
+/** Codes above this stand for areas on the right. */
+const rightCode = 100;
+
+export interface BrodmannArea {
+  number: number;
+  isRight: boolean;
+}
+
+export function areaName(area: BrodmannArea | null): string {
+  return area ? `${area.isRight ? "Right" : "Left"}-${BRODMANNLABELS[area.number]}` : outsideAreas;
+}
+
+/** Slice indices of a place in whole millimetres, or null outside the template. */
+export function findVoxel(place: Vec3): Vec3 | null {
+  const voxel = place.map((value, axis) => convertMNIToSlice(axis as Plane, value)) as Vec3;
+  return voxel.every((index, axis) => index >= 0 && index < DIMENSIONS[axis]) ? voxel : null;
+}
+
+/** Leads from one standard space to the other, and to the Brodmann areas. All in millimetres. */
+export class CoordinateLookups {
+  private readonly color = new Uint8ClampedArray(3);
+
+  constructor(
+    private readonly talairach: BrainMosaic,
+    private readonly mni: BrainMosaic,
+    private readonly areas: BrainMosaic,
+  ) {}
+
+  private read(mosaic: BrainMosaic, place: Vec3): Uint8ClampedArray | null {
+    const voxel = findVoxel(place);
+    if (!voxel) return null;
+    mosaic.copyColor(...voxel, this.color);
+    return this.color;
+  }
+
+  private convert(mosaic: BrainMosaic, place: Vec3): Vec3 | null {
+    const color = this.read(mosaic, place);
+    return color && (Array.from(color, (value) => value - colorOffset) as Vec3);
+  }
+
+  /** Null for a place outside the template, as below. */
+  toTalairach(mni: Vec3): Vec3 | null {
+    return this.convert(this.talairach, mni);
+  }
+
+  toMNI(talairach: Vec3): Vec3 | null {
+    return this.convert(this.mni, talairach);
+  }
+
+  areaAt(mni: Vec3): BrodmannArea | null {
+    const code = this.read(this.areas, mni)?.[0] ?? 0;
+    const number = code > rightCode ? code - rightCode : code;
+    return number in BRODMANNLABELS ? { number, isRight: code > rightCode } : null;
+  }
+}
