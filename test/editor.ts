@@ -19,7 +19,7 @@ export function placeOf(page: Page, plane: 0 | 1 | 2, voxel: Voxel): Promise<[nu
       const viewer = document.querySelector("qivweb-orthogonalviewer")!;
       const spacing = viewer.getimage()!.getSpacing();
       const place = voxel.map((index, axis) => index * spacing[axis]) as Voxel;
-      const [x, y] = pixelOf(viewer.internal.subviewers![plane]!, place);
+      const [x, y] = pixelOf(viewer.scenes.views[plane]!, place);
       const { left, top } = viewer
         .getLayoutController()!
         .renderer.domElement.getBoundingClientRect();

@@ -41,7 +41,7 @@ test("the brain and its areas show in their colours, left on the right and the f
     const controller = mosaic.getColormapController()!;
     controller.setElementState({ interpolate: false, minintensity: 10, maxintensity: 120 });
     controller.updateTransferFunctions(true);
-    const views = mosaic.internal.subviewers!.slice(0, 6);
+    const views = mosaic.scenes.views.slice(0, 6);
     const places = [-40, -20, 15, 35].flatMap((x) => [-55, 12, 40].map((y) => [90 + x, 108 + y]));
     const paint = () => {
       mosaic.renderloop();
@@ -114,7 +114,7 @@ test("all slices of thick, thin and tiny stacks can be seen", async () => {
       mosaic.setslices(0, 1, 0);
       mosaic.renderloop();
       const [x, y, z] = spacing;
-      const views = mosaic.internal.subviewers!.slice(0, 20);
+      const views = mosaic.scenes.views.slice(0, 20);
       const colors = views.map((view, k) =>
         colorsAt(layout.renderer, [pixelOf(view!, [20 * x, 20 * y, k * z])]),
       );
@@ -148,7 +148,7 @@ test("new views blend neighbouring voxels only if the others do", async () => {
       return [0, last].map((view) => {
         const place: [number, number, number] = [14, 20, 20];
         place[mosaic.internal.plane] = 10 * mosaic.computeslice(view);
-        const pixel = pixelOf(mosaic.internal.subviewers![view]!, place);
+        const pixel = pixelOf(mosaic.scenes.views[view]!, place);
         return colorsAt(layout.renderer, [pixel])[0][0];
       });
     };
@@ -216,13 +216,13 @@ test("a restored viewer shows what was stored, and tells others only of that", a
       ...{ minintensity: 100, maxintensity: 300, interpolate: false },
     });
     controller.updateTransferFunctions(true);
-    mosaic.internal.subviewers![2]!.controls.zoomCamera(0.5);
+    mosaic.scenes.views[2]!.controls.zoomCamera(0.5);
     const before = describe();
     const state = JSON.parse(JSON.stringify(mosaic.getElementState(true))) as { data: object };
 
     mosaic.setimage(makeImage([10, 10, 10], [1, 1, 1], "uchar", (i) => i));
     const told: number[] = [];
-    mosaic.internal.ignorecolormapobservers = false;
+    mosaic.links.colors.isClosed = false;
     mosaic.addColormapObserver({
       updatecmap: (_, { functionalparams }) => told.push(functionalparams!.minth!),
     });

@@ -73,7 +73,7 @@ test("known voxels have the colours of the image and of a coarser overlay", asyn
     const cursor = [111, 91, 121];
     viewer.setcoordinates(cursor);
 
-    const { subviewers, imagetransferfunction, objectmaptransferfunction } = viewer.internal;
+    const { imagetransferfunction, objectmaptransferfunction } = viewer.internal;
     const colorOf = (
       shown: typeof image,
       mapper: typeof imagetransferfunction,
@@ -101,7 +101,7 @@ test("known voxels have the colours of the image and of a coarser overlay", asyn
       });
       viewer.setRenderMode(1 + plane);
       viewer.renderloop();
-      const pixels = places.map(({ voxel }) => pixelOf(subviewers![plane]!, voxel));
+      const pixels = places.map(({ voxel }) => pixelOf(viewer.scenes.views[plane]!, voxel));
       const seen = colorsAt(layout.renderer, pixels);
       return places.map((place, i) => ({ ...place, seen: seen[i] }));
     });
@@ -135,7 +135,7 @@ test.each([
     const image = storeOctants(stored, { counts, spacing: [0.002, 0.002, 0.002] });
     viewer.setimage(image);
     const dimensions = image.getDimensions().slice(0, 3);
-    const view = viewer.internal.subviewers![dimensions.indexOf(1)]!;
+    const view = viewer.scenes.views[dimensions.indexOf(1)]!;
     const last = dimensions.map((count) => 0.002 * (count - 1)) as Vec3;
     const [[x0], [x1]] = [[0, 0, 0] as Vec3, last].map((corner) => pixelOf(view, corner));
     const { normViewport, screen } = view.controls;
@@ -160,7 +160,7 @@ test("an overlay shows in 3D, on its side, when only its image is too large for 
     viewer.setRenderMode(5);
     viewer.setShow3DImage(true);
     viewer.renderloop();
-    const view = viewer.internal.subviewers![3]!;
+    const view = viewer.scenes.views[3]!;
     const places = [600, 1500].map((i) => pixelOf(view, [i, 21, 10]));
     return colorsAt(layout.renderer, places).map(([red, green]) => red > green);
   });
@@ -181,7 +181,7 @@ test("lines thinner than a pixel of the screen stay visible", async () => {
     controller.setElementState({ interpolate: true });
     controller.updateTransferFunctions(true);
     viewer.renderloop();
-    const view = viewer.internal.subviewers![2]!;
+    const view = viewer.scenes.views[2]!;
     return Array.from({ length: 40 }, (_, line) => {
       const [x, y] = pixelOf(view, [(line + 5) * period, 400, 0]);
       const around = [-2, -1, 0, 1, 2].map((step): [number, number] => [x + step, y]);
@@ -200,7 +200,7 @@ function lookAtViewer() {
   return {
     cursor: viewer.getViewerCrossHairs().join(" "),
     mode: internal.datgui.data.displaymode,
-    zoom: internal.subviewers![0]!.controls.getZoomFactor(),
+    zoom: viewer.scenes.views[0]!.controls.getZoomFactor(),
     overlay: viewer.getobjectmap() && [viewer.getcolortype(), minth, maxth, opacity].join(" "),
     frames: internal.maxnumframes,
   };
@@ -275,7 +275,7 @@ test("the mouse moves the cursor in the plane of its view, unless it is locked",
   const placeOf = (voxelInMm: Vec3) =>
     page.evaluate((place) => {
       const { layout, viewers, pixelOf } = viewerpage;
-      const [x, y] = pixelOf(viewers[0].internal.subviewers![2]!, place);
+      const [x, y] = pixelOf(viewers[0].scenes.views[2]!, place);
       const { left, top } = layout.renderer.domElement.getBoundingClientRect();
       return [left + x, top + y] as const;
     }, voxelInMm);

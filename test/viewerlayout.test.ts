@@ -68,9 +68,7 @@ test("two viewers share a layout and a snapshot", async () => {
     const context = (await snapshot.getTestImage()).getContext("2d")!;
     const colorAt = ([x, y]: number[]) => context.getImageData(2 * x, 2 * y, 1, 1).data.join(" ");
     // Beside the cross-hairs.
-    const shown = viewers.map((viewer) =>
-      colorAt(pixelOf(viewer.internal.subviewers![2]!, [10, 10, 20])),
-    );
+    const shown = viewers.map((viewer) => colorAt(pixelOf(viewer.scenes.views[2]!, [10, 10, 20])));
     const { width, height } = context.canvas;
     const readout = context.getImageData(0, 0.95 * height, 0.2 * width, 0.05 * height).data;
     return [...shown, colorAt([5, 100]), readout.some((value) => value < 64)];
@@ -138,7 +136,7 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
         snapshot.setElementState({ scale: 1, crop: false });
         const context = (await snapshot.getTestImage()).getContext("2d")!;
         // Around the cross-hairs of the axial view, where there is no text.
-        const [x, y] = pixelOf(viewers[0].internal.subviewers![2]!, [20, 18, 15]);
+        const [x, y] = pixelOf(viewers[0].scenes.views[2]!, [20, 18, 15]);
         const { data } = context.getImageData(x - 100, y - 100, 200, 200);
         return { picture: data.join(), width: layout.renderer.domElement.width };
       }),

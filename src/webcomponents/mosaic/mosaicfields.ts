@@ -1,7 +1,5 @@
 import type { GUI } from "lil-gui";
 import type { Plane } from "../../core/types.js";
-import type { Qiv2DImageSlice } from "../../coreweb/qiv_3dorthogonalslice.js";
-import { MAXVIEWERS } from "./mosaiclayout.js";
 import {
   createViewerFields,
   type ViewerControls,
@@ -37,15 +35,10 @@ export interface MosaicFields extends ViewerFields {
   s_depth: number;
   /** For the views that are about to be made. */
   lastzoom: number | null;
-  slices: (Qiv2DImageSlice | null)[];
-  overlayslices: (Qiv2DImageSlice | null)[] | null;
   /** The names of planes 0, 1 and 2. */
   displaymodes: string[];
   corefolder: GUI | null;
 }
-
-/** A place for every view that a mosaic can have. */
-export const noViews = (): null[] => Array<null>(MAXVIEWERS).fill(null);
 
 export function createMosaicFields(): MosaicFields {
   const data: MosaicControls = {
@@ -73,8 +66,6 @@ export function createMosaicFields(): MosaicFields {
     s_width: 2,
     s_depth: 2,
     lastzoom: null,
-    slices: noViews(),
-    overlayslices: null,
     displaymodes: [],
     corefolder: null,
   };

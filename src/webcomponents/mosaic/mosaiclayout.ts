@@ -3,13 +3,13 @@ import * as util from "../../core/qiv_util.js";
 import type { Plane } from "../../core/types.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import { smallestLabel } from "../viewer/anatomy.js";
+import { stripPart } from "../viewer/bottomstrip.js";
+import type { ViewLabel } from "../viewer/viewlabel.js";
 
 export const MAXROWS = 8;
 export const MAXCOLS = 8;
 export const MAXVIEWERS = MAXROWS * MAXCOLS;
 
-/** The part of the canvas at its bottom that belongs to the colour scale. */
-const scalePart = 0.09;
 /** Between neighbouring views a little stays free. */
 const viewPart = 0.98;
 const largestIncrement = 20;
@@ -33,14 +33,14 @@ export function viewportInGrid(
 ): Qiv_Viewport {
   const index = Math.floor(util.range(view, 0, MAXVIEWERS - 1));
   if (index >= rows * columns) return { x0: 0, y0: 0, x1: 0, y1: 0 };
-  const room = { width: share * width, height: (1 - scalePart) * height };
+  const room = { width: share * width, height: (1 - stripPart) * height };
   // The hundredth keeps the outermost views off the edges.
   const side = Math.min(room.width / (columns + 0.01), room.height / (rows + 0.01));
   const cell = { width: side / room.width, height: side / height };
   const column = index % columns;
   const row = (index - column) / columns;
   const x = cell.width * column + 0.5 * (1 - cell.width * columns);
-  const y = cell.height * row + 0.5 * (1 + scalePart - cell.height * rows);
+  const y = cell.height * row + 0.5 * (1 + stripPart - cell.height * rows);
   return {
     x0: share * x + start,
     y0: y,
@@ -66,17 +66,6 @@ export function limitSlices(
     first: util.range(Math.floor(first || 0), 0, count - 1),
     increment: util.range(Math.floor(increment || 1), -largestIncrement, largestIncrement),
   };
-}
-
-/** All places and sizes are pixels, from the top left corner of the canvas. */
-export interface ViewLabel {
-  text: string;
-  x: number;
-  y: number;
-  /** The label is condensed where it would be wider. */
-  room?: number;
-  align: CanvasTextAlign;
-  baseline: CanvasTextBaseline;
 }
 
 /**

@@ -11,9 +11,11 @@ import type { Qiv_Viewport } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
 import { buildMosaicControls } from "./mosaiccontrols.js";
-import { createMosaicFields, noViews } from "./mosaicfields.js";
+import { createMosaicFields } from "./mosaicfields.js";
 import { labelView, limitGrid, limitSlices, viewportInGrid, widthOfView } from "./mosaiclayout.js";
 import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import { writeLabels } from "../viewer/viewlabel.js";
+import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
 import { anatomy, axesInPlane } from "../viewer/anatomy.js";
 
@@ -26,6 +28,7 @@ declare global {
 /** Shows one plane of an image as a grid of slices, with an overlay upon each. */
 export class MosaicViewerElement extends BaseViewerElement {
   override readonly internal = createMosaicFields();
+  declare readonly scenes: ViewerScenes<Qiv2DImageSlice>;
 
   connectedCallback(): void {
     this.connectedCallbackBase();
@@ -56,7 +59,7 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   createsliceview(slice: Qiv2DImageSlice, view: number): Qiv_SubViewer {
-    return this.createview(slice, {
+    return this.scenes.createView(slice, {
       plane: slice.getplane(),
       width: this.internal.s_width,
       far: this.internal.s_depth,
@@ -68,19 +71,19 @@ export class MosaicViewerElement extends BaseViewerElement {
 
   /** Makes the views of the grid that don't exist yet. */
   ensureviewersexist(hasoverlay: boolean): void {
-    const { internal } = this;
-    const { volume, objectmap, subviewers, slices, overlayslices, plane } = internal;
-    if (!volume || !subviewers) return;
+    const { internal, scenes } = this;
+    const { volume, objectmap, plane } = internal;
+    if (!volume) return;
     const { interpolate, objinterpolate } = internal.colormapControllerPayload!;
     for (let view = 0; view < this.getmaxviewers(); view++) {
-      const slice = (slices[view] ??= create2dslice(volume, plane, 1, false));
+      const slice = (scenes.imageobjects[view] ??= create2dslice(volume, plane, 1, false));
       slice.interpolate(interpolate);
-      const { scene } = (subviewers[view] ??= this.createsliceview(slice, view));
-      if (!hasoverlay || !objectmap || !overlayslices || overlayslices[view]) continue;
+      const { scene } = (scenes.views[view] ??= this.createsliceview(slice, view));
+      if (!hasoverlay || !objectmap || scenes.overlayobjects[view]) continue;
       const overlay = create2dslice(objectmap, plane, 0, true);
       overlay.interpolate(objinterpolate);
       overlay.addtoscene(scene);
-      overlayslices[view] = overlay;
+      scenes.overlayobjects[view] = overlay;
     }
     if (internal.lastzoom === null) return;
     this.zoomViewers(internal.lastzoom);
@@ -89,18 +92,18 @@ export class MosaicViewerElement extends BaseViewerElement {
 
   /** Shows the present slices and frame. */
   updatescene(): void {
-    const { internal } = this;
+    const { internal, scenes } = this;
     if (!internal.volume) return;
-    this.ensureviewersexist(internal.overlayslices !== null);
-    const { slices, overlayslices, frame, imagedim, showdecorations } = internal;
+    this.ensureviewersexist(true);
+    const { frame, imagedim, showdecorations } = internal;
     const imageframe = util.range(frame, 0, imagedim[3] - 1);
     const overlayframe = util.range(frame, 0, internal.objectmapnumframes - 1);
     for (let view = 0; view < this.getmaxviewers(); view++) {
-      const slice = slices[view]!;
+      const slice = scenes.imageobjects[view]!;
       slice.setsliceno(this.computeslice(view), imageframe, internal.imagetransferfunction);
       slice.showdecorations(showdecorations);
       const mapper = internal.objectmaptransferfunction;
-      overlayslices?.[view]?.setsliceinmm(slice, this.getmmsl(view), overlayframe, mapper);
+      scenes.overlayobjects[view]?.setsliceinmm(slice, this.getmmsl(view), overlayframe, mapper);
     }
     this.drawlabels();
     this.requestDraw();
@@ -130,7 +133,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     const grid = limitGrid(rows, columns);
     internal.numrows = internal.datgui.data.numrows = grid.rows;
     internal.numcols = internal.datgui.data.numcols = grid.columns;
-    internal.subviewers?.forEach((view, i) => {
+    this.scenes.views.forEach((view, i) => {
       if (!view) return;
       view.controls.normViewport = this.computeviewport(i);
       view.controls.reset();
@@ -164,7 +167,7 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   /** Names the views and what lies at their sides. */
-  drawlabels(): void {
+  override drawlabels(): void {
     const { volume, layoutcontroller, showdecorations } = this.internal;
     if (!volume) return;
     const { context, canvas } = layoutcontroller!;
@@ -192,11 +195,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     const usualfont = webutil.getfontsize(canvas);
     const { labels, fontsize } = labelView(viewport, canvas, title, letters, usualfont);
     context.font = `${fontsize}px Arial`;
-    for (const { text, x, y, room, align, baseline } of labels) {
-      context.textAlign = align;
-      context.textBaseline = baseline;
-      context.fillText(text, x, y, room);
-    }
+    writeLabels(context, labels);
   }
 
   // Image and overlay
@@ -216,7 +215,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { internal } = this;
     this.disable_renderloop();
     const samesize = internal.volume?.hasSameSizeAndOrientation(image) ?? false;
-    if (samesize) internal.lastzoom = internal.subviewers?.[0]?.controls.getZoomFactor() ?? null;
+    if (samesize) internal.lastzoom = this.scenes.views[0]?.controls.getZoomFactor() ?? null;
     this.deleteoldimage_artifacts();
     internal.volume = image;
     if (!samesize) {
@@ -242,7 +241,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { volume } = internal;
     if (!volume || (plane === internal.plane && !force)) return;
     // Other viewers only hear of the colours in which the new views show in the end.
-    this.withGuard("ignorecolormapobservers", () => this.buildviews(volume, plane));
+    this.links.colors.whileClosed(() => this.buildviews(volume, plane));
     this.updateColormapObservers(internal.colormapControllerPayload!);
   }
 
@@ -259,8 +258,8 @@ export class MosaicViewerElement extends BaseViewerElement {
     internal.s_width = widthOfView(imagesize, plane);
     // The cameras stand one length of the image outside it.
     internal.s_depth = 2.5 * Math.max(...imagesize);
-    internal.slices = noViews();
-    internal.subviewers = noViews();
+    this.scenes.imageobjects = [];
+    this.scenes.views = [];
     internal.displaymodes = volume.getOrientation().invaxis.map((axis) => anatomy[axis].name);
     this.enable_renderloop();
     this.createdatgui();
@@ -303,7 +302,6 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { internal } = this;
     if (plane === internal.plane && !force) return;
     this.deleteoldobjectmap_artifacts();
-    internal.overlayslices = noViews();
     this.ensureviewersexist(true);
     internal.cmapcontroller!.addobjectmap(internal.objectmap, plainmode, colormapmode);
     this.updatescene();

@@ -1,5 +1,6 @@
 import * as util from "../../core/qiv_util.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
+import { stripPart } from "../viewer/bottomstrip.js";
 
 /** Where a view stands on the canvas, with equal scales across and up. */
 export interface PlacedViewport extends Qiv_Viewport {
@@ -23,7 +24,7 @@ const hiddenAtLeft: [Corners, Corners, Corners] = [
   [0, 0.6, 0.01, 0.61],
 ];
 const hiddenAtRight: Corners = [0.99, 0, 0.995, 0.01];
-const single: Corners = [0.05, 0.09, 0.95, 0.99];
+const single: Corners = [0.05, stripPart, 0.95, 0.99];
 
 interface DisplayMode {
   name: string;
@@ -39,7 +40,12 @@ interface DisplayMode {
 const modes: DisplayMode[] = [
   {
     name: "Slices",
-    views: [[0.52, 0.55, 0.97, 1], [0.03, 0.55, 0.48, 1], [0.03, 0.09, 0.48, 0.54], hiddenAtRight],
+    views: [
+      [0.52, 0.55, 0.97, 1],
+      [0.03, 0.55, 0.48, 1],
+      [0.03, stripPart, 0.48, 0.54],
+      hiddenAtRight,
+    ],
   },
   { name: "Sagittal", views: [single, ...hiddenAtLeft] },
   { name: "Coronal", views: [hiddenAtLeft[0], single, hiddenAtLeft[1], hiddenAtLeft[2]] },

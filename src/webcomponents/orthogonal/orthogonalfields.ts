@@ -1,9 +1,7 @@
 import type { Mesh } from "three";
 import type { Qiv2DImageSlice } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
-import type { ArrowButtons } from "./arrowbuttons.js";
 import type { Cursor } from "./cursorreadout.js";
-import type { DraggableLine } from "../page/draggableline.js";
 import {
   createViewerFields,
   type ViewerControls,
@@ -32,8 +30,6 @@ export type ShownObjects = [Qiv2DImageSlice, Qiv2DImageSlice, Qiv2DImageSlice, V
 
 export interface OrthogonalFields extends ViewerFields {
   datgui: ViewerFields["datgui"] & { data: OrthogonalControls };
-  slices: ShownObjects | null[];
-  overlayslices: ShownObjects | null[];
   rendermode: number;
   slicecoord: Cursor;
   /** The largest distance between slices, in millimetres. */
@@ -42,9 +38,6 @@ export interface OrthogonalFields extends ViewerFields {
   origin: Mesh | null;
   /** Unknown until the core controls are built. */
   show3dslices: boolean | undefined;
-  arrowbuttons: ArrowButtons | null;
-  /** Between two viewers in one layout. */
-  midline: DraggableLine | null;
 }
 
 export const noObjects = (): null[] => [null, null, null, null];
@@ -52,20 +45,15 @@ export const noObjects = (): null[] => [null, null, null, null];
 export function createOrthogonalFields(): OrthogonalFields {
   return {
     ...createViewerFields(),
-    subviewers: noObjects(),
-    slices: noObjects(),
-    overlayslices: noObjects(),
     rendermode: 8,
     slicecoord: [0, 0, 0, 0],
     maxspa: 1,
     origin: null,
     show3dslices: undefined,
-    arrowbuttons: null,
-    midline: null,
   };
 }
 
 /** The objects, unless the image or overlay that they showed is gone. */
-export function shown(objects: ShownObjects | null[]): ShownObjects | null {
-  return objects[0] ? (objects as ShownObjects) : null;
+export function shown(objects: readonly unknown[]): ShownObjects | null {
+  return objects[0] ? (objects as unknown as ShownObjects) : null;
 }

@@ -1,19 +1,40 @@
+import { Mesh, MeshBasicMaterial } from "three";
 import * as util from "../../core/qiv_util.js";
 import type { Plane, Vec3 } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
-import { create2dslice } from "../../coreweb/qiv_3dorthogonalslice.js";
+import { createcrosshair } from "../../coreweb/qiv_3dcrosshairgeometry.js";
+import {
+  create2dslice,
+  create3cardslice,
+  type Qiv2DImageSlice,
+  type Qiv_SubViewer,
+} from "../../coreweb/qiv_3dorthogonalslice.js";
+import { Qiv3DVolume, qiv_3dvolume } from "../../coreweb/qiv_3dvolume.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { disposeMeshes } from "../../coreweb/sceneparts.js";
+import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
-import { nearestVoxel, type Cursor } from "./cursorreadout.js";
-import { displayModeNames, startModes } from "./displaymodes.js";
+import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, isInVoxel } from "../viewer/linkedcursor.js";
-import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
-import { noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
-import { OrthogonalViewsElement, type ViewScale } from "./orthogonalviewselement.js";
-import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
+import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
 import type { CursorViewer } from "../viewer/viewer.js";
+import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
+import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
+import { nearestVoxel, type Cursor } from "./cursorreadout.js";
+import {
+  displayModeNames,
+  limitDisplayMode,
+  makeSquare,
+  startModes,
+  viewportsOf,
+  type PlacedViewport,
+  type ViewportRow,
+} from "./displaymodes.js";
+import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
+import { createOrthogonalFields, noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
+import { ViewDecorations } from "./viewdecorations.js";
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -21,11 +42,12 @@ declare global {
   }
 }
 
-type ObjectmapSetter = (
-  image: QivWebImage,
-  plainmode?: boolean | null,
-  colormapmode?: OverlayMode | "Auto",
-) => unknown;
+/** What the views show at least, in millimetres. */
+interface ViewScale {
+  /** Half the width. */
+  width: number;
+  depth: number;
+}
 
 const planes = [0, 1, 2] as const;
 
@@ -37,9 +59,13 @@ const controlsDelay = 100;
  * Places are voxel indices, or millimetres from the centre of the first voxel along the image's axes.
  * @attr qiv-volumerendering anything makes the 3D view show a volume, where the layout allows it
  */
-export class OrthogonalViewerElement extends OrthogonalViewsElement implements CursorViewer {
-  /** Takes the place of `setobjectmap_internal` while a tool owns the page's overlay. */
-  setObjectMapFunction: ObjectmapSetter | null = null;
+export class OrthogonalViewerElement extends BaseViewerElement implements CursorViewer {
+  override readonly internal = createOrthogonalFields();
+  declare readonly scenes: ViewerScenes<Qiv2DImageSlice | Viewer3DElement>;
+  private readonly decorations = new ViewDecorations(this);
+  setObjectMapFunction: CursorViewer["setObjectMapFunction"] = null;
+  /** The 3D view shows a volume, else three cards. */
+  volumeRendering = false;
   private controlstimer: ReturnType<typeof setTimeout> | undefined;
 
   connectedCallback(): void {
@@ -50,7 +76,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     });
   }
 
-  // Image and overlay
+  // The image
 
   /** Shows an image. One of the same size leaves cursor, cameras, display mode and overlay. */
   override setimage(image: QivWebImage): true {
@@ -101,7 +127,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     internal.maxspa = Math.max(...internal.imagespa);
     const [i, j, k] = dimensions.map((count) => Math.floor(count / 2));
     internal.slicecoord = [i, j, k, 0];
-    internal.subviewers = noObjects();
+    this.scenes.views = noObjects();
     internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
     const flataxis = dimensions.lastIndexOf(1, 2);
     if (flataxis >= 0) {
@@ -110,7 +136,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
   }
 
   private showimage(image: QivWebImage, samesize: boolean): void {
-    const { internal } = this;
+    const { internal, scenes } = this;
     const { slicecoord, imagetransferfunction, simplemode } = internal;
     const frame = this.getimageframe();
     const slices = planes.map((plane) => {
@@ -120,7 +146,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     });
     const element = this.create3DElement(image, slices, true, false, !simplemode);
     const objects = [...slices, element] as ShownObjects;
-    internal.slices = objects;
+    scenes.imageobjects = objects;
 
     if (samesize) {
       this.addtoviews(objects);
@@ -128,15 +154,25 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     }
     const size = Math.max(...image.getImageSize());
     const scale: ViewScale = { width: 0.667 * size, depth: 2 * size };
-    internal.subviewers = [
+    scenes.views = [
       ...slices.map((slice) => this.createsliceview(slice, scale)),
       this.create3dview(image, element, scale),
     ];
-    for (const view of internal.subviewers) {
+    for (const view of scenes.views) {
       view!.controls.coordinateChangeCallback = ([x, y, z], plane, state) =>
         this.updatescene([x, y, z], plane, state);
     }
   }
+
+  private addtoviews(objects: ShownObjects): void {
+    const { renderer } = this.internal.layoutcontroller!;
+    objects.forEach((object, i) => {
+      const { scene, camera } = this.scenes.views[i]!;
+      object.addtoscene(scene, renderer, camera);
+    });
+  }
+
+  // The overlay
 
   override setobjectmap(
     image: QivWebImage,
@@ -177,21 +213,13 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
   }
 
   private showobjectmap(image: QivWebImage): void {
-    const { internal } = this;
     const slices = planes.map((plane) => create2dslice(image, plane, 0, true));
-    const element = this.create3DElement(image, slices, false, true, !internal.simplemode, true);
+    const drawimages = !this.internal.simplemode;
+    const element = this.create3DElement(image, slices, false, true, drawimages, true);
     const objects = [...slices, element] as ShownObjects;
-    internal.overlayslices = objects;
+    this.scenes.overlayobjects = objects;
     this.addtoviews(objects);
-    this.placeobjectmap();
-  }
-
-  private addtoviews(objects: ShownObjects): void {
-    const { subviewers, layoutcontroller } = this.internal;
-    objects.forEach((object, view) => {
-      const { scene, camera } = subviewers![view]!;
-      object.addtoscene(scene, layoutcontroller!.renderer, camera);
-    });
+    this.updateobjectmapdisplay();
   }
 
   override clearobjectmap(): void {
@@ -205,16 +233,18 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     this.requestDraw();
   }
 
-  /** To be called after painting in the overlay. */
-  updateobjectmapdisplay(): void {
-    this.placeobjectmap();
-    this.drawtext();
+  /** The cursor's place in the overlay, in millimetres. */
+  getobjectmapcoordinates(): Vec3 {
+    const { slicecoord, imagespa, objectmapshift } = this.internal;
+    return imagespa.map(
+      (spacing, axis) => slicecoord[axis] * spacing + objectmapshift[axis],
+    ) as Vec3;
   }
 
-  private placeobjectmap(): void {
-    const { internal } = this;
-    const overlay = shown(internal.overlayslices);
-    const image = shown(internal.slices);
+  updateobjectmapdisplay(): void {
+    const { internal, scenes } = this;
+    const overlay = shown(scenes.overlayobjects);
+    const image = shown(scenes.imageobjects);
     if (!overlay || !image) return;
     const position = this.getobjectmapcoordinates();
     const frame = Math.min(internal.slicecoord[3], internal.objectmapnumframes - 1);
@@ -235,7 +265,6 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     return this.internal.slicecoord;
   }
 
-  /** The cursor in millimetres, and the frame. */
   getmmcoordinates(): CursorInMm {
     const { slicecoord, imagespa } = this.internal;
     const [x, y, z] = imagespa.map((spacing, axis) => slicecoord[axis] * spacing);
@@ -258,7 +287,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     force = false,
   ): void {
     const { internal } = this;
-    if ((internal.lockcursor && !force) || !shown(internal.slices)) return;
+    if ((internal.lockcursor && !force) || !shown(this.scenes.imageobjects)) return;
     if (mousestate !== 2) {
       const { slicecoord, imagespa, imagedim, maxnumframes } = internal;
       const frame = Math.floor(coords[3] ?? slicecoord[3]);
@@ -266,7 +295,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
       if (plane !== -1 && plane !== 3) voxel[plane] = slicecoord[plane];
       this.showcursor([...voxel, util.range(frame, 0, maxnumframes - 1)]);
     }
-    if (internal.mouseobservers.length === 0) return;
+    if (this.links.mouse.isEmpty) return;
     this.updateMouseObservers(this.getmmcoordinates(), plane, mousestate);
     this.updateFrameChangedObservers();
   }
@@ -274,7 +303,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
   private showcursor(cursor: Cursor): void {
     const { internal } = this;
     const { showdecorations, imagetransferfunction, colormapControllerPayload } = internal;
-    const objects = shown(internal.slices)!;
+    const objects = shown(this.scenes.imageobjects)!;
     const element = objects[3];
     internal.slicecoord = cursor;
     const frame = this.getimageframe();
@@ -282,7 +311,7 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
       const slice = objects[plane];
       slice.setsliceno(cursor[plane], frame, imagetransferfunction);
       slice.showdecorations(showdecorations);
-      slice.updatecameraclip(internal.subviewers![plane]!.camera, 0.5 * internal.maxspa);
+      slice.updatecameraclip(this.scenes.views[plane]!.camera, 0.5 * internal.maxspa);
       element.updatecoordinates(plane);
     }
     if (colormapControllerPayload) {
@@ -291,12 +320,24 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     element.showdecorations(showdecorations);
     element.showimage(internal.show3dslices);
     if (internal.origin) internal.origin.visible = showdecorations;
-    this.placeobjectmap();
+    this.updateobjectmapdisplay();
     this.drawcrosshairs();
     this.requestDraw();
   }
 
-  /** Moves the cursor to voxel indices and a frame, also when the mouse may not. */
+  drawcrosshairs(): void {
+    const { slicecoord, datgui } = this.internal;
+    const objects = shown(this.scenes.imageobjects);
+    if (!objects) return;
+    for (const plane of planes) objects[plane].drawcrosshairs(slicecoord);
+    if (datgui.gui) {
+      const [xcoord, ycoord, zcoord, tcoord] = slicecoord;
+      Object.assign(datgui.data, { xcoord, ycoord, zcoord, tcoord });
+      this.updateDatGUIControllers();
+    }
+    this.drawtext();
+  }
+
   override setcoordinates(coords?: readonly number[] | null, plane?: number): void {
     const { imagespa, slicecoord } = this.internal;
     const [i, j, k, frame] = coords ?? slicecoord;
@@ -305,6 +346,14 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     const isplane = plane === 0 || plane === 1 || plane === 2;
     this.updatescene(place, isplane ? (plane as Plane) : -1, -1, true);
     this.updateFrameChangedObservers();
+  }
+
+  /** Moves the cursor by slices along an image axis, or by frames along axis 3. */
+  stepcursor(axis: number, by: number): void {
+    const { slicecoord, maxnumframes } = this.internal;
+    const next = slicecoord.map((index, i) => (i === axis ? index + by : index));
+    next[3] = util.cyclicrange(next[3], maxnumframes);
+    this.setcoordinates(next);
   }
 
   /**
@@ -316,9 +365,9 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     plane: CursorPlane,
     mousestate: CursorState,
   ): void {
-    const { ignoremouseobservers, volume } = this.internal;
-    if (ignoremouseobservers || !volume) return;
-    const partner = this.master_viewer ?? this.slave_viewer;
+    const { volume } = this.internal;
+    const { mouse, partner } = this.links;
+    if (mouse.isClosed || !volume) return;
     const image = partner?.getimage();
     if (!partner || !image) {
       this.updatescene(mm, plane, mousestate);
@@ -345,6 +394,161 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
 
   override getframe(): number {
     return this.internal.slicecoord[3];
+  }
+
+  // Views
+
+  createsliceview(slice: Qiv2DImageSlice, { width, depth }: ViewScale): Qiv_SubViewer {
+    const plane = slice.getplane();
+    return this.scenes.createView(slice, {
+      plane,
+      width,
+      far: 2 * depth,
+      viewport: viewportsOf(1, this.cleararea)[plane],
+      rotateSpeed: 10,
+      zoomSpeed: this.internal.simplemode ? 0.5 : 1,
+    });
+  }
+
+  create3dview(
+    image: QivWebImage,
+    element: Viewer3DElement,
+    { width, depth }: ViewScale,
+  ): Qiv_SubViewer {
+    const { simplemode } = this.internal;
+    const view = this.scenes.createView(element, {
+      plane: 3,
+      width,
+      far: 2 * depth,
+      viewport: viewportsOf(1, this.cleararea)[3],
+      rotateSpeed: 4,
+      zoomSpeed: simplemode ? 3 : 1,
+    });
+    if (!simplemode) view.scene.add(this.createorigin(image));
+    return view;
+  }
+
+  private createorigin(image: QivWebImage): Mesh {
+    const { internal } = this;
+    if (internal.origin) disposeMeshes([internal.origin]);
+    const [size] = image.getSpacing();
+    const material = new MeshBasicMaterial({ color: 0xffffff });
+    internal.origin = new Mesh(createcrosshair(4 * size, size), material);
+    internal.origin.position.set(...this.getplacein3dview([0, 0, 0]));
+    return internal.origin;
+  }
+
+  create3DElement(
+    image: QivWebImage,
+    slices: readonly Qiv2DImageSlice[],
+    decorations: boolean,
+    transparent: boolean,
+    drawimages: boolean,
+    isoverlay = false,
+  ): Viewer3DElement {
+    // An overlay takes after its image, since volumes have left and right exchanged.
+    const asvolume = isoverlay ? this.showsvolume() : this.volumeRendering;
+    const create = asvolume ? qiv_3dvolume : create3cardslice;
+    return create(image, slices, decorations, transparent, drawimages, isoverlay);
+  }
+
+  /** Images too large for a volume are shown as cards. */
+  private showsvolume(): boolean {
+    return this.scenes.imageobjects[3] instanceof Qiv3DVolume;
+  }
+
+  /** Volumes are shown with left and right exchanged. */
+  getplacein3dview([x, y, z]: Vec3): Vec3 {
+    const { imagedim, imagespa } = this.internal;
+    return [this.showsvolume() ? (imagedim[0] - 1) * imagespa[0] - x : x, y, z];
+  }
+
+  /** Other planes than 0 and 2 stand for 1. */
+  set3dview(plane: number, back = false): void {
+    const view = this.scenes.views[3];
+    const element = shown(this.scenes.imageobjects)?.[3];
+    if (!view || !element) return;
+    const faced = plane === 0 || plane === 2 ? plane : 1;
+    view.controls.target.copy(element.positioncamera(view.camera, faced, back));
+    this.requestDraw();
+  }
+
+  /** Whether the 3D view shows the image itself. */
+  setShow3DImage(mode = true): void {
+    this.internal.show3dslices = this.internal.datgui.data.show3dslices = mode;
+    this.setcoordinates();
+    this.updateDatGUIControllers();
+  }
+
+  // Display modes
+
+  setrendermodeinternal(mode = 0, force = false): void {
+    const { internal, scenes } = this;
+    if ((mode === internal.rendermode && !force) || !scenes.views[0]) return;
+    internal.rendermode = limitDisplayMode(mode);
+    internal.datgui.data.displaymode = displayModeNames[internal.rendermode];
+    this.getplacedviewports().forEach((place, i) => {
+      const view = scenes.views[i];
+      if (view) view.controls.normViewport = place;
+    });
+    this.drawlabels();
+    this.requestDraw();
+  }
+
+  /** Applies a display mode, and gives the places of its views and of the area left free. */
+  setRenderMode(mode = 3): ViewportRow {
+    this.setrendermodeinternal(mode, true);
+    this.updateDatGUIControllers();
+    return viewportsOf(this.internal.rendermode, this.cleararea);
+  }
+
+  override setViewerMode(mode: ViewerMode = "full", size = 0.5): ViewerMode {
+    const used = super.setViewerMode(mode, size);
+    this.setRenderMode(this.internal.rendermode);
+    return used;
+  }
+
+  override handleresize(): void {
+    super.handleresize();
+    this.setrendermodeinternal(this.internal.rendermode, true);
+    this.drawcrosshairs();
+    this.updateResizeObservers();
+  }
+
+  /** Where the views stand now: those of planes 0, 1 and 2, then the 3D view. */
+  getplacedviewports(): PlacedViewport[] {
+    const { rendermode, volume, layoutcontroller } = this.internal;
+    const row = viewportsOf(rendermode, this.cleararea);
+    const columns = [...(volume?.getOrientation().invaxis ?? [0, 1, 2]), 3];
+    return columns.map((column) => makeSquare(row[column], layoutcontroller!.canvas));
+  }
+
+  // What stands around the views
+
+  drawtext(): void {
+    this.decorations.drawReadout();
+  }
+
+  override drawlabels(): void {
+    this.decorations.drawLabels();
+    this.decorations.placeButtons();
+    this.createmidline();
+  }
+
+  createarrowbuttons(base: HTMLElement, fontsize: number): number {
+    return this.decorations.createButtons(base, fontsize);
+  }
+
+  hidearrowbuttons(from = 0): void {
+    this.decorations.hideButtons(from);
+  }
+
+  createmidline(): void {
+    this.decorations.placeDivider();
+  }
+
+  handleSeparator(event: MouseEvent, mode: DragMode, listeners: DragListeners): boolean {
+    return this.decorations.dragDivider(event, mode, listeners);
   }
 
   // Controls and state
@@ -386,19 +590,12 @@ export class OrthogonalViewerElement extends OrthogonalViewsElement implements C
     buildCoreControls(this, samesize);
   }
 
-  override updateDatGUIControllers(): void {
+  updateDatGUIControllers(): void {
     this.controlstimer ??= setTimeout(() => {
       this.controlstimer = undefined;
       const { coords } = this.internal.datgui;
       for (const controller of coords?.controllers ?? []) controller.updateDisplay();
     }, controlsDelay);
-  }
-
-  /** Whether the 3D view shows the image itself. */
-  setShow3DImage(mode = true): void {
-    this.internal.show3dslices = this.internal.datgui.data.show3dslices = mode;
-    this.setcoordinates();
-    this.updateDatGUIControllers();
   }
 }
 

@@ -1,19 +1,8 @@
 import type { Plane, Vec3 } from "../../core/types.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import { anatomy, axesInPlane } from "../viewer/anatomy.js";
+import type { ViewLabel } from "../viewer/viewlabel.js";
 import type { PlacedViewport } from "./displaymodes.js";
-
-/** Where letters, name and arrow buttons stand around a view, in pixels of the canvas. */
-export interface LabelPlaces {
-  xmin: number;
-  xmid: number;
-  xmax: number;
-  ymin: number;
-  ymid: number;
-  ymax: number;
-  /** How far letters and buttons stand outside the view. */
-  outside: number;
-}
 
 /** Narrower views, in pixels, have no labels. */
 const narrowestLabelled = 200;
@@ -22,48 +11,53 @@ export function hasLabels({ x0, x1 }: PlacedViewport, canvas: SurfaceSize): bool
   return (x1 - x0) * canvas.width > narrowestLabelled;
 }
 
-export function placeLabels(
-  { x0, y0, x1, y1, shiftx, shifty, old }: PlacedViewport,
-  { width, height }: SurfaceSize,
-  fontsize: number,
-): LabelPlaces {
-  // Beyond its place a view has neighbours.
-  const dx = Math.min(0.25 * shiftx * width, 120, (x0 - old.x0) * width);
-  const dy = Math.min(0.25 * shifty * height, 50);
-  return {
-    xmin: Math.max(2, x0 * width - (2 + dx)),
-    xmid: Math.round(width * (0.25 * x0 + 0.75 * x1) - 6),
-    xmax: Math.min(width - 2, x1 * width + dx + 2),
-    ymin: Math.max(fontsize + 2, Math.round((1 - y1) * height) - dy),
-    ymid: Math.round(height * (1 - (y0 + y1) / 2) + 6),
-    ymax: Math.min(0.9 * height, Math.round((1 - y0) * height) + dy),
-    outside: dx,
-  };
+/** How far letters and buttons stand outside a view, in pixels: beyond its place are neighbours. */
+function marginBeside({ x0, shiftx, old }: PlacedViewport, { width }: SurfaceSize): number {
+  return Math.min(0.25 * shiftx * width, 120, (x0 - old.x0) * width);
 }
 
-/** Writes the name of a view and what lies at its four sides, whichever way the image is stored. */
-export function drawViewLabels(
-  context: CanvasRenderingContext2D,
+/**
+ * The name of the view that shows a plane of the image, and letters for what lies at its four sides.
+ * `invaxis` gives for each voxel axis the patient's axis that it runs along.
+ */
+export function labelSlice(
+  view: PlacedViewport,
+  canvas: SurfaceSize,
   plane: Plane,
   invaxis: Vec3,
-  places: LabelPlaces,
-): void {
-  const { xmin, xmid, xmax, ymin, ymid, ymax } = places;
+  fontsize: number,
+): ViewLabel[] {
+  const { x0, y0, x1, y1, shifty } = view;
+  const { width, height } = canvas;
+  const dx = marginBeside(view, canvas);
+  const dy = Math.min(0.25 * shifty * height, 50);
+  const left = Math.max(2, x0 * width - (2 + dx));
+  const right = Math.min(width - 2, x1 * width + dx + 2);
+  const top = Math.max(fontsize + 2, Math.round((1 - y1) * height) - dy);
+  const bottom = Math.min(0.9 * height, Math.round((1 - y0) * height) + dy);
+  const x = Math.round(width * (0.25 * x0 + 0.75 * x1) - 6);
+  const y = Math.round(height * (1 - (y0 + y1) / 2) + 6);
   const { name, letters } = anatomy[invaxis[plane]];
-  const write = (
-    text: string,
-    x: number,
-    y: number,
-    align: CanvasTextAlign,
-    base: CanvasTextBaseline,
-  ) => {
-    context.textAlign = align;
-    context.textBaseline = base;
-    context.fillText(text, x, y);
+  return [
+    { text: letters[0], x: left, y, align: "left", baseline: "middle" },
+    { text: letters[1], x: right, y, align: "right", baseline: "middle" },
+    { text: letters[2], x, y: top, align: "center", baseline: "top" },
+    { text: letters[3], x, y: bottom, align: "center", baseline: "alphabetic" },
+    { text: name + axesInPlane[plane], x: left, y: top, align: "left", baseline: "alphabetic" },
+  ];
+}
+
+/** Where the arrow buttons of a view stand: pixels from the canvas's top left corner. */
+export function placeArrows(
+  view: PlacedViewport,
+  canvas: SurfaceSize,
+  iconsize: number,
+): { left: number; right: number; top: number } {
+  const margin = marginBeside(view, canvas);
+  const upperQuarter = 1 - (0.75 * view.y1 + 0.25 * view.y0);
+  return {
+    left: Math.max(0, Math.round(view.x0 * canvas.width - (2 + margin))),
+    right: Math.round(view.x1 * canvas.width + margin - (iconsize + 1)),
+    top: Math.round(upperQuarter * canvas.height),
   };
-  write(letters[0], xmin, ymid, "left", "middle");
-  write(letters[1], xmax, ymid, "right", "middle");
-  write(letters[2], xmid, ymin, "center", "top");
-  write(letters[3], xmid, ymax, "center", "alphabetic");
-  write(name + axesInPlane[plane], xmin, ymin, "left", "alphabetic");
 }

@@ -1,11 +1,9 @@
-import { html } from "lit-html";
 import type { WebGLRenderer } from "three";
-import { WEBGL } from "../../coreweb/qiv_3dvolrenutils.js";
 import * as colormode from "../../coreweb/qivweb_css.js";
 import type { PanelLayout } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { createRenderer } from "../../coreweb/scenerenderer.js";
 import { DraggableLine } from "./draggableline.js";
+import { DrawingSurface } from "./drawingsurface.js";
 import {
   layOutPage,
   limitDockLine,
@@ -30,10 +28,6 @@ const narrowestDock = 150;
 /** A narrower sidebar or dock has no line to drag. */
 const narrowestWithLine = 100;
 
-const noWebglText = html`Your browser does not support WEBGL (even v1).<br />
-  We can not proceeed.<br />
-  Try using a modern web browser.`;
-
 /** Down to the lowest part that has something to show. */
 function heightOf({ dock, sidebar }: PageLayout): number {
   const lowest = sidebar.width > 1 ? sidebar : dock;
@@ -55,8 +49,8 @@ function keepWheelForScrolling(part: HTMLElement): void {
 }
 
 /**
- * Divides a page into a viewer area, a dock and a sidebar, and owns what viewers draw with. The
- * attributes are read once, when the element is connected.
+ * Divides a page into a viewer area, a dock and a sidebar. Viewers draw with the surface that fills the
+ * first. The attributes are read once, when the element is connected.
  * @attr qiv-dockwidth width of the dock in pixels, 300 by default
  * @attr qiv-topheight what page parts above the element take of its height, in pixels
  * @attr qiv-dualmode 1 gives two viewers a section of controls each
@@ -69,18 +63,14 @@ function keepWheelForScrolling(part: HTMLElement): void {
  * @attr qiv-webgl 2 allows volume rendering
  */
 export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
-  /** Below what the renderer draws: labels, read-outs and colour scales. */
-  readonly canvas = document.createElement("canvas");
-  readonly context = this.canvas.getContext("2d")!;
-  /** Between `canvas` and what the renderer draws; those who use it take their own context. */
-  readonly overlaycanvas = document.createElement("canvas");
+  private readonly surface = new DrawingSurface();
+  /** Those of the surface, where viewers and snapshots find them. */
+  readonly canvas = this.surface.canvas;
+  readonly context = this.surface.context;
+  readonly overlaycanvas = this.surface.overlaycanvas;
   /** That of `canvas`: colour scales stand beside the labels. */
-  readonly overlaycontext = this.context;
-
-  private webglrenderer: WebGLRenderer | null = null;
-  private webgl2 = false;
-  private darkcanvas = true;
-  private forcebright = false;
+  readonly overlaycontext = this.surface.context;
+  private allowsvolumes = false;
 
   private dockpanelwidth = 300;
   private originaldockwidth = 300;
@@ -90,12 +80,6 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   private noresize = false;
   private viewerarea: Box = { left: 0, top: 0, width: 800, height: 800 };
 
-  private readonly canvasbase = webutil.creatediv({
-    classname: "qivlayoutpart qivlayoutcanvases",
-  });
-  private readonly rendererbase = webutil.creatediv({
-    classname: "qivlayoutpart qivlayoutrenderer",
-  });
   private readonly dockbar = webutil.creatediv({
     classname: "qivlayoutpart qivlayoutdock qivwebdock",
   });
@@ -116,25 +100,25 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
 
   connectedCallback(): void {
     // An element that is moved within the page keeps what it holds.
-    if (this.canvasbase.parentElement) return;
+    if (this.dockbar.parentElement) return;
     const dark = colormode.setAutoColorMode();
     this.originaldockwidth = this.dockpanelwidth = this.readNumber("qiv-dockwidth") || 300;
     this.topheight = this.readNumber("qiv-topheight");
     this.noresize = this.readNumber("qiv-noresize") !== 0;
-    this.forcebright = this.readNumber("qiv-brightcanvas") !== 0;
+    if (this.readNumber("qiv-brightcanvas") !== 0) this.surface.keepBright();
     this.minimizedockpanel = this.readNumber("qiv-minimizedockpanel") !== 0;
 
     this.classList.add("qivwebpanel");
     webutil.disableDrag(this);
-    this.append(this.rendererbase, this.canvasbase, this.dockbar, this.sidebar);
-    this.canvasbase.append(this.canvas, this.overlaycanvas);
+    const { renderer, canvases } = this.surface.elements;
+    this.append(renderer, canvases, this.dockbar, this.sidebar);
     this.setDarkMode(dark);
-    if (this.forcebright) this.canvasbase.style.backgroundColor = "#fefefe";
     this.sidebar.append(this.sidebarElements.header, this.sidebarElements.widget);
     this.fillDock();
     keepWheelForScrolling(this.dockbarcontent);
     keepWheelForScrolling(this.sidebarElements.widget);
-    this.startRenderer();
+    const candraw = this.surface.start(() => this.askForLayout());
+    this.allowsvolumes = candraw && this.readNumber("qiv-webgl") === 2;
     if (this.readNumber("qiv-fixed") === 0) this.createLines();
 
     this.handleresize();
@@ -171,19 +155,6 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.toolbase = webutil.createpanelgroup(this.dockbarcontent, 2);
   }
 
-  private startRenderer(): void {
-    if (!WEBGL.isWebGL2Available()) {
-      webutil.createAlert(noWebglText, true);
-      return;
-    }
-    this.webgl2 = this.readNumber("qiv-webgl") === 2;
-    this.webglrenderer = createRenderer();
-    const { domElement } = this.webglrenderer;
-    this.rendererbase.append(domElement);
-    // The graphics processor forgets everything when it is reset.
-    domElement.addEventListener("webglcontextrestored", () => this.askForLayout());
-  }
-
   private createLines(): void {
     this.sidebarline = new DraggableLine(this, {
       label: "Drag to change the width of the sidebar",
@@ -210,42 +181,20 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
 
   /** Says how to begin, until the next layout pass. */
   drawPrompt(): void {
-    const { context, canvas } = this;
-    const text = this.getAttribute("qiv-defaulttext") ?? "";
-    const write = (line: string, x: number, y: number) =>
-      context.fillText(line, x, y, canvas.width - x);
-    context.font = "20px Arial";
-    context.textAlign = "left";
-    if (text.length >= 5) {
-      context.fillStyle = "#888888";
-      write(text, canvas.width / 2, canvas.height / 2);
-      return;
-    }
-    context.fillStyle = this.darkcanvas ? "#dd7700" : "#884400";
-    write("Load (or Drag) an Image (.nii.gz or .nii)", 20, 100);
-    write(" or an application viewer file (.qivwebstate)", 20, 140);
-    write("and it will appear here!", 30, 180);
+    this.surface.drawPrompt(this.getAttribute("qiv-defaulttext") ?? "");
   }
 
   /** Shared by all viewers of this layout, and transparent where nothing is drawn. */
   get renderer(): WebGLRenderer {
-    if (!this.webglrenderer) throw new Error("This browser can't show images.");
-    return this.webglrenderer;
+    return this.surface.renderer;
   }
 
   getrenderer(): WebGLRenderer {
     return this.renderer;
   }
 
-  /** What `draw` draws as the data address of a PNG file, which is alike on all screens. */
   takepicture(draw: () => void): string {
-    const { renderer } = this;
-    const ratio = renderer.getPixelRatio();
-    renderer.setPixelRatio(1);
-    draw();
-    const address = renderer.domElement.toDataURL();
-    renderer.setPixelRatio(ratio);
-    return address;
+    return this.surface.takePicture(draw);
   }
 
   getcanvas(): HTMLCanvasElement {
@@ -339,32 +288,14 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.viewerarea = layout.viewer;
     this.fitMenus(width);
 
-    placeBox(this.rendererbase, layout.viewer);
-    placeBox(this.canvasbase, layout.viewer);
+    for (const part of Object.values(this.surface.elements)) placeBox(part, layout.viewer);
     placeBox(this.dockbar, layout.dock);
     placeBox(this.sidebar, layout.sidebar);
     this.dockbarcontent.inert = this.minimizedockpanel;
     this.sidebar.style.opacity = this.sidebarwidth < narrowestSidebar ? "0.01" : "1";
 
-    this.fitRenderer(layout.viewer);
-    for (const canvas of [this.canvas, this.overlaycanvas]) {
-      // Setting the size also clears the canvas.
-      canvas.width = layout.viewer.width;
-      canvas.height = layout.viewer.height;
-    }
+    this.surface.setSize(layout.viewer);
     this.placeLines(layout);
-  }
-
-  /** Draws as finely as the screen can show. */
-  private fitRenderer({ width, height }: Box): void {
-    if (!this.webglrenderer) return;
-    const { devicePixelRatio } = window;
-    const { domElement } = this.webglrenderer;
-    this.webglrenderer.setPixelRatio(devicePixelRatio);
-    this.webglrenderer.setSize(width, height, false);
-    // Stretched by a part of a pixel, the picture would be blurred.
-    domElement.style.width = `${domElement.width / devicePixelRatio}px`;
-    domElement.style.height = `${domElement.height / devicePixelRatio}px`;
   }
 
   private fitMenus(width: number): void {
@@ -385,29 +316,20 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   }
 
   setDarkMode(dark: boolean): void {
-    this.darkcanvas = dark && !this.forcebright;
-    const bright = this.forcebright ? "#ffffff" : "rgb(219, 219, 224)";
-    this.canvasbase.style.backgroundColor = this.darkcanvas ? "#000000" : bright;
+    this.surface.setDarkMode(dark);
   }
 
   isCanvasDark(): boolean {
-    return this.darkcanvas;
+    return this.surface.isDark();
   }
 
-  /** Has `draw` draw upon another background than the page's, as for a picture of the viewers. */
   withBackground<Result>(dark: boolean, draw: () => Result): Result {
-    const { darkcanvas } = this;
-    this.darkcanvas = dark;
-    try {
-      return draw();
-    } finally {
-      this.darkcanvas = darkcanvas;
-    }
+    return this.surface.withBackground(dark, draw);
   }
 
   /** Whether the page asked for volume rendering and can have it. */
   usesWEBGL2(): boolean {
-    return this.webgl2;
+    return this.allowsvolumes;
   }
 
   /** What the layout may fill, in pixels. */

@@ -1,3 +1,5 @@
+import { stripPart } from "../viewer/bottomstrip.js";
+
 /** Where the rows, or columns, of a picture go when it is cropped. */
 export interface CropMap {
   /** What the cropped picture measures in this direction, in pixels. */
@@ -124,9 +126,6 @@ function blocksOf(rows: Run[], columns: Run[], shiftx: number, shifty: number): 
   );
 }
 
-/** The part of a viewer's height above its colour scale. */
-const contentPart = 0.91;
-
 /**
  * Plans a crop to the content of a picture that is magnified at the same time. A colour scale at the
  * bottom stays whole and is centred below the content, unless views reach down to it.
@@ -136,7 +135,7 @@ export function planCrop(pixels: Pixels, dowhite: boolean, hascolorbar: boolean,
   const border = Math.max(Math.round(0.01 * width * scale), 4);
   const padding = Math.round(border / 4);
   const rows = computeGoodRows(pixels, dowhite, border, padding, scale);
-  const striptop = Math.round(contentPart * height);
+  const striptop = Math.round((1 - stripPart) * height);
   const isseparate = hascolorbar && (rows.places[striptop - 1] < 0 || rows.places[striptop] < 0);
   const contentend = isseparate ? striptop : height;
   const content = computeGoodColumns(pixels, dowhite, 0, contentend, border, padding, scale);

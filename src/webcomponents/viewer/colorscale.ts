@@ -1,4 +1,5 @@
 import type { FunctionalParameters } from "../../coreweb/colormappayload.js";
+import { stripTop } from "./bottomstrip.js";
 
 /** All places are pixels from the top left corner of the layout's canvas. */
 export interface ColorScale {
@@ -49,7 +50,7 @@ export function layOutColorScale(
   const range = high - low;
   const last = hasBothSigns ? 8 : 14;
   const cellwidth = (0.45 * width) / (hasBothSigns ? 2 * (last + 1) + 1 : last + 1);
-  const top = 0.92 * canvasheight + 2;
+  const top = stripTop * canvasheight + 2;
 
   const positive = Array.from({ length: last + 1 }, (_, i) => low + (i * range) / last);
   const negative = positive.map((value) => -value).reverse();

@@ -1,11 +1,10 @@
 import * as util from "../../core/qiv_util.js";
 import type { ColorMapperFunction } from "../../core/qiv_util.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { hasColorScale, readoutWidth, stripTop } from "./bottomstrip.js";
 import { baseline, layOutColorScale, tickEnd, type ScaleSpace } from "./colorscale.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
-/** A viewer narrower than this has no room for a colour scale, in pixels. */
-const narrowestViewer = 500;
 /** Smaller figures can't be read, in pixels. */
 const smallestFont = 10;
 
@@ -27,12 +26,12 @@ function spaceOf(viewer: BaseViewerElement): ScaleSpace {
 /** Clears the strip at the bottom of the viewer's part of the layout. */
 export function clearColorScale(viewer: BaseViewerElement): void {
   const { left, width, canvasheight, ismosaic } = spaceOf(viewer);
-  if (width < narrowestViewer) return;
-  const top = 0.92 * canvasheight - 5;
+  if (!hasColorScale(width)) return;
+  const top = stripTop * canvasheight - 5;
   const { overlaycontext } = viewer.internal.layoutcontroller!;
-  // The left half belongs to the cursor's read-out, which a mosaic doesn't have.
-  if (ismosaic) overlaycontext.clearRect(left, top, width, canvasheight - top);
-  else overlaycontext.clearRect(left + 0.5 * width, top, 0.5 * width, canvasheight - top);
+  // A mosaic has no read-out beside its colour scale.
+  const start = ismosaic ? 0 : readoutWidth(width);
+  overlaycontext.clearRect(left + start, top, width - start, canvasheight - top);
 }
 
 function colorOf(mapper: ColorMapperFunction, value: number): string {
@@ -46,7 +45,7 @@ export function drawColorScale(viewer: BaseViewerElement): void {
   clearColorScale(viewer);
   const { objectmap, objectmaptransferinfo, objectmaptransferfunction } = viewer.internal;
   const space = spaceOf(viewer);
-  if (!objectmap || !objectmaptransferinfo.isfunctional || space.width < narrowestViewer) return;
+  if (!objectmap || !objectmaptransferinfo.isfunctional || !hasColorScale(space.width)) return;
 
   const { bars, top, cellwidth, height } = layOutColorScale(objectmaptransferinfo, space);
   const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;

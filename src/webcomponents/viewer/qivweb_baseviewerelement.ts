@@ -1,16 +1,32 @@
-import { reasonText } from "../../core/reasontext.js";
 import type { GUI } from "lil-gui";
-import { html } from "lit-html";
+import { reasonText } from "../../core/reasontext.js";
 import type { Vec3 } from "../../core/types.js";
-import type { ColorMapControllerPayload } from "../../coreweb/colormappayload.js";
+import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
-import { DrawnViewerElement } from "./drawnviewerelement.js";
+import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
+import { requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
+import { FrameMovie } from "./framemovie.js";
 import type { Viewer } from "./viewer.js";
-import type { SceneObject } from "./viewerfields.js";
+import { createViewerFields, type ViewerFields } from "./viewerfields.js";
+import { showInformation } from "./viewerinformation.js";
+import { ViewerLinks } from "./viewerlinks.js";
+import type {
+  ColormapObserver,
+  CursorInMm,
+  CursorPlane,
+  CursorState,
+  FrameChangedObserver,
+  ImageChange,
+  ImageChangedObserver,
+  MouseObserver,
+  SnapShotController,
+  ViewerResizeObserver,
+} from "./viewerobservers.js";
+import { ViewerScenes, type SceneObject } from "./viewerscenes.js";
 import {
   camerasOf,
   readViewerState,
@@ -18,14 +34,11 @@ import {
   type ViewerElementState,
 } from "./viewerstate.js";
 
-/** Frames a second. */
-const usualRate = 20;
-
 export type ViewerMode = "full" | "left" | "right";
 
 /**
  * Shows one image and at most one overlay in a number of views, which share the canvas of a layout
- * element.
+ * element. The kinds of viewers say which views these are, and what stands in them.
  *
  * A second viewer may share the layout. The first one, its master, then draws for both.
  * @attr qiv-layoutwidgetid selector of the layout element
@@ -33,10 +46,83 @@ export type ViewerMode = "full" | "left" | "right";
  * @attr qiv-otherviewer selector of the master, for a second viewer
  * @attr qiv-simplemode "1" or "true" for fewer controls
  */
-export abstract class BaseViewerElement extends DrawnViewerElement implements Viewer {
+export abstract class BaseViewerElement extends HTMLElement implements Viewer {
+  readonly internal: ViewerFields = createViewerFields();
+  readonly links = new ViewerLinks(this);
+  readonly scenes = new ViewerScenes(this);
+  private readonly movie = new FrameMovie(this);
+  /** Ends what the element listens to beyond itself. */
+  private connection = new AbortController();
   /** Where this viewer's part of the layout starts and how wide it is, both from 0 to 1. */
   cleararea: [start: number, width: number] = [0, 1];
-  private movietimer: ReturnType<typeof setTimeout> | undefined;
+
+  abstract setimage(image: QivWebImage): unknown;
+  abstract setobjectmap(
+    image: QivWebImage,
+    plainmode?: boolean | null,
+    colortype?: OverlayMode | "Auto",
+  ): unknown;
+  abstract clearobjectmap(): void;
+  abstract setframe(frame: number): void;
+  abstract getframe(): number;
+  /** Shows the scenes anew; the kinds of viewers with a cursor also take a place for it. */
+  abstract setcoordinates(): void;
+  /** As a mouse observer of the other viewer in the layout. */
+  abstract updatemousecoordinates(
+    mm: CursorInMm,
+    plane: CursorPlane,
+    mousestate: CursorState,
+  ): void;
+  /** Writes everything that stands around the views, in colours that suit the canvas. */
+  abstract drawlabels(): void;
+
+  // Connection
+
+  /** To be called when the element is connected; the layout and a master stand before it. */
+  connectedCallbackBase(): void {
+    const { internal, links } = this;
+    const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
+    internal.layoutcontroller = layout;
+    internal.simplemode = ["1", "true"].includes(this.getAttribute("qiv-simplemode") ?? "");
+    this.connection = new AbortController();
+    const { signal } = this.connection;
+    const resize = () => {
+      if (!links.master) this.handleresize();
+    };
+    window.addEventListener("resize", resize, { signal });
+    layout.addEventListener("resize", resize, { signal });
+
+    if (!this.hasAttribute("qiv-otherviewer")) return;
+    links.master = requirePartner<BaseViewerElement>(this, "qiv-otherviewer");
+    links.master.setSlaveViewer(this);
+  }
+
+  disconnectedCallback(): void {
+    this.connection.abort();
+    this.playStopMovie(false);
+    this.links.master?.links.removeSlave();
+    this.links.master = null;
+  }
+
+  /** Knows the colormap controller from the first image on. */
+  protected findcolormapcontroller(): ColormapControllerElement {
+    this.internal.cmapcontroller ??= requirePartner(this, "qiv-colormapeditorid");
+    return this.internal.cmapcontroller;
+  }
+
+  get is_slave_viewer(): boolean {
+    return this.links.master !== null;
+  }
+
+  get master_viewer(): BaseViewerElement | null {
+    return this.links.master;
+  }
+
+  get slave_viewer(): BaseViewerElement | null {
+    return this.links.slave;
+  }
+
+  // What is shown
 
   setName(name: string): void {
     this.internal.name = name;
@@ -46,49 +132,65 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
     return this.internal.name;
   }
 
-  /** The cursor as voxel indices and frame, in viewers that have one. */
-  getViewerCrossHairs(): number[] | null {
+  getimage(): QivWebImage | null {
+    return this.internal.volume;
+  }
+
+  getobjectmap(): QivWebImage | null {
+    return this.internal.objectmap;
+  }
+
+  getOverlayMapping(): VoxelMapping | null {
+    const { volume, objectmap } = this.internal;
+    return volume && objectmap && mapVoxels(volume, objectmap);
+  }
+
+  getcolortype(): OverlayMode {
+    return this.internal.objectmaptransferinfo.colormode;
+  }
+
+  getViewerCrossHairs(): readonly number[] | null {
     return null;
+  }
+
+  getColormapController(): ColormapControllerElement | null {
+    return this.internal.cmapcontroller;
   }
 
   getLayoutController(): ViewerLayoutElement | null {
     return this.internal.layoutcontroller;
   }
 
-  getSliceMeshes(): (SceneObject | null)[] | null {
-    return this.internal.slices;
+  getViewerDimensions(): [width: number, height: number] {
+    const layout = this.internal.layoutcontroller!;
+    return [layout.getviewerwidth(), layout.getviewerheight()];
   }
 
-  getOverlaySliceMeshes(): (SceneObject | null)[] | null {
-    return this.internal.overlayslices;
+  getSliceMeshes(): (SceneObject | null)[] {
+    return this.scenes.imageobjects;
   }
 
-  /** Shows clusters of any size. */
-  disableClustering(): void {
-    const controller = this.internal.cmapcontroller;
-    if (!controller) return;
-    controller.setElementState({ ...controller.getElementState(), clustersize: 0 });
-    controller.updateTransferFunctions(true);
+  getOverlaySliceMeshes(): (SceneObject | null)[] {
+    return this.scenes.overlayobjects;
   }
+
+  /** Shows a dialog about the image and the overlay. */
+  viewerInformation(): void {
+    showInformation(this.getimage(), this.getobjectmap());
+  }
+
+  // What the kinds of viewers do alike with images
 
   /** Counts components as further frames, in the list itself. */
   remapDimensionsTo4D(dim: number[]): void {
     if (dim[4] > 1) dim.splice(3, 2, dim[3] * dim[4], 1);
   }
 
-  // What the kinds of viewers do alike with images
-
   /** Voxels along x, y and z, and frames with the components among them. */
   protected foldeddimensions(image: QivWebImage): number[] {
     const dimensions = image.getDimensions();
     this.remapDimensionsTo4D(dimensions);
     return dimensions;
-  }
-
-  protected findcolormapcontroller(): ColormapControllerElement {
-    const selector = this.getAttribute("qiv-colormapeditorid")!;
-    this.internal.cmapcontroller ??= document.querySelector<ColormapControllerElement>(selector);
-    return this.internal.cmapcontroller!;
   }
 
   /** Why an overlay can't be shown, unless it can. */
@@ -117,30 +219,95 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
     ) as Vec3;
   }
 
-  // Connection
+  /** Frees the overlay and what shows it. */
+  deleteoldobjectmap(): void {
+    this.clearcolorscale();
+    this.scenes.releaseOverlay();
+    this.internal.objectmap = null;
+  }
 
-  /** To be called when the element is connected; the layout and a master stand before it. */
-  connectedCallbackBase(): void {
+  /** Frees what shows the image. Only with `samesize` do the views and the overlay stay. */
+  deleteoldimage(samesize = false): void {
+    if (!samesize) this.deleteoldobjectmap();
+    if (this.internal.volume) this.scenes.releaseImage(samesize);
+  }
+
+  // Drawing
+
+  /** Of how many views, from the first on, each may be drawn. */
+  getmaxviewers(): number {
+    return this.scenes.views.length;
+  }
+
+  /** Stops drawing, and the movie, while scenes are rebuilt. */
+  disable_renderloop(): void {
+    this.scenes.isEnabled = false;
+    this.playStopMovie(false);
+  }
+
+  /** Allows drawing again; `requestDraw` or `renderloop` then draws. */
+  enable_renderloop(): void {
+    this.scenes.isEnabled = true;
+  }
+
+  requestDraw(): void {
+    this.scenes.requestDraw();
+  }
+
+  /** Draws at once. */
+  renderloop(): 0 {
+    this.scenes.draw();
+    return 0;
+  }
+
+  resetViewers(): void {
+    this.scenes.resetCameras();
+  }
+
+  /** A factor below 1 magnifies. */
+  zoomViewers(factor = 0.9): void {
+    this.scenes.zoom(factor);
+  }
+
+  /** Lays the page out for its present size. */
+  handleresize(): void {
+    const layout = this.internal.layoutcontroller;
+    if (!layout || !(layout.getviewerwidth() >= 2)) return;
+    if (!this.is_slave_viewer) layout.handleresize();
+    for (const view of this.scenes.views) view?.controls.handleResize();
+    this.requestDraw();
+  }
+
+  handleColorModeChange(dark = true): void {
+    this.internal.layoutcontroller!.setDarkMode(dark);
+    this.handleresize();
+  }
+
+  setSnapShotController(controller: SnapShotController | null): void {
+    this.internal.snapshotcontroller = controller;
+  }
+
+  getSnapShotController(): SnapShotController | null {
+    return this.internal.snapshotcontroller;
+  }
+
+  /** Hands the next picture to `controller`. */
+  savenextrender(controller: SnapShotController): true {
     const { internal } = this;
-    // An element that is moved within the page knows its partners.
-    if (internal.layoutcontroller) return;
-    const find = (attribute: string) => {
-      const selector = this.getAttribute(attribute);
-      return selector ? document.querySelector<HTMLElement>(selector) : null;
-    };
-    internal.layoutcontroller = find("qiv-layoutwidgetid") as ViewerLayoutElement | null;
-    internal.simplemode = ["1", "true"].includes(this.getAttribute("qiv-simplemode") ?? "");
-    const resize = () => {
-      if (!this.is_slave_viewer) this.handleresize();
-    };
-    window.addEventListener("resize", resize);
-    internal.layoutcontroller?.addEventListener("resize", resize);
+    internal.snapshotcontroller = controller;
+    this.scenes.requestPicture((address) => controller.update(address, !internal.simplemode));
+    return true;
+  }
 
-    const master = find("qiv-otherviewer") as BaseViewerElement | null;
-    if (!master) return;
-    this.is_slave_viewer = true;
-    this.master_viewer = master;
-    master.setSlaveViewer(this);
+  /** Starts or stops the movie; without an argument shows its next frame. */
+  playStopMovie(isplaying?: boolean): void {
+    if (isplaying === undefined) this.movie.step();
+    else if (isplaying) this.movie.start();
+    else this.movie.stop();
+  }
+
+  createmoviecontrols(folder: GUI): void {
+    this.movie.createControls(folder);
   }
 
   /** Shows the layout's group of tools, once they are built. */
@@ -158,27 +325,35 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
 
   /** Takes colours from the colormap controller, or from another viewer's. */
   updatetransferfunctions(payload: ColorMapControllerPayload): void {
-    const { internal } = this;
+    const { internal, scenes } = this;
     internal.colormapControllerPayload = payload;
     if (payload.image) internal.imagetransferfunction = payload.image;
-    for (const slice of internal.slices ?? []) {
-      if (payload.image) slice?.setnexttimeforce();
-      slice?.interpolate(payload.interpolate);
+    for (const object of scenes.imageobjects) {
+      if (payload.image) object?.setnexttimeforce();
+      object?.interpolate(payload.interpolate);
     }
-    if (internal.overlayslices?.[0]) {
+    if (scenes.overlayobjects[0]) {
       if (payload.objectmap) {
         internal.objectmaptransferfunction = payload.objectmap;
         internal.objectmaptransferinfo = payload.functionalparams!;
       }
-      for (const slice of internal.overlayslices) {
-        if (payload.objectmap) slice?.setnexttimeforce();
-        slice?.interpolate(payload.objinterpolate);
+      for (const object of scenes.overlayobjects) {
+        if (payload.objectmap) object?.setnexttimeforce();
+        object?.interpolate(payload.objinterpolate);
       }
     }
     this.setcoordinates();
     this.updateColormapObservers(payload);
     this.drawcolorscale();
     this.requestDraw();
+  }
+
+  /** Shows clusters of any size. */
+  disableClustering(): void {
+    const controller = this.internal.cmapcontroller;
+    if (!controller) return;
+    controller.setElementState({ ...controller.getElementState(), clustersize: 0 });
+    controller.updateTransferFunctions(true);
   }
 
   clearcolorscale(): void {
@@ -190,13 +365,100 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
     drawColorScale(this);
   }
 
+  // Observers
+
+  addMouseObserver(observer: MouseObserver): void {
+    this.links.mouse.add(observer);
+  }
+
+  removeMouseObserver(observer: MouseObserver): void {
+    this.links.mouse.remove(observer);
+  }
+
+  updateMouseObservers(mm: CursorInMm, plane: CursorPlane, mousestate: CursorState): void {
+    this.links.mouse.tell((observer) => observer.updatemousecoordinates(mm, plane, mousestate));
+  }
+
+  /** Tells the mouse observers of a new image. */
+  initializeMouseObservers(samesize = false): void {
+    const image = this.getimage();
+    this.links.mouse.forEach((observer) =>
+      observer.initialize?.(this.scenes.views, image, samesize),
+    );
+  }
+
+  addImageChangedObserver(observer: ImageChangedObserver): void {
+    this.links.images.add(observer);
+  }
+
+  removeImageChangedObserver(observer: ImageChangedObserver): void {
+    this.links.images.remove(observer);
+  }
+
+  updateImageChangedObservers(mode: ImageChange = "image"): void {
+    this.links.images.tell((observer) =>
+      observer.handleViewerImageChanged(this, mode, this.getcolortype()),
+    );
+  }
+
+  addFrameChangedObserver(observer: FrameChangedObserver): void {
+    this.links.frames.add(observer);
+  }
+
+  removeFrameChangedObserver(observer: FrameChangedObserver): void {
+    this.links.frames.remove(observer);
+  }
+
+  updateFrameChangedObservers(): void {
+    if (!this.getimage()) return;
+    this.links.frames.tell((observer) => observer.handleFrameChanged(this.getframe()));
+  }
+
+  addColormapObserver(observer: ColormapObserver): void {
+    this.links.colors.add(observer);
+  }
+
+  removeColormapObserver(observer: ColormapObserver): void {
+    this.links.colors.remove(observer);
+  }
+
+  updateColormapObservers(payload: ColorMapControllerPayload): void {
+    this.links.tellOfColors(payload);
+  }
+
+  addResizeObserver(observer: ViewerResizeObserver): void {
+    this.links.sizes.add(observer);
+  }
+
+  removeResizeObserver(observer: ViewerResizeObserver): void {
+    this.links.sizes.remove(observer);
+  }
+
+  updateResizeObservers(): void {
+    this.links.sizes.forEach((observer) => observer.handleresize(this.getViewerDimensions()));
+  }
+
+  // As an observer of other viewers
+
+  updatecmap(
+    controller: ColormapControllerElement | null,
+    payload: ColorMapControllerPayload,
+  ): void {
+    this.links.followColors(controller, payload);
+  }
+
+  handleViewerImageChanged(viewer: Viewer, source: ImageChange, colortype: OverlayMode): void {
+    this.links.followImages(viewer, source, colortype);
+  }
+
+  handleFrameChanged(frame: number): void {
+    this.links.followFrame(frame);
+  }
+
   // Two viewers in one layout
 
   setSlaveViewer(other: BaseViewerElement): void {
-    this.slave_viewer = other;
-    this.addMouseObserver(other);
-    this.addResizeObserver(other);
-    other.addMouseObserver(this);
+    this.links.addSlave(other);
     this.requestDraw();
   }
 
@@ -217,7 +479,7 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
 
   /** On the second viewer of a layout: divides it, with the part `left` for the first. */
   setDualViewerMode(left = 0.5): void {
-    const master = this.master_viewer;
+    const { master } = this.links;
     if (!master) return;
     this.internal.viewerleft = left;
     if (left > 0.9) {
@@ -233,54 +495,12 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
     master.handleresize();
   }
 
-  // The movie
-
-  /** Starts or stops the movie; without an argument shows its next frame. */
-  playStopMovie(val?: boolean): void {
-    const { datgui, play_movie_controller } = this.internal;
-    if (val === undefined) play_movie_controller?.updateDisplay();
-    else datgui.data.playing = val;
-    clearTimeout(this.movietimer);
-    if (!datgui.data.playing) return;
-    const delay = 1000 / (datgui.data.rate || usualRate);
-    this.setframe(this.getframe() + 1);
-    this.movietimer = setTimeout(() => this.playStopMovie(), delay);
-  }
-
-  createmoviecontrols(folder: GUI): void {
-    const { internal } = this;
-    const data = Object.assign(internal.datgui.data, { rate: usualRate, playing: false });
-    folder.add(data, "rate", 1, 40).name("Frames/s");
-    internal.play_movie_controller = folder
-      .add(data, "playing")
-      .name("Play Movie")
-      .onChange((isplaying: boolean) => this.playStopMovie(isplaying));
-  }
-
-  /** Shows a dialog about the image and the overlay. */
-  viewerInformation(): void {
-    const { volume, objectmap } = this.internal;
-    const describe = (image: QivWebImage | null, name: string) =>
-      image
-        ? webutil.markup(image.getDetailedDescription(name))
-        : html`No ${name.toLowerCase()} loaded`;
-    const look =
-      "padding: 5px; max-height: 60vh; overflow-y: auto; color: #fefefe; background: #000000";
-    webutil.showDialog({
-      title: "Viewer Information",
-      message: html`<div .style=${look}>
-        ${describe(volume, "Image")}<br /><br />${describe(objectmap, "Overlay")}
-      </div>`,
-      buttons: [],
-    });
-  }
-
   // State
 
   /** What the viewer shows; images only when asked for. */
   getElementState(storeImages = false): ViewerElementState {
-    const { internal } = this;
-    const { cmapcontroller, viewerleft, snapshotcontroller, subviewers } = internal;
+    const { internal, scenes } = this;
+    const { cmapcontroller, viewerleft, snapshotcontroller } = internal;
     const volume = storeImages ? internal.volume : null;
     const objectmap = volume ? internal.objectmap : null;
     const state: ViewerElementState = {
@@ -291,8 +511,8 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
     if (cmapcontroller) state.colormap = cmapcontroller.getElementState();
     if (viewerleft) state.viewerleft = viewerleft;
     if (snapshotcontroller) state.snapshotcontroller = snapshotcontroller.getElementState();
-    if (subviewers?.length) {
-      state.subviewers = subviewers.flatMap((view) => view?.controls.serializeCamera() ?? []);
+    if (scenes.views.length > 0) {
+      state.subviewers = scenes.views.flatMap((view) => view?.controls.serializeCamera() ?? []);
     }
     return state;
   }
@@ -313,8 +533,7 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
     const { internal } = this;
     internal.viewerleft = stored.viewerleft ?? internal.viewerleft;
     // Other viewers only hear of the colours in which the restored images show in the end.
-    internal.ignorecolormapobservers = true;
-    try {
+    this.links.colors.whileClosed(() => {
       // An image of the same size would keep an overlay that the state doesn't have.
       if (stored.image && !stored.overlay) this.clearobjectmap();
       if (stored.image) this.setimage(stored.image);
@@ -322,9 +541,7 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
         this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
       }
       this.restoreview(stored.data);
-    } finally {
-      internal.ignorecolormapobservers = false;
-    }
+    });
     internal.cmapcontroller?.copyElementState(stored.colormap);
     internal.cmapcontroller?.updateTransferFunctions(true);
     internal.snapshotcontroller?.setElementState(stored.snapshotcontroller);
@@ -341,7 +558,7 @@ export abstract class BaseViewerElement extends DrawnViewerElement implements Vi
   setElementStateCameras(state: unknown): void {
     this.resetViewers();
     camerasOf(state).forEach((camera, i) => {
-      this.internal.subviewers?.[i]?.controls.parseCamera(camera);
+      this.scenes.views[i]?.controls.parseCamera(camera);
     });
   }
 

@@ -1,6 +1,7 @@
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import type { Vec3 } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type {
@@ -38,6 +39,8 @@ export interface Viewer extends HTMLElement {
     colortype?: OverlayMode | "Auto",
   ): unknown;
   clearobjectmap(): void;
+  /** From the image's voxels to those of the overlay, and back with `inverse`; null without one. */
+  getOverlayMapping(): VoxelMapping | null;
   /** How the overlay is coloured. */
   getcolortype(): OverlayMode;
 

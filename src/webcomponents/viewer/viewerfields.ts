@@ -1,5 +1,4 @@
 import type { Controller, GUI } from "lil-gui";
-import type { Scene } from "three";
 import * as util from "../../core/qiv_util.js";
 import type { ColorMapperFunction } from "../../core/qiv_util.js";
 import type { Vec3 } from "../../core/types.js";
@@ -7,27 +6,11 @@ import type {
   ColorMapControllerPayload,
   FunctionalParameters,
 } from "../../coreweb/colormappayload.js";
-import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
-import type {
-  ColormapObserver,
-  FrameChangedObserver,
-  ImageChangedObserver,
-  MouseObserver,
-  ViewerResizeObserver,
-  SnapShotController,
-} from "./viewerobservers.js";
+import type { SnapShotController } from "./viewerobservers.js";
 import type { ViewerElementState } from "./viewerstate.js";
-
-/** What a viewer shows in one of its views: a slice, cards or a volume. */
-export interface SceneObject {
-  removefromscene(scene: Scene): void;
-  cleanup(): void;
-  setnexttimeforce(): void;
-  interpolate(flag?: boolean): void;
-}
 
 /** What a viewer's own controls edit. */
 export interface ViewerControls {
@@ -41,17 +24,6 @@ export interface ViewerFields {
   name: string;
   layoutcontroller: ViewerLayoutElement | null;
   cmapcontroller: ColormapControllerElement | null;
-
-  colormapobservers: ColormapObserver[];
-  mouseobservers: MouseObserver[];
-  resizeobservers: ViewerResizeObserver[];
-  framechangedobservers: FrameChangedObserver[];
-  imagechangedobservers: ImageChangedObserver[];
-  /** While the viewer tells its observers of a change, it takes none of that kind from them. */
-  ignorecolormapobservers: boolean;
-  ignoreimageobservers: boolean;
-  ignoreframeobservers: boolean;
-  ignoremouseobservers: boolean;
 
   volume: QivWebImage | null;
   objectmap: QivWebImage | null;
@@ -73,25 +45,14 @@ export interface ViewerFields {
   /** The viewer's own controls: what they edit, their form, and its folder "Core". */
   datgui: { data: ViewerControls; gui: GUI | null; coords: GUI | null };
   framecontroller: Controller | null;
-  play_movie_controller: Controller | null;
-
-  /** Entry i of `slices` and `overlayslices` shows in view i. */
-  subviewers: (Qiv_SubViewer | null)[] | null;
-  slices: (SceneObject | null)[] | null;
-  /** An overlay is shown exactly when the first entry exists. */
-  overlayslices: (SceneObject | null)[] | null;
 
   ismosaic: boolean;
   simplemode: boolean;
   snapshotcontroller: SnapShotController | null;
-  /** The next picture goes to the snapshot controller. */
-  preservesnapshot: boolean;
   colormapControllerPayload: ColorMapControllerPayload | null;
   imagetransferfunction: ColorMapperFunction | null;
   objectmaptransferfunction: ColorMapperFunction;
   objectmaptransferinfo: FunctionalParameters;
-  /** The next animation frame draws. */
-  pending_render: boolean;
   saveState: ViewerElementState | null;
   /** The part of the width that the first of two viewers has. */
   viewerleft: number | null;
@@ -102,15 +63,6 @@ export function createViewerFields(): ViewerFields {
     name: "viewer",
     layoutcontroller: null,
     cmapcontroller: null,
-    colormapobservers: [],
-    mouseobservers: [],
-    resizeobservers: [],
-    framechangedobservers: [],
-    imagechangedobservers: [],
-    ignorecolormapobservers: false,
-    ignoreimageobservers: false,
-    ignoreframeobservers: false,
-    ignoremouseobservers: false,
     volume: null,
     objectmap: null,
     imagespa: [1, 1, 1],
@@ -123,19 +75,13 @@ export function createViewerFields(): ViewerFields {
     lockcursor: false,
     datgui: { data: {}, gui: null, coords: null },
     framecontroller: null,
-    play_movie_controller: null,
-    subviewers: null,
-    slices: null,
-    overlayslices: null,
     ismosaic: false,
     simplemode: false,
     snapshotcontroller: null,
-    preservesnapshot: false,
     colormapControllerPayload: null,
     imagetransferfunction: null,
     objectmaptransferfunction: util.mapobjectmapfactory(255),
     objectmaptransferinfo: { isfunctional: false, colormode: "Overlay" },
-    pending_render: false,
     saveState: null,
     viewerleft: null,
   };

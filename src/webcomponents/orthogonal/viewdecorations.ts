@@ -1,0 +1,209 @@
+import * as util from "../../core/qiv_util.js";
+import type { Plane } from "../../core/types.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { DragListeners, DragMode, DraggableLine } from "../page/draggableline.js";
+import { smallestLabel } from "../viewer/anatomy.js";
+import { readoutWidth, stripTop } from "../viewer/bottomstrip.js";
+import { writeLabels } from "../viewer/viewlabel.js";
+import { ArrowButtons, firstMovieButton } from "./arrowbuttons.js";
+import { describeCursor, indexAt, type Cursor, type ReadableImage } from "./cursorreadout.js";
+import type { PlacedViewport } from "./displaymodes.js";
+import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
+import { createDivider } from "./viewdivider.js";
+import { hasLabels, labelSlice, placeArrows } from "./viewlabels.js";
+
+/** In pixels; a line of figures can still be read where single letters can't. */
+const smallestReadout = 10;
+
+function readable(image: QivWebImage, frames: number): ReadableImage {
+  return {
+    getVoxel: (voxel) => image.getVoxel(voxel),
+    dimensions: [...image.getDimensions().slice(0, 3), frames],
+  };
+}
+
+/**
+ * What stands around the views of an orthogonal viewer: labels and frames, the read-out of the
+ * cursor, buttons that step through slices and frames, and the line between two viewers.
+ */
+export class ViewDecorations {
+  private buttons: ArrowButtons | null = null;
+  private divider: DraggableLine | null = null;
+
+  constructor(private readonly viewer: OrthogonalViewerElement) {}
+
+  private get layout() {
+    return this.viewer.internal.layoutcontroller!;
+  }
+
+  /** The viewer's part of the canvas, in pixels. */
+  private getShare() {
+    const { width, height } = this.layout.canvas;
+    const [start, part] = this.viewer.cleararea;
+    return { left: start * width, width: part * width, height };
+  }
+
+  // The read-out
+
+  /** Writes the cursor and the values beneath it at the bottom of the viewer. */
+  drawReadout(): void {
+    const { volume, showdecorations, simplemode } = this.viewer.internal;
+    if (!volume || !showdecorations || simplemode) return;
+    const { left, width, height } = this.getShare();
+    if (width < 200) return;
+    const { context, canvas } = this.layout;
+    const text = this.describe(volume);
+    const crowding = Math.min(width / text.length / 20, 1);
+    const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * crowding), smallestReadout);
+    const room = readoutWidth(width);
+    // Nothing may stay before the colour scale's half: snapshots would take it for content.
+    context.clearRect(left, 0.95 * height, room + 1, 0.05 * height);
+    context.font = `${fontsize}px Arial`;
+    context.fillStyle = this.layout.isCanvasDark() ? "#dddddd" : "#222222";
+    context.textAlign = "left";
+    context.textBaseline = "alphabetic";
+    const margin = 0.01 * canvas.width;
+    context.fillText(text, left + margin, 0.99 * height, room - margin - 4);
+  }
+
+  private describe(volume: QivWebImage): string {
+    const { viewer } = this;
+    const { slicecoord, imagedim, objectmap, objectmapspa, objectmapnumframes } = viewer.internal;
+    const masterPrefix = viewer.slave_viewer ? "V1:" : "";
+    const prefix = viewer.is_slave_viewer ? "V2:" : masterPrefix;
+    const image = readable(volume, imagedim[3]);
+    if (!objectmap) return prefix + describeCursor(image, slicecoord, null);
+    const [i, j, k] = viewer
+      .getobjectmapcoordinates()
+      .map((position, axis) => indexAt(position, objectmapspa[axis]));
+    const overlaycursor: Cursor = [i, j, k, slicecoord[3]];
+    const overlay = readable(objectmap, objectmapnumframes);
+    return prefix + describeCursor(image, slicecoord, overlay, overlaycursor);
+  }
+
+  // Labels and frames
+
+  private getFontSize(): number {
+    const { internal, cleararea } = this.viewer;
+    const scale = internal.simplemode ? 2 / 3 : cleararea[1];
+    return Math.max(Math.round(webutil.getfontsize(this.layout.canvas) * scale), smallestLabel);
+  }
+
+  /** Clears the viewer's part of the canvas and writes everything anew. */
+  drawLabels(): void {
+    const { viewer, layout } = this;
+    const { volume, simplemode, showdecorations } = viewer.internal;
+    if (!volume) return;
+    const { context, canvas } = layout;
+    const { left, width, height } = this.getShare();
+    context.clearRect(Math.floor(left), 0, Math.floor(width), height);
+    if (showdecorations) {
+      const fontsize = this.getFontSize();
+      context.font = `${fontsize}px Arial`;
+      context.fillStyle = simplemode ? "#884400" : "#cc6600";
+      context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
+      context.lineWidth = 1;
+      viewer.getplacedviewports().forEach((view, index) => {
+        if (!hasLabels(view, canvas)) return;
+        this.strokeFrame(index === 3 ? view.old : view);
+        if (index === 3) return;
+        const { invaxis } = volume.getOrientation();
+        writeLabels(context, labelSlice(view, canvas, index as Plane, invaxis, fontsize));
+      });
+      this.drawReadout();
+    }
+    // It stands in the part that was cleared.
+    viewer.drawcolorscale();
+  }
+
+  /** Along the inner edge of a view: a line beyond it would belong to the colour scale's strip. */
+  private strokeFrame({ x0, y0, x1, y1 }: PlacedViewport["old"]): void {
+    const { context, canvas } = this.layout;
+    const { width, height } = canvas;
+    // Between two rows of pixels a line would be blurred.
+    const [left, top] = [Math.floor(x0 * width) + 0.5, Math.floor((1 - y1) * height) + 0.5];
+    const [right, bottom] = [Math.floor(x1 * width) - 1.5, Math.floor((1 - y0) * height) - 1.5];
+    context.strokeRect(left, top, right - left, bottom - top);
+  }
+
+  // Buttons
+
+  /** Makes the buttons in `base` unless they exist, and gives the size of their glyphs in pixels. */
+  createButtons(base: HTMLElement, fontsize: number): number {
+    const { viewer } = this;
+    if (viewer.internal.simplemode) return fontsize;
+    this.buttons ??= new ArrowButtons(base, {
+      step: (axis, by) => viewer.stepcursor(axis, by),
+      playStopMovie: (play) => viewer.playStopMovie(play),
+      changeRate: (by) => {
+        const { data } = viewer.internal.datgui;
+        data.rate = util.range((data.rate || 20) + by, 5, 50);
+      },
+    });
+    const size = util.range(Math.round(2 * fontsize), 20, 30);
+    this.buttons.setSize(size);
+    return size;
+  }
+
+  hideButtons(from = 0): void {
+    this.buttons?.hide(from);
+  }
+
+  /** Puts the buttons beside the views that have labels, and those for frames below. */
+  placeButtons(): void {
+    const { viewer, layout } = this;
+    const { volume, showdecorations } = viewer.internal;
+    if (!volume) return;
+    const iconsize = this.createButtons(layout, this.getFontSize());
+    this.hideButtons();
+    if (!showdecorations) return;
+    const { buttons } = this;
+    const views = viewer.getplacedviewports().slice(0, 3);
+    views.forEach((view, plane) => {
+      if (!hasLabels(view, layout.canvas)) return;
+      const { left, right, top } = placeArrows(view, layout.canvas, iconsize);
+      const y = top + layout.getviewertop();
+      buttons?.show(2 * plane, left + layout.getviewerleft(), y);
+      buttons?.show(2 * plane + 1, right + layout.getviewerleft(), y);
+    });
+    this.placeMovieButtons(iconsize);
+  }
+
+  /** In a row above the read-out that ends before the colour scale; without room for it, nowhere. */
+  private placeMovieButtons(iconsize: number): void {
+    const { layout } = this;
+    const { left, width, height } = this.getShare();
+    if (this.viewer.internal.maxnumframes < 2 || layout.canvas.width < 500) return;
+    const button = iconsize + 6;
+    const [margin, gap] = [50, 20];
+    const step = Math.min((readoutWidth(width) - margin - gap - button) / 5, 40);
+    if (step <= button) return;
+    const readouttop = 0.99 * height - webutil.getfontsize(layout.canvas);
+    const top = Math.min(stripTop * height, readouttop - button) + layout.getviewertop();
+    for (let k = 0; k < 6; k++) {
+      const x = left + margin + step * k + (k > 3 ? gap : 0);
+      this.buttons?.show(firstMovieButton + k, x + layout.getviewerleft(), top);
+    }
+  }
+
+  // The line between two viewers
+
+  /** Shows it where two viewers meet, and only there. */
+  placeDivider(): void {
+    const { viewer, layout } = this;
+    const [start, share] = viewer.cleararea;
+    if (!viewer.is_slave_viewer || share <= 0.05 || share >= 0.95) {
+      this.divider?.hide();
+      return;
+    }
+    this.divider ??= createDivider(viewer);
+    const left = start * layout.getviewerwidth() + layout.getviewerleft();
+    this.divider.show(left, layout.getviewertop(), layout.getviewerheight());
+  }
+
+  /** Gives whether the event had to do with the line. */
+  dragDivider(event: MouseEvent, mode: DragMode, listeners: DragListeners): boolean {
+    return this.divider?.handle(event, mode, listeners) ?? false;
+  }
+}

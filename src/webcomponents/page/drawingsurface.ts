@@ -1,0 +1,125 @@
+import { html } from "lit-html";
+import type { WebGLRenderer } from "three";
+import { WEBGL } from "../../coreweb/qiv_3dvolrenutils.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { createRenderer } from "../../coreweb/scenerenderer.js";
+import type { Box } from "./pagelayout.js";
+
+const noWebglText = html`Your browser does not support WEBGL (even v1).<br />
+  We can not proceeed.<br />
+  Try using a modern web browser.`;
+
+/** What the viewers of a layout draw with: one renderer, above two canvases of the same size. */
+export class DrawingSurface {
+  /** Below what the renderer draws: labels, read-outs and colour scales. */
+  readonly canvas = document.createElement("canvas");
+  readonly context = this.canvas.getContext("2d")!;
+  /** Between `canvas` and what the renderer draws; those who use it take their own context. */
+  readonly overlaycanvas = document.createElement("canvas");
+  /** They lie over each other, the renderer's above. */
+  readonly elements = {
+    renderer: webutil.creatediv({ classname: "qivlayoutpart qivlayoutrenderer" }),
+    canvases: webutil.creatediv({ classname: "qivlayoutpart qivlayoutcanvases" }),
+  };
+  private webglrenderer: WebGLRenderer | null = null;
+  private darkcanvas = true;
+  private isalwaysbright = false;
+
+  constructor() {
+    this.elements.canvases.append(this.canvas, this.overlaycanvas);
+  }
+
+  /** Gives whether there is a graphics processor to draw with; else the user is told. */
+  start(onreset: () => void): boolean {
+    if (!WEBGL.isWebGL2Available()) {
+      webutil.createAlert(noWebglText, true);
+      return false;
+    }
+    this.webglrenderer = createRenderer();
+    const { domElement } = this.webglrenderer;
+    this.elements.renderer.append(domElement);
+    // The graphics processor forgets everything when it is reset.
+    domElement.addEventListener("webglcontextrestored", onreset);
+    return true;
+  }
+
+  get renderer(): WebGLRenderer {
+    if (!this.webglrenderer) throw new Error("This browser can't show images.");
+    return this.webglrenderer;
+  }
+
+  /** Also clears the canvases. */
+  setSize({ width, height }: Box): void {
+    this.fitRenderer(width, height);
+    for (const canvas of [this.canvas, this.overlaycanvas])
+      Object.assign(canvas, { width, height });
+  }
+
+  /** Draws as finely as the screen can show. */
+  private fitRenderer(width: number, height: number): void {
+    if (!this.webglrenderer) return;
+    const { devicePixelRatio } = window;
+    const { domElement } = this.webglrenderer;
+    this.webglrenderer.setPixelRatio(devicePixelRatio);
+    this.webglrenderer.setSize(width, height, false);
+    // Stretched by a part of a pixel, the picture would be blurred.
+    domElement.style.width = `${domElement.width / devicePixelRatio}px`;
+    domElement.style.height = `${domElement.height / devicePixelRatio}px`;
+  }
+
+  /** What `draw` draws as the data address of a PNG file, which is alike on all screens. */
+  takePicture(draw: () => void): string {
+    const { renderer } = this;
+    const ratio = renderer.getPixelRatio();
+    renderer.setPixelRatio(1);
+    draw();
+    const address = renderer.domElement.toDataURL();
+    renderer.setPixelRatio(ratio);
+    return address;
+  }
+
+  /** Says how to begin, until the next change of size. */
+  drawPrompt(text: string): void {
+    const { context, canvas } = this;
+    const write = (line: string, x: number, y: number) =>
+      context.fillText(line, x, y, canvas.width - x);
+    context.font = "20px Arial";
+    context.textAlign = "left";
+    if (text.length >= 5) {
+      context.fillStyle = "#888888";
+      write(text, canvas.width / 2, canvas.height / 2);
+      return;
+    }
+    context.fillStyle = this.darkcanvas ? "#dd7700" : "#884400";
+    write("Load (or Drag) an Image (.nii.gz or .nii)", 20, 100);
+    write(" or an application viewer file (.qivwebstate)", 20, 140);
+    write("and it will appear here!", 30, 180);
+  }
+
+  // The background
+
+  keepBright(): void {
+    this.isalwaysbright = true;
+  }
+
+  setDarkMode(dark: boolean): void {
+    this.darkcanvas = dark && !this.isalwaysbright;
+    const bright = this.isalwaysbright ? "#ffffff" : "rgb(219, 219, 224)";
+    this.elements.canvases.style.backgroundColor = this.darkcanvas ? "#000000" : bright;
+  }
+
+  isDark(): boolean {
+    return this.darkcanvas;
+  }
+
+  /** Has `draw` draw upon another background than the page's, as for a picture of the viewers. */
+  withBackground<Result>(dark: boolean, draw: () => Result): Result {
+    const { darkcanvas } = this;
+    this.darkcanvas = dark;
+    try {
+      return draw();
+    } finally {
+      this.darkcanvas = darkcanvas;
+    }
+  }
+}

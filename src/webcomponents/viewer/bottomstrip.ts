@@ -1,0 +1,22 @@
+/**
+ * Below its views each viewer has a strip of the canvas: at the left for the read-out of the cursor
+ * and the buttons above it, at the right for the colour scale.
+ */
+
+/** The part of the canvas's height that views leave free. */
+export const stripPart = 0.09;
+
+/** A little below the views, as a part of the canvas's height from its top. */
+export const stripTop = 0.92;
+
+/** Narrower viewers, in pixels, have no colour scale. */
+const narrowestWithScale = 500;
+
+export function hasColorScale(viewerwidth: number): boolean {
+  return viewerwidth >= narrowestWithScale;
+}
+
+/** What the read-out may fill of its viewer's width, in pixels. */
+export function readoutWidth(viewerwidth: number): number {
+  return hasColorScale(viewerwidth) ? 0.5 * viewerwidth : viewerwidth;
+}

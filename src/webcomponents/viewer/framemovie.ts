@@ -1,0 +1,48 @@
+import type { Controller, GUI } from "lil-gui";
+import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+
+/** Frames a second. */
+const usualRate = 20;
+
+/** Shows the frames of a viewer one after another, as fast as the viewer's controls say. */
+export class FrameMovie {
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private switch: Controller | null = null;
+
+  constructor(private readonly viewer: BaseViewerElement) {}
+
+  start(): void {
+    this.viewer.internal.datgui.data.playing = true;
+    this.step();
+  }
+
+  stop(): void {
+    this.viewer.internal.datgui.data.playing = false;
+    clearTimeout(this.timer);
+    this.switch?.updateDisplay();
+  }
+
+  /** Shows the next frame and goes on, unless the movie was stopped. */
+  step(): void {
+    const { viewer } = this;
+    const { data } = viewer.internal.datgui;
+    this.switch?.updateDisplay();
+    clearTimeout(this.timer);
+    if (!data.playing) return;
+    const delay = 1000 / (data.rate || usualRate);
+    viewer.setframe(viewer.getframe() + 1);
+    this.timer = setTimeout(() => this.step(), delay);
+  }
+
+  createControls(folder: GUI): void {
+    const data = Object.assign(this.viewer.internal.datgui.data, {
+      rate: usualRate,
+      playing: false,
+    });
+    folder.add(data, "rate", 1, 40).name("Frames/s");
+    this.switch = folder
+      .add(data, "playing")
+      .name("Play Movie")
+      .onChange((isplaying: boolean) => this.viewer.playStopMovie(isplaying));
+  }
+}
