@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 const urls = {
-  moduleworker: moduleUrl("src/modules/background/moduleworker.ts"),
+  pageworkers: moduleUrl("src/modules/background/pageworkers.ts"),
   moduleindex: moduleUrl("src/modules/moduleindex.ts"),
   image: moduleUrl("src/dataobjects/qivweb_image.ts"),
 };
@@ -26,22 +26,19 @@ it("runs a network from beside the page, there and in the background, and asks n
     return body === undefined ? route.fulfill({ status: 404 }) : route.fulfill({ body });
   });
   await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
-  const results = await page.evaluate(
-    async ([urls, folder]) => {
-      const { getModule } = await import(urls.moduleindex);
-      const { ModuleWorker } = await import(urls.moduleworker);
-      const { QivWebImage } = await import(urls.image);
-      const input = new QivWebImage();
-      input.createImage({ type: "uchar", dimensions: [20, 18, 2] });
-      input.voxels.forEach((_: number, i: number) => (input.voxels[i] = i % 101));
-      const module = getModule("nnrecon");
-      await module.execute({ input }, { modelname: "models/tiny", batchsize: 40 });
-      const parameters = { modelname: `${folder}models/tiny` };
-      const { output } = await new ModuleWorker().executeModule("nnrecon", { input }, parameters);
-      return [module.getOutputObject(), output].map(({ voxels }) => [...voxels]);
-    },
-    [urls, pageUrl("")] as const,
-  );
+  const results = await page.evaluate(async (urls) => {
+    const { getModule } = await import(urls.moduleindex);
+    const { createPageWorkers } = await import(urls.pageworkers);
+    const { QivWebImage } = await import(urls.image);
+    const input = new QivWebImage();
+    input.createImage({ type: "uchar", dimensions: [20, 18, 2] });
+    input.voxels.forEach((_: number, i: number) => (input.voxels[i] = i % 101));
+    const module = getModule("nnrecon");
+    const parameters = { modelname: "models/tiny", batchsize: 40 };
+    await module.execute({ input }, parameters);
+    const { output } = await createPageWorkers().executeModule("nnrecon", { input }, parameters);
+    return [module.getOutputObject(), output].map(({ voxels }) => [...voxels]);
+  }, urls);
   const expected = Array.from({ length: 20 * 18 * 2 }, (_, n) =>
     Math.min(2 * (n % 101) + (n % 20 === 0 ? 0 : (n - 1) % 101), 255),
   );

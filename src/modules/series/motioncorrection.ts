@@ -1,7 +1,9 @@
+import type { VoxelArray } from "../../core/types.js";
 import { rangeOf } from "../../core/voxelblocks.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
@@ -12,6 +14,7 @@ import type {
   ProcessingLibrary,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
+import { runTasks } from "../framework/tasks.js";
 import { RegistrationModule } from "../registration/registrationmodule.js";
 import { resliceFrames } from "./framewise.js";
 
@@ -61,38 +64,72 @@ export class MotionCorrectionModule extends RegistrationModule {
     };
   }
 
-  override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    const target = this.getInput(QivWebImage, "target");
+    const reference = this.findInput(QivWebImage, "reference") ?? target;
+    const still = imagesmoothreslice.imageExtractFrame(reference, this.parseInteger(vals.refno));
+    const parts = divide(target);
+    if (parts.length === 1) return this.correct(still, target, vals);
+
+    const motion = new QivWebDataObjectCollection();
+    const resliced = deriveImage(target);
+    const [x, y, z, frames] = target.getDimensions();
+    const found: QivWebDataObject[] = [];
+    let done = 0;
+    await runTasks(
+      parts.length,
+      (part) => ({
+        module: new MotionCorrectionModule(),
+        inputs: { reference: still, target: extractFrames(target, parts[part]) },
+        parameters: { ...vals, refno: 0 },
+      }),
+      (outputs, part) => {
+        const [first, end] = parts[part];
+        const items = (outputs.output as QivWebDataObjectCollection).getItems();
+        items.forEach(({ data }, frame) => (found[first + frame] = data!));
+        resliced.voxels.set((outputs.resliced as QivWebImage).voxels, first * x * y * z);
+        done += end - first;
+        this.onprogress?.(done / frames);
+      },
+    );
+    found.forEach((transformation, frame) => motion.addItem(transformation, { frame }));
+    Object.assign(this.outputs, { output: motion, resliced });
+  }
+
+  /** Frame after frame. */
+  private correct(still: QivWebImage, target: QivWebImage, vals: ParameterValues): Promise<void> {
     return this.makeOutput(vals, (library) => {
-      const target = this.getInput(QivWebImage, "target");
-      const reference = this.findInput(QivWebImage, "reference") ?? target;
-      const refno = this.parseInteger(vals.refno);
-      const motion = this.run_registrations(vals, reference, target, refno, library);
+      const motion = this.registerFrames(still, target, vals, library);
       // Should reslicing fail, the transformations are there all the same.
       this.outputs.output = motion;
-      this.outputs.resliced = this.runReslice(target, motion, library);
+      const resliced = deriveImage(target);
+      resliceFrames(
+        library,
+        target,
+        resliced,
+        { interpolation: 3 },
+        (frame) => motion.getItemData(frame) as QivWebBaseTransformation,
+      );
+      this.outputs.resliced = resliced;
       return motion;
     });
   }
 
-  /** The transformation of each frame, from the reference's millimetres to its own. */
-  run_registrations(
-    vals: ParameterValues,
-    reference: QivWebImage,
+  /** The transformation of each frame, from the still one's millimetres to its own. */
+  private registerFrames(
+    still: QivWebImage,
     target: QivWebImage,
-    refno: number,
+    vals: ParameterValues,
     library: ProcessingLibrary,
   ): QivWebDataObjectCollection {
-    const still = imagesmoothreslice.imageExtractFrame(reference, refno);
-    const frames = target.getDimensions()[3];
     const motion = new QivWebDataObjectCollection();
     let last = createLinearTransformation();
-    for (let frame = 0; frame < frames; frame++) {
+    for (let frame = 0; frame < target.getDimensions()[3]; frame++) {
       const moved = imagesmoothreslice.imageExtractFrame(target, frame);
-      const [darkest, brightest] = rangeOf(moved.voxels);
-      if (darkest < brightest) {
-        last = this.register(still, moved, null, { ...vals, debug: frame === 1 }, library);
-      } else {
+      if (isBlank(moved.voxels)) {
         console.log(`---- Frame ${frame} is blank: it moves as the one before.`);
+      } else {
+        last = this.register(still, moved, null, { ...vals, debug: frame === 1 }, library);
       }
       if (frame % 25 === 0) {
         const parameters = last.getParameterVector({ scale: true }).join(" ");
@@ -117,20 +154,36 @@ export class MotionCorrectionModule extends RegistrationModule {
     };
     return library.runLinearRegistrationWASM(reference, target, 0, parameters, parameters.debug);
   }
+}
 
-  runReslice(
-    target: QivWebImage,
-    motion: QivWebDataObjectCollection,
-    library: ProcessingLibrary,
-  ): QivWebImage {
-    const resliced = deriveImage(target);
-    resliceFrames(
-      library,
-      target,
-      resliced,
-      { interpolation: 3 },
-      (frame) => motion.getItemData(frame) as QivWebBaseTransformation,
-    );
-    return resliced;
+type Stretch = [first: number, end: number];
+
+/** Few enough that all cores have work to the end. */
+const framesAtOnce = 4;
+
+function isBlank(volume: VoxelArray): boolean {
+  const [darkest, brightest] = rangeOf(volume);
+  return darkest === brightest;
+}
+
+/** Cuts a series where frames can be corrected without those before: a blank one needs these. */
+function divide(series: QivWebImage): Stretch[] {
+  const [x, y, z, frames] = series.getDimensions();
+  const volume = (frame: number) =>
+    series.voxels.subarray(frame * x * y * z, (frame + 1) * x * y * z);
+  const parts: Stretch[] = [];
+  for (let first = 0; first < frames;) {
+    let end = Math.min(first + framesAtOnce, frames);
+    while (end < frames && isBlank(volume(end))) end++;
+    parts.push([first, end]);
+    first = end;
   }
+  return parts;
+}
+
+function extractFrames(series: QivWebImage, [first, end]: Stretch): QivWebImage {
+  const [x, y, z] = series.getDimensions();
+  const part = deriveImage(series, { numframes: end - first, numcomponents: 1 });
+  part.voxels.set(series.voxels.subarray(first * x * y * z, end * x * y * z));
+  return part;
 }

@@ -142,9 +142,9 @@ it.each([
   expect((module.getOutputObject() as QivWebImage).getDimensions()).toEqual([5, 4, 3, maps, 1]);
 });
 
-/** Rigid moves of a head in millimetres and degrees, a frame each. */
-const moves = [[0, 0, 0, 0, 0, 0], [1, -2, 0.5, 2, 0, -1], [0, 0, 0, 0, 0, 0], [-1.5, 0.5, 1, -1, 1.5, 2]]; // prettier-ignore
-const blank = 2;
+/** Rigid moves of a head in millimetres and degrees, a frame each; null where a frame is blank. */
+const moves = [[0], [1, -2, 0.5, 2, 0, -1], null, [-1.5, 0.5, 1, -1, 1.5, 2], null, [0.5, 1, -1]];
+const blankFrames = [2, 4];
 
 async function movingBrain(): Promise<[QivWebImage, QivWebLinearTransformation[]]> {
   const brain = new QivWebImage();
@@ -161,11 +161,11 @@ async function movingBrain(): Promise<[QivWebImage, QivWebLinearTransformation[]
   const ways = moves.map((move) => {
     const way = transformationutil.createLinearTransformation();
     way.setShifts(dimensions, spacing, brain.getDimensions(), brain.getSpacing());
-    way.setParameterVector(move);
+    way.setParameterVector(move ?? []);
     return way;
   });
   ways.forEach((way, frame) => {
-    if (frame === blank) return;
+    if (!moves[frame]) return;
     imagesmoothreslice.resliceImage(smooth, still, way, 3);
     result.voxels.set(still.voxels, frame * still.voxels.length);
   });
@@ -178,8 +178,9 @@ it("finds how a head moves, over blank frames too, and holds it still", async ()
   const motion = module.getOutputObject() as QivWebDataObjectCollection;
   expect(motion.getItems().map(({ metadata }) => metadata)).toEqual(moves.map((_, frame) => ({ frame }))); // prettier-ignore
   const found = motion.getItems().map(({ data }) => data as QivWebLinearTransformation);
-  expect(found[blank].getMatrix()).toEqual(found[blank - 1].getMatrix());
-  for (const frame of [0, 1, 3])
+  for (const blank of blankFrames)
+    expect(found[blank].getMatrix()).toEqual(found[blank - 1].getMatrix());
+  for (const frame of [0, 1, 3, 5])
     for (const place of [
       [60, 60, 60],
       [140, 160, 100],
