@@ -93,6 +93,45 @@ test("saving in a page is a download, packed under a .gz name", async () => {
   expect(gunzipSync(await save("a.nii.gz")).equals(plain)).toBe(true);
 });
 
+test("images of more than 2 GB are saved, and opened, when the server is gone", async () => {
+  const download = page.waitForEvent("download");
+  await page.evaluate(async (url) => await import(url), genericioUrl);
+  await page.context().setOffline(true);
+  const size = 2 ** 31 + 1000;
+  await page.evaluate(
+    async ({ genericioUrl, size }) => {
+      const genericio: typeof Genericio = await import(genericioUrl);
+      const voxels = new Uint8Array(size - 4);
+      voxels[size - 5] = 7;
+      await genericio.write("long.nii.gz", [Uint8Array.of(1, 2, 3, 4), voxels], true);
+    },
+    { genericioUrl, size },
+  );
+  const file = await (await download).path();
+  // Only its end, which says how long it is.
+  const saved = readFileSync(file);
+  expect(saved.readUInt32LE(saved.length - 4)).toBe(size);
+  const ends = await page.evaluate(
+    async ({ genericioUrl, packed, size }) => {
+      const genericio: typeof Genericio = await import(genericioUrl);
+      const bytes = Uint8Array.from(atob(packed), (letter) => letter.charCodeAt(0));
+      const opened = await genericio.open(new File([bytes], "long.nii.gz"));
+      const start = await opened.read(4);
+      const piece = new Uint8Array(2 ** 24);
+      let end = 0;
+      for (let left = size - 4; left > 0; left -= piece.length) {
+        const count = await opened.readInto(piece);
+        end = piece[count - 1];
+      }
+      await opened.close();
+      return [...start, end];
+    },
+    { genericioUrl, packed: saved.toString("base64"), size },
+  );
+  expect(ends).toEqual([1, 2, 3, 4, 7]);
+  await page.context().setOffline(false);
+});
+
 test("the page's images lie beside it", async () => {
   const folder = await page.evaluate(
     async (url) => ((await import(url)) as typeof Genericio).getimagepath(),

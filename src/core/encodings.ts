@@ -1,4 +1,4 @@
-import { gunzip, gzip } from "./gzip.js";
+import { gunzip, gzip, type SizeReader } from "./gzip.js";
 import type { Bytes } from "./types.js";
 
 /** Base64 text of the bytes, packed with gzip unless `dogzip` is false. */
@@ -6,9 +6,14 @@ export function tozbase64(bytes: Uint8Array, dogzip = true): string {
   return toBase64(dogzip ? gzip(bytes) : bytes);
 }
 
-export function fromzbase64(text: string, dogzip = true): Bytes {
+/** For `announced` see `gunzip`. */
+export function fromzbase64(
+  text: string,
+  dogzip = true,
+  announced: SizeReader | null = null,
+): Bytes {
   const bytes = fromBase64(text);
-  return dogzip ? gunzip(bytes) : bytes;
+  return dogzip ? gunzip(bytes, announced) : bytes;
 }
 
 const base64Codes = new TextEncoder().encode(

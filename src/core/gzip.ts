@@ -1,4 +1,5 @@
 import { Gunzip, gzipSync } from "fflate";
+import { joinBytes } from "./bytes.js";
 import type { Bytes } from "./types.js";
 
 /**
@@ -12,11 +13,21 @@ export function gzip(bytes: Uint8Array): Bytes {
 /** Larger pieces make the unpacker move its input about. */
 const pieceSize = 1 << 16;
 
-/** Unpacks gzip data, which may hold several members, and checks each against its checksum. */
-export function gunzip(packed: Uint8Array): Bytes {
+/** Tells from the first bytes of a file, at least `needed`, how many it has in all. */
+export interface SizeReader {
+  needed: number;
+  read(start: Uint8Array): number;
+}
+
+/**
+ * Unpacks gzip data, which may hold several members, and checks each against its checksum. A few
+ * packed bytes can hold gigabytes: with `announced` no more are unpacked than the file speaks of.
+ */
+export function gunzip(packed: Uint8Array, announced: SizeReader | null = null): Bytes {
   const pieces: Uint8Array[] = [];
   const view = new DataView(packed.buffer, packed.byteOffset, packed.byteLength);
   let total = 0;
+  let mostBytes = Infinity;
   let member = { crc: -1, size: 0 };
 
   /** Each member ends in its checksum and its size. */
@@ -31,6 +42,10 @@ export function gunzip(packed: Uint8Array): Bytes {
   const unpacker = new Gunzip((piece) => {
     pieces.push(piece);
     total += piece.length;
+    if (announced && mostBytes === Infinity && total >= announced.needed) {
+      mostBytes = announced.read(joinBytes(pieces));
+    }
+    if (total > mostBytes) throw new Error("The packed data hold more than they say.");
     member.size += piece.length;
     member.crc = updateCrc(member.crc, piece);
   });
@@ -41,13 +56,7 @@ export function gunzip(packed: Uint8Array): Bytes {
   }
   closeMember(packed.length);
 
-  const bytes = new Uint8Array(total);
-  let at = 0;
-  for (const piece of pieces) {
-    bytes.set(piece, at);
-    at += piece.length;
-  }
-  return bytes;
+  return joinBytes(pieces);
 }
 
 const crcTable = Int32Array.from({ length: 256 }, (_, byte) => {

@@ -2,6 +2,7 @@
  * Extensions of a NIfTI-1 header: entries of a size and a code (two 32-bit integers), then the
  * content. Our own entry holds an image's comments as JSON.
  */
+import { joinBytes } from "./bytes.js";
 import * as genericio from "./qiv_genericio.js";
 import { map_array_to_string } from "./qiv_wasmutils.js";
 import type { JsonRecord, JsonValue } from "./types.js";
@@ -79,13 +80,7 @@ export function commentsToBinary(
   const { entries, rest } = split(previous);
   const kept = entries.filter(({ code }) => code === foreignCode).map(({ content }) => content);
   const foreign = [...kept, rest].filter(({ length }) => length > 0).map(foreignEntry);
-  const all = new Uint8Array([own, ...foreign].reduce((sum, { length }) => sum + length, 0));
-  let position = 0;
-  for (const entry of [own, ...foreign]) {
-    all.set(entry, position);
-    position += entry.length;
-  }
-  return all;
+  return joinBytes([own, ...foreign]);
 }
 
 function foreignEntry(content: Uint8Array): Uint8Array {

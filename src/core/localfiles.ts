@@ -109,23 +109,25 @@ function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
   };
 }
 
-async function* gzipped({ zlib }: LocalMachine, bytes: Uint8Array): AsyncGenerator<Uint8Array> {
+async function* gzipped({ zlib }: LocalMachine, arrays: Uint8Array[]): AsyncGenerator<Uint8Array> {
   const packer = zlib.createGzip({ chunkSize: pieceSize });
-  for (let start = 0; start < bytes.length; start += largestRequest) {
-    packer.write(bytes.subarray(start, start + largestRequest));
+  for (const bytes of arrays) {
+    for (let start = 0; start < bytes.length; start += largestRequest) {
+      packer.write(bytes.subarray(start, start + largestRequest));
+    }
   }
   packer.end();
   yield* packer as AsyncIterable<Uint8Array>;
 }
 
-/** Writes a text, whole or in pieces, or bytes, packed with gzip if asked for. */
+/** Writes a text, or in pieces a text or bytes. Bytes are packed with gzip if asked for. */
 export async function writeLocalFile(
   local: LocalMachine,
   path: string,
-  data: string | string[] | Uint8Array,
+  data: string | string[] | Uint8Array[],
   packed = false,
 ): Promise<void> {
-  const content = packed && data instanceof Uint8Array ? gzipped(local, data) : data;
+  const content = packed ? gzipped(local, data as Uint8Array[]) : data;
   await replaceFile(local, path, (beside, { flush }) =>
     local.fs.promises.writeFile(beside, content, { flush }),
   );

@@ -204,17 +204,21 @@ export async function writetextdata(target: RawTarget, text: string | string[]):
   }
 }
 
-/** Packs the bytes for ".gz" names. Answers with the file's name and its size on the disk. */
-export async function writebinarydata(target: RawTarget, bytes: Uint8Array): Promise<string> {
+/**
+ * Packs the bytes, which may come in several arrays, for ".gz" names. Answers with the file's name
+ * and its size on the disk.
+ */
+export async function writebinarydata(
+  target: RawTarget,
+  bytes: Uint8Array | Uint8Array[],
+): Promise<string> {
   const { local } = platform;
   const path = await nameToWrite(target);
   const packed = iscompressed(path);
-  if (!local) {
-    const content = new Blob([bytes as Bytes], plainType);
-    return offerDownload(packed ? await packBlob(content) : content, path);
-  }
+  const pieces = [bytes].flat();
+  if (!local) return offerDownload(await collect(pieces, packed), path);
   try {
-    await writeLocalFile(local, path, bytes, packed);
+    await writeLocalFile(local, path, pieces, packed);
     const { size } = await local.fs.promises.stat(path);
     return `saved in ${path} (file size=${size} ${packed})`;
   } catch (cause) {
@@ -230,10 +234,27 @@ async function nameToWrite(target: RawTarget): Promise<string> {
 
 const plainType = { type: "application/octet-stream" };
 
-async function packBlob(content: Blob): Promise<Blob> {
-  const pieces: Bytes[] = [];
-  for await (const piece of platform.codec.gzip(content)) pieces.push(piece);
-  return new Blob(pieces, { type: "application/gzip" });
+/** Copies of this size don't stop a page, and browsers take no more than 2 GB at once. */
+const pieceSize = 2 ** 23;
+
+function* copiesOf(arrays: Uint8Array[]): Generator<Bytes> {
+  for (const bytes of arrays) {
+    for (let start = 0; start < bytes.length; start += pieceSize) {
+      yield bytes.slice(start, start + pieceSize) as Bytes;
+    }
+  }
+}
+
+/** Makes what a download needs, while the page goes on. */
+async function collect(arrays: Uint8Array[], packed: boolean): Promise<Blob> {
+  const pieces = packed ? platform.codec.gzip(copiesOf(arrays)) : copiesOf(arrays);
+  const parts: Blob[] = [];
+  for await (const piece of pieces) {
+    parts.push(new Blob([piece]));
+    // Only a timer lets the page draw.
+    if (!packed && piece.length === pieceSize) await new Promise((resolve) => setTimeout(resolve));
+  }
+  return new Blob(parts, packed ? { type: "application/gzip" } : plainType);
 }
 
 /** The browser doesn't tell under which name the user keeps the file. */

@@ -1,5 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
+import { joinBytes } from "./bytes.js";
 import * as coregenericio from "./qiv_coregenericio.js";
 import type { OpenedFile } from "./openedfile.js";
 import { openBlob } from "./blobfiles.js";
@@ -158,14 +159,18 @@ export async function readJSON(
 }
 
 /**
- * Packs bytes under ".gz" names; a long text may come in pieces. Answers with a message for the
- * user, empty for a download.
+ * Packs bytes under ".gz" names. Long texts and large images may come in pieces. Answers with a
+ * message for the user, empty for a download.
  */
 export function write(handle: FileHandle, text: string | string[], binary?: false): Promise<string>;
-export function write(handle: FileHandle, bytes: Uint8Array, binary: true): Promise<string>;
+export function write(
+  handle: FileHandle,
+  bytes: Uint8Array | Uint8Array[],
+  binary: true,
+): Promise<string>;
 export async function write(
   handle: FileHandle,
-  data: string | string[] | Uint8Array,
+  data: string | string[] | Uint8Array | Uint8Array[],
   binary = false,
 ): Promise<string> {
   const remote = serverFor(handle);
@@ -173,16 +178,18 @@ export async function write(
   if (isCloudPick(handle)) {
     return handle.responseFunction(handle, inOnePiece(data), binary) as Promise<string>;
   }
-  return data instanceof Uint8Array
-    ? coregenericio.writebinarydata(handle, data)
-    : coregenericio.writetextdata(handle, data);
+  return binary
+    ? coregenericio.writebinarydata(handle, data as Uint8Array | Uint8Array[])
+    : coregenericio.writetextdata(handle, data as string | string[]);
 }
 
 /** Remote sources take one text, or all of the buffer under an array. */
-function inOnePiece(data: string | string[] | Uint8Array): string | Uint8Array {
-  if (Array.isArray(data)) return data.join("");
-  if (typeof data === "string" || data.length === data.buffer.byteLength) return data;
-  return new Uint8Array(data);
+function inOnePiece(data: string | string[] | Uint8Array | Uint8Array[]): string | Uint8Array {
+  if (typeof data === "string") return data;
+  if (Array.isArray(data)) {
+    return typeof data[0] === "string" ? data.join("") : joinBytes(data as Uint8Array[]);
+  }
+  return data.length === data.buffer.byteLength ? data : new Uint8Array(data);
 }
 
 function fileServer(): Required<ServerClient> | null {

@@ -1,6 +1,7 @@
 import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
+import { imageFileName } from "../dataobjects/imagefilename.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { createAlert } from "./toolkit/alerts.js";
 import { createMenuItem } from "./toolkit/menus.js";
@@ -48,9 +49,10 @@ export function createBroadmannAtlasLoadMenuEntries(
   createEntries(fmenu, atlases, callback, viewerno);
 }
 
-/** The name that a save proposes: images are written as NIfTI-1, whatever they were read from. */
+/** The name that a save proposes. */
 export function getImageSaveName(image: QivWebImage): string {
-  return image.getFilename().replace(/\.(tiff?|nrrd)$/i, ".nii.gz") || defaultName;
+  const name = image.getFilename();
+  return name ? imageFileName(name) : defaultName;
 }
 
 /** Not every handle names a place to save to: a menu hands over its click event, for one. */

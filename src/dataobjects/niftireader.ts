@@ -1,4 +1,5 @@
 import type { Bytes, OpenedFile } from "../core/qiv_genericio.js";
+import type { SizeReader } from "../core/gzip.js";
 import { headerBytes } from "../core/qiv_header.js";
 import type { NiftiFields } from "../core/niftifields.js";
 import { clearNaN } from "../core/voxelblocks.js";
@@ -79,6 +80,15 @@ export function readHead(head: Uint8Array, swapped = false): ImageState {
   state.rawsize = state.volsize * state.imginfo.size;
   return state;
 }
+
+/** How large a NIfTI-1 file is, by its header. */
+export const announcedSize: SizeReader = {
+  needed: headerBytes,
+  read(start) {
+    const { length, swapped } = readLayout(start);
+    return length + readHead(start.subarray(0, headerBytes), swapped).rawsize;
+  },
+};
 
 /** `bytes` become the voxels, unless they are to be put into another order. */
 function takeVoxels(state: ImageState, bytes: Bytes, swapped: boolean, orientation: string): void {

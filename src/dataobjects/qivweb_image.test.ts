@@ -290,6 +290,29 @@ test("the range passes over what is not a number and follows voxels written late
   expect(image.getVoxel([50, 500, 5, 0])).toBeNaN();
 });
 
+test("a record whose image unpacks to more than its header announces is refused", () => {
+  const image = new QivWebImage();
+  image.createImage({ dimensions: [4, 4, 4] });
+  const record = image.serializeToDictionary();
+  const bomb = Buffer.concat([image.serializeToNII(), new Uint8Array(2 ** 24)]);
+  expect(image.parseFromDictionary(record)).toBe(true);
+  const data = gzipSync(bomb).toString("base64");
+  expect(() => image.parseFromDictionary({ ...record, data })).toThrow("more than they say");
+});
+
+test("an image is never saved under the name of a page or a program", async () => {
+  const image = new QivWebImage();
+  image.createImage({ dimensions: [4, 4, 4] });
+  for (const [name, expected] of [
+    ["scan.html", "scan.html.nii.gz"],
+    ["scan.tif", "scan.nii.gz"],
+    ["scan.v2.nii", "scan.v2.nii"],
+  ]) {
+    expect(await image.save(join(folder, name))).toContain(join(folder, expected));
+    expect((await load(join(folder, expected))).computeHash()).toBe(image.computeHash());
+  }
+});
+
 test("images travel as records and as blocks of the processing library", async () => {
   const image = await load(join(fixtures, "float-little-components.nii"));
   const copy = new QivWebImage();

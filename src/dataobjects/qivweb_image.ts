@@ -1,3 +1,4 @@
+import { joinBytes } from "../core/bytes.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { Bytes, FileHandle, OpenedFile } from "../core/qiv_genericio.js";
 import { QivHeader } from "../core/qiv_header.js";
@@ -30,6 +31,7 @@ import {
   type CloneOptions,
   type CreateOptions,
 } from "./imagecreation.js";
+import { asImageFile } from "./imagefilename.js";
 import * as orientation from "./imageorientation.js";
 import {
   describeState,
@@ -39,7 +41,7 @@ import {
   type Orientation,
   type Spacing,
 } from "./imagestate.js";
-import { pairReason, parseNIFTI, readHead, readNIFTI } from "./niftireader.js";
+import { announcedSize, pairReason, parseNIFTI, readHead, readNIFTI } from "./niftireader.js";
 import { QivWebDataObject, type DataObjectType } from "./qivweb_dataobject.js";
 import { QivWebMatrix } from "./qivweb_matrix.js";
 import { importNRRD, importTIFF } from "./stackimport.js";
@@ -275,7 +277,9 @@ export class QivWebImage extends QivWebDataObject {
 
   override async save(file?: FileHandle | null): Promise<string> {
     const target = genericio.getFixedSaveFileName(file, this.filename);
-    return genericio.write(target, this.serializeToNII(), true);
+    // A copy of a long series may not fit into memory.
+    const content = [this.serializeHead(), this.internal._rawdata ?? new Uint8Array(0)];
+    return genericio.write(asImageFile(target), content, true);
   }
 
   /** All that a NIfTI-1 file says before its voxels, with the comments. */
@@ -294,13 +298,8 @@ export class QivWebImage extends QivWebDataObject {
 
   /** A whole NIfTI-1 file, with the comments in its header. */
   serializeToNII(): Bytes {
-    const voxels = this.internal._rawdata ?? new Uint8Array(0);
-    const head = this.serializeHead();
-    const file = new Uint8Array(head.length + voxels.length);
-    file.set(head);
-    file.set(voxels, head.length);
     if (this.debug) console.log(this.printinfo("written"));
-    return file;
+    return joinBytes([this.serializeHead(), this.internal._rawdata ?? new Uint8Array(0)]);
   }
 
   /** Becomes the image in the bytes of a NIfTI-1 file. */
@@ -352,7 +351,7 @@ export class QivWebImage extends QivWebDataObject {
   /** Keeps the stored order of the voxels unless another is `wanted`. */
   override parseFromDictionary(record: JsonRecord, wanted: OrientationOption = ""): boolean {
     if (typeof record.data !== "string") throw new Error("The record holds no image.");
-    this.parseNII(genericio.fromzbase64(record.data), wanted);
+    this.parseNII(genericio.fromzbase64(record.data, true, announcedSize), wanted);
     const comments = this.commentlist;
     super.parseFromDictionary(record);
     this.commentlist = comments;

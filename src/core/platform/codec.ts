@@ -15,11 +15,25 @@ async function* piecesOf(stream: ReadableStream<Bytes>): AsyncGenerator<Bytes> {
   }
 }
 
-/** Gzip by the platform's streams, which every page and script runtime has. */
-export const streamingCodec: GzipCodec = {
-  gzip: (data) => piecesOf(data.stream().pipeThrough(new CompressionStream("gzip"))),
+type Pieces = Iterable<Bytes> | AsyncIterable<Bytes>;
 
-  async *gunzip(packed) {
+function streamOf(pieces: Pieces): ReadableStream<Bytes> {
+  const source =
+    Symbol.asyncIterator in pieces ? pieces[Symbol.asyncIterator]() : pieces[Symbol.iterator]();
+  return new ReadableStream({
+    async pull(controller) {
+      const { done, value } = await source.next();
+      if (done) controller.close();
+      else controller.enqueue(value);
+    },
+  });
+}
+
+/** Gzip by the platform's streams, which every page and script runtime has. */
+export const streamingCodec = {
+  gzip: (pieces: Pieces) => piecesOf(streamOf(pieces).pipeThrough(new CompressionStream("gzip"))),
+
+  async *gunzip(packed: Blob): AsyncGenerator<Bytes> {
     let delivered = 0;
     try {
       const stream = packed.stream().pipeThrough(new DecompressionStream("gzip"));
@@ -32,4 +46,4 @@ export const streamingCodec: GzipCodec = {
       yield gunzip(new Uint8Array(await packed.arrayBuffer())).subarray(delivered);
     }
   },
-};
+} satisfies GzipCodec;

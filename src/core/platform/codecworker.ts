@@ -1,27 +1,40 @@
 import type { Bytes } from "../types.js";
 import { streamingCodec } from "./codec.js";
-import type { GzipCodec } from "./types.js";
 
-export interface CodecJob {
-  task: keyof GzipCodec;
-  data: Blob;
-}
+/** Bytes to pack come when they are asked for. */
+export type CodecJob = { task: "gunzip"; data: Blob } | { task: "gzip" };
 
-/** What comes back for each request: some bytes, or none at the end. */
-export type CodecAnswer = { pieces: Bytes[] } | { error: unknown };
+/** What the page says on the way of a job; it ends the pieces to pack with null. */
+export type CodecRequest = "more" | "stop" | { piece: Bytes | null };
+
+/** Some bytes, or none at the end; or the wish for the next piece to pack. */
+export type CodecAnswer = { pieces: Bytes[] } | { error: unknown } | "next";
 
 /** Fewer and larger answers keep the messages from costing more than the packing. */
 const answerSize = 1 << 20;
 
-/** Works on one job, and only as far ahead as the page asks, so that memory stays small. */
-addEventListener("message", ({ data: { task, data }, ports }: MessageEvent<CodecJob>) => {
-  const results = streamingCodec[task](data)[Symbol.asyncIterator]();
-  const [port] = ports;
-  port.onmessage = async () => {
+/** Works on a job only as far ahead as the page asks, so that memory stays small. */
+function work(job: CodecJob, port: MessagePort): void {
+  let takePiece: (piece: Bytes | null) => void = () => {};
+  async function* piecesToPack(): AsyncGenerator<Bytes> {
+    for (;;) {
+      const piece = await new Promise<Bytes | null>((resolve) => {
+        takePiece = resolve;
+        port.postMessage("next" satisfies CodecAnswer);
+      });
+      if (!piece) return;
+      yield piece;
+    }
+  }
+  const results =
+    job.task === "gzip" ? streamingCodec.gzip(piecesToPack()) : streamingCodec.gunzip(job.data);
+  const iterator = results[Symbol.asyncIterator]();
+
+  const answer = async () => {
     const pieces: Bytes[] = [];
     try {
       for (let size = 0; size < answerSize;) {
-        const { done, value } = await results.next();
+        const { done, value } = await iterator.next();
         if (done) break;
         pieces.push(value);
         size += value.length;
@@ -31,4 +44,15 @@ addEventListener("message", ({ data: { task, data }, ports }: MessageEvent<Codec
       port.postMessage({ error } satisfies CodecAnswer);
     }
   };
-});
+  port.onmessage = ({ data: request }: MessageEvent<CodecRequest>) => {
+    if (request === "more") void answer();
+    else if (request !== "stop") takePiece(request.piece);
+    else {
+      takePiece(null);
+      iterator.return(undefined).catch(() => {});
+      port.close();
+    }
+  };
+}
+
+addEventListener("message", ({ data, ports }: MessageEvent<CodecJob>) => work(data, ports[0]));

@@ -1,52 +1,10 @@
 import * as dbase from "../qivweb_dbase.js";
-import type { Bytes } from "../types.js";
 import { streamingCodec } from "./codec.js";
-import type { CodecAnswer, CodecJob } from "./codecworker.js";
 import { localMachine } from "./localmachine.js";
+import { besideThePage, startCodecWorker } from "./pagecodec.js";
 import { publicAddress } from "./publicaddress.js";
 import { describeBrowser } from "./useragent.js";
-import type { DesktopBridge, GzipCodec, Platform } from "./types.js";
-
-/** Below this, starting a worker takes longer than the work. */
-const smallData = 2 ** 20;
-
-async function* runInWorker(job: CodecJob): AsyncGenerator<Bytes> {
-  const worker = new Worker(new URL("./codecworker.ts", import.meta.url), { type: "module" });
-  const { port1: port, port2 } = new MessageChannel();
-  const ask = () => {
-    const answer = new Promise<Bytes[]>((resolve, reject) => {
-      port.onmessage = ({ data }: MessageEvent<CodecAnswer>) =>
-        "error" in data ? reject(data.error) : resolve(data.pieces);
-      worker.onerror = () => reject(new Error("The worker for packed files failed."));
-      port.postMessage("more");
-    });
-    // Nobody waits for the last answer when reading stops early.
-    answer.catch(() => {});
-    return answer;
-  };
-  try {
-    worker.postMessage(job, [port2]);
-    let next = ask();
-    for (;;) {
-      const pieces = await next;
-      if (pieces.length === 0) return;
-      // The worker goes on while these are used.
-      next = ask();
-      yield* pieces;
-    }
-  } finally {
-    worker.terminate();
-    port.close();
-  }
-}
-
-/** Keeps the page alive while large files are packed or unpacked. */
-const besideThePage: GzipCodec = {
-  gzip: (data) =>
-    data.size < smallData ? streamingCodec.gzip(data) : runInWorker({ task: "gzip", data }),
-  gunzip: (data) =>
-    data.size < smallData ? streamingCodec.gunzip(data) : runInWorker({ task: "gunzip", data }),
-};
+import type { DesktopBridge, Platform } from "./types.js";
 
 function download(data: Blob, filename: string): void {
   const link = document.createElement("a");
@@ -124,6 +82,7 @@ function findPlatform(): Platform {
   if (typeof document === "undefined") return backgroundWorker;
   if (globalThis.QIVDESKTOP) return desktopPage(globalThis.QIVDESKTOP);
   console.log("++++ In Browser");
+  if (globalThis.Worker) startCodecWorker();
   return browserPage;
 }
 

@@ -72,7 +72,8 @@ declare global {
 
 /** Gzip for data that don't lie on the local disk. */
 export interface GzipCodec {
-  gzip(data: Blob): AsyncIterable<Bytes>;
+  /** The pieces must have memory of their own, and may lose it. */
+  gzip(pieces: Iterable<Bytes>): AsyncIterable<Bytes>;
   gunzip(packed: Blob): AsyncIterable<Bytes>;
 }
 

@@ -1,0 +1,12 @@
+import type { Bytes } from "./types.js";
+
+/** One array with the bytes of all of them, one after the other. */
+export function joinBytes(arrays: readonly Uint8Array[]): Bytes {
+  const all = new Uint8Array(arrays.reduce((sum, { length }) => sum + length, 0));
+  let end = 0;
+  for (const bytes of arrays) {
+    all.set(bytes, end);
+    end += bytes.length;
+  }
+  return all;
+}

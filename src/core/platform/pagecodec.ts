@@ -1,0 +1,75 @@
+import type { Bytes } from "../types.js";
+import { streamingCodec } from "./codec.js";
+import type { CodecAnswer, CodecJob, CodecRequest } from "./codecworker.js";
+import type { GzipCodec } from "./types.js";
+
+/** Below this, the messages to the worker take longer than the work. */
+const smallData = 2 ** 20;
+
+let worker: Worker | null = null;
+const failures = new EventTarget();
+
+/**
+ * Loads the worker for packed files. A page does so at once: files can then be opened and saved when
+ * its server is gone.
+ */
+export function startCodecWorker(): Worker {
+  if (worker) return worker;
+  const started = new Worker(new URL("./codecworker.ts", import.meta.url), { type: "module" });
+  started.onerror = () => {
+    worker = null;
+    failures.dispatchEvent(new Event("error"));
+  };
+  worker = started;
+  return started;
+}
+
+async function* runInWorker(job: CodecJob, input?: Iterator<Bytes>): AsyncGenerator<Bytes> {
+  const codecWorker = startCodecWorker();
+  const { port1: port, port2 } = new MessageChannel();
+  const request = (message: CodecRequest, transfer: Transferable[] = []) =>
+    port.postMessage(message, transfer);
+  const supply = () => {
+    const piece = input?.next().value ?? null;
+    request({ piece }, piece ? [piece.buffer] : []);
+  };
+  let fail = () => {};
+  const ask = () => {
+    const answer = new Promise<Bytes[]>((resolve, reject) => {
+      fail = () => reject(new Error("The worker for packed files failed."));
+      port.onmessage = ({ data }: MessageEvent<CodecAnswer>) => {
+        if (data === "next") supply();
+        else if ("error" in data) reject(data.error);
+        else resolve(data.pieces);
+      };
+      request("more");
+    });
+    // Nobody waits for the last answer when reading stops early.
+    answer.catch(() => {});
+    return answer;
+  };
+  const onfailure = () => fail();
+  failures.addEventListener("error", onfailure);
+  try {
+    codecWorker.postMessage(job, [port2]);
+    let next = ask();
+    for (;;) {
+      const pieces = await next;
+      if (pieces.length === 0) return;
+      // The worker goes on while these are used.
+      next = ask();
+      yield* pieces;
+    }
+  } finally {
+    failures.removeEventListener("error", onfailure);
+    request("stop");
+    port.close();
+  }
+}
+
+/** Keeps the page alive while large files are packed or unpacked. */
+export const besideThePage: GzipCodec = {
+  gzip: (pieces) => runInWorker({ task: "gzip" }, pieces[Symbol.iterator]()),
+  gunzip: (data) =>
+    data.size < smallData ? streamingCodec.gunzip(data) : runInWorker({ task: "gunzip", data }),
+};
