@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { makeAtlas } from "./images/atlas.js";
+import { codeAreas, makeAtlas } from "./images/atlas.js";
 import {
   fillGrid,
   halved,
@@ -44,11 +44,11 @@ function smooth(voxels: Uint8Array): Uint8Array {
 export async function makeImages(templates: string, target: string): Promise<void> {
   const read = (name: string) => readTemplate(join(templates, `${name}.nii.gz`));
 
-  const head = fillGrid(read("ch2"));
+  const head = fillGrid(await read("ch2"));
   await saveImage(target, "mean_reg2mean.nii.gz", head, "ch2 of the package mricron-data");
 
   // The brain of ch2better has clean borders, and lies half a millimetre beside that of ch2.
-  const better = read("ch2better");
+  const better = await read("ch2better");
   const core = fillGrid((x, y, z) => (better(x - 0.5, y + 0.5, z) > 0 ? 1 : 0));
   const inside = grow(fillHoles(close(core, 6)), 1);
   const brain = head.map((value, place) => (inside[place] ? value : 0));
@@ -62,22 +62,16 @@ export async function makeImages(templates: string, target: string): Promise<voi
   const face = makeFaceMask(inside);
   await saveImage(target, "facemask_char.nii.gz", face, "100 where heads keep their voxels");
 
-  const areas = read("brodmann");
-  const areaNumbers = fillGrid((x, y, z) => {
-    const area = areas(x, y, z);
-    return area > 0 && x > 0 ? 100 + area : area;
-  });
-  const areaHistory = "brodmann of the package mricron-data, 100 added to the areas on the right";
-  await saveImage(target, "velmor_broadmann_ras.nii.gz", areaNumbers, areaHistory);
-  await saveImage(target, "velmor_broadmann_2mm_ras.nii.gz", halved(areaNumbers), areaHistory);
-
-  const atlas = makeAtlas(read("aal"), read("jhu189"), areas, inside);
+  const atlas = makeAtlas(await read("aal"), await read("jhu189"), await read("brodmann"), inside);
   const frames = [atlas.lobes, atlas.regions, atlas.networks, atlas.areas];
   const atlasVoxels = new Uint8Array(4 * voxelCount);
   frames.forEach((frame, i) => atlasVoxels.set(frame, i * voxelCount));
   const atlasHistory = "aal, jhu189 and brodmann of the package mricron-data";
   await saveImage(target, "Reorder_Atlas.nii.gz", atlasVoxels, atlasHistory);
-  const labels = fillGrid(read("aal"));
+  const areaCodes = codeAreas(atlas);
+  await saveImage(target, "velmor_broadmann_ras.nii.gz", areaCodes, atlasHistory);
+  await saveImage(target, "velmor_broadmann_2mm_ras.nii.gz", halved(areaCodes), atlasHistory);
+  const labels = fillGrid(await read("aal"));
   await saveImage(target, "AAL_1mm_ras.nii.gz", labels, "aal of the package mricron-data");
 
   const flow = makeFlow(brain, atlas);

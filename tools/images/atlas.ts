@@ -232,3 +232,8 @@ export function makeAtlas(
     areas: makeAreas(brodmann, regions),
   };
 }
+
+/** The number of each voxel's Brodmann area, plus 100 on the right. */
+export function codeAreas({ areas, lobes }: Atlas): Uint8Array {
+  return areas.map((area, place) => (area > 0 && lobes[place] <= 10 ? 100 + area : area));
+}

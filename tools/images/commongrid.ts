@@ -2,9 +2,9 @@
  * The grid that all images of the system share: RAS, voxels of 1 mm. What is made on it lies in flat
  * arrays, x fastest.
  */
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { gunzipSync, gzipSync } from "node:zlib";
+import { gzipSync } from "node:zlib";
 import type { Vec3, VoxelArray } from "../../src/core/types.js";
 import { smoothImage } from "../../src/legacy/gaussiansmoothing.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
@@ -16,18 +16,10 @@ export const voxelCount = size[0] * size[1] * size[2];
 
 export type SampleInMm = (x: number, y: number, z: number) => number;
 
-/** Some templates keep the names of their labels between the header and the voxels. */
-function withoutNames(file: Buffer): Buffer {
-  const start = file.readFloatLE(108);
-  const result = Buffer.concat([file.subarray(0, 352), file.subarray(start)]);
-  result.writeFloatLE(352, 108);
-  return result;
-}
-
 /** A template of any grid along the axes: gives the voxel nearest to a place, 0 outside of it. */
-export function readTemplate(path: string): SampleInMm {
+export async function readTemplate(path: string): Promise<SampleInMm> {
   const template = new QivWebImage();
-  template.parseNII(withoutNames(gunzipSync(readFileSync(path))), "None");
+  await template.load(path, "None");
   const { voxels } = template;
   const [countX, countY, countZ] = template.getDimensions();
   const { srow_x, srow_y, srow_z } = template.getHeader().struct;

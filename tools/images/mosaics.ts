@@ -4,7 +4,7 @@
  */
 import { inverse, Matrix } from "ml-matrix";
 import type { Vec3 } from "../../src/core/types.js";
-import type { Atlas } from "./atlas.js";
+import { codeAreas, type Atlas } from "./atlas.js";
 import { forEachVoxel, origin, size, voxelCount } from "./commongrid.js";
 import { encodePNG } from "./png.js";
 
@@ -75,9 +75,6 @@ export function makeMosaics(brain: Uint8Array, atlas: Atlas): Record<string, Uin
   const encode = (pixels: Uint8Array, palette?: Uint8Array) =>
     encodePNG({ width, height, pixels, palette });
 
-  const areaCodes = atlas.areas.map((area, place) =>
-    area > 0 && atlas.lobes[place] <= 10 ? 100 + area : area,
-  );
   const areaNumbers = [...new Set(atlas.areas)].toSorted((a, b) => a - b);
   const blend = brain.map((value, place) => {
     const area = areaNumbers.indexOf(atlas.areas[place]);
@@ -94,6 +91,6 @@ export function makeMosaics(brain: Uint8Array, atlas: Atlas): Record<string, Uin
     "blend_xy.png": encode(arrange(blend), makePalette()),
     "colin_talairach_lookup_xy.png": encode(encodePlaces(toTalairach)),
     "tal2mni_lookup_xy.png": encode(encodePlaces(inverse(toTalairach))),
-    "velmor_brod_xy.png": encode(arrange(areaCodes)),
+    "velmor_brod_xy.png": encode(arrange(codeAreas(atlas))),
   };
 }
