@@ -44,3 +44,4 @@ export { ShiftScaleImageModule as shiftscaleimage } from "./intensity/shiftscale
 export { SliceBiasCorrectModule as slicebiascorrect } from "./intensity/slicebiascorrect.js";
 export { SmoothImageModule as smoothimage } from "./intensity/smoothimage.js";
 export { ThresholdImageModule as thresholdimage } from "./intensity/thresholdimage.js";
+export { diffSpectModule as diffspect } from "./spect/diffspect.js";

@@ -1,0 +1,64 @@
+import { beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { startLibrary } from "../../../dovozavadi/test/library.js";
+import { createScan, loadTemplate, type Focus } from "../../../test/spectpatient.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
+import { diffSpectModule } from "./diffspect.js";
+
+beforeAll(async () => void (await startLibrary()), 120_000);
+beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+
+/** In the left temporal lobe, and a weaker one on the right; in RAS the left has the lower x. */
+const strong: Focus = { voxel: [20, 52, 24], radiusInMm: 18, factor: 1.25 };
+const weak: Focus = { voxel: [68, 30, 55], radiusInMm: 14, factor: 1.15 };
+
+it("finds the place of a seizure, on its side, in scans that lie and are stored differently", async () => {
+  const template = await loadTemplate("ISAS_SPECT_Template.nii.gz");
+  const interictal = await createScan(template, {
+    seed: 1,
+    move: [4, -6, 5, 5, -4, 6],
+    orientation: "LPS",
+  });
+  const ictal = await createScan(template, {
+    seed: 2,
+    move: [-5, 3, -4, -6, 3, -5],
+    orientation: "RAS",
+    foci: [strong, weak],
+  });
+  const module = new diffSpectModule();
+  await module.execute({ ictal, interictal }, { nonlinear: false });
+  const { hyper } = module.app_state;
+  const distance = (a: readonly number[], b: readonly number[]) =>
+    Math.hypot(...a.map((index, axis) => 2 * (index - b[axis])));
+  const strongest = hyper!.toSorted((a, b) => b.maxt - a.maxt)[0];
+  expect(distance(strongest.coords, strong.voxel)).toBeLessThan(10);
+  const table = module.getOutputObject("logoutput") as QivWebTextObject;
+  expect(table.getText()).toContain(`\nhyper,${strongest.string.trim().replaceAll("\t", ",")}\n`);
+  expect((module.getOutputObject() as QivWebImage).getDimensions()).toEqual(
+    template.getDimensions(),
+  );
+});
+
+it("says which image or transformation a step misses", async () => {
+  const module = new diffSpectModule();
+  const scan = await loadTemplate("ISAS_SPECT_Mask.nii.gz");
+  const images = "Can not execute registration";
+  await expect(module.registerImages("interictal2ictal")).rejects.toThrow(
+    `No images in memore (either interictal or ictal). ${images}`,
+  );
+  await expect(module.computeSpect()).rejects.toThrow(
+    "Missing images in reslice ictal2Atlas. ictal=null ATLAS_spect=null",
+  );
+  await module.loadAtlasData();
+  Object.assign(module.app_state, { ictal: scan, interictal: scan });
+  await expect(module.computeSpect()).rejects.toThrow(
+    "Missing Transformation atlastointer_xform in reslice ictal2Atlas",
+  );
+  module.app_state.does_have_mri = true;
+  await expect(module.computeAllRegistrations()).rejects.toThrow("ATLAS_spect or mri");
+  await expect(module.execute({ ictal: scan })).rejects.toThrow(
+    "No/empty Interictal Image specified.",
+  );
+});

@@ -1,0 +1,399 @@
+import * as genericio from "../../core/qiv_genericio.js";
+import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
+import {
+  multiplyImages,
+  processDiffSPECTImageTmap,
+  spectNormalize,
+  spectTmap,
+  type SpectCluster,
+} from "../../legacy/qiv_imagealgorithms.js";
+import { smoothImage } from "../../legacy/qiv_imagesmoothreslice.js";
+import {
+  BaseModule,
+  type ModuleDescription,
+  type NamedObjects,
+  type ParameterItem,
+  type ParameterValues,
+} from "../framework/basemodule.js";
+import * as baseutils from "../framework/baseutils.js";
+import type { Task } from "../framework/tasks.js";
+import { ResliceImageModule } from "../geometry/resliceimage.js";
+import { LinearRegistrationModule } from "../registration/linearregistration.js";
+import { NonLinearRegistrationModule } from "../registration/nonlinearregistration.js";
+import {
+  atlasSlots,
+  imageSlots,
+  linearSearch,
+  nonlinearSearch,
+  registrations,
+  reslices,
+  resultSlots,
+  tempImageSlots,
+  xformSlots,
+  type RegistrationMode,
+  type RegistrationStep,
+  type ResliceOperation,
+  type ResliceStep,
+  type Slot,
+  type SpectState,
+} from "./spectsteps.js";
+
+export type { SpectState } from "./spectsteps.js";
+
+/** True for a failure, "progress" for what stays until the next message. */
+export type SpectAlertKind = true | "progress";
+export type SpectAlert = (message: string, kind: SpectAlertKind, offset?: number) => unknown;
+
+export interface Registration {
+  transformation: QivWebBaseTransformation;
+  reslice: QivWebImage;
+}
+
+export interface SpectResults {
+  tmap: QivWebImage;
+  hyper: SpectCluster[];
+  hypo: SpectCluster[];
+}
+
+/** The images of `atlasSlots`. */
+const atlasFiles = [
+  "ISAS_SPECT_Template.nii.gz",
+  "MNI_T1_2mm_stripped_ras.nii.gz",
+  "ISASHN_Standard_Deviation.nii.gz",
+  "ISAS_SPECT_Mask.nii.gz",
+];
+
+/** Of the smoothing before the comparison: 16 mm wide at half its height. */
+const sigmaInMm = 16 * 0.4248;
+
+const alertOffset = 30;
+
+function createState(): SpectState {
+  const slots = [...imageSlots, ...xformSlots, ...resultSlots, ...tempImageSlots, ...atlasSlots];
+  return {
+    ...(Object.fromEntries(slots.map((slot) => [slot, null])) as Record<Slot, null>),
+    patient_name: "No Name",
+    patient_number: "0",
+    does_have_mri: false,
+    nativespace: false,
+    nonlinear: false,
+  };
+}
+
+function createFlag(
+  varname: string,
+  name: string,
+  description: string,
+  priority: number,
+): ParameterItem {
+  const common = { gui: "check", type: "boolean", advanced: false, default: false } as const;
+  return { name, description, priority, varname, ...common };
+}
+
+/**
+ * Finds where a seizure began: brings a scan during the seizure (ictal) and one at rest (interictal)
+ * onto a template, and lists where they differ more than those of healthy people do.
+ *
+ * Runs as a whole like any module, or step by step for an application, which keeps one patient in
+ * `app_state`. Steps must follow one another, since they share that record.
+ */
+export class diffSpectModule extends BaseModule {
+  override name = "diffSPECT";
+  override useworker = false;
+  app_state = createState();
+  alertCallback: SpectAlert | null = null;
+  /** Runs the long steps; an application has background workers for them. */
+  runTask: (task: Task) => Promise<NamedObjects> = async ({ module, inputs, parameters }) => {
+    await module.execute(inputs, parameters);
+    return module.getOutputObjects();
+  };
+  /** Leaves out of the results how they were made. */
+  hasInternalSteps = true;
+
+  readonly imageList = imageSlots;
+  readonly xformList = xformSlots;
+  readonly tempImageList = tempImageSlots;
+  readonly resultsList = resultSlots;
+  readonly atlasList = atlasSlots;
+  /** What the file of a patient holds. */
+  readonly saveList = [...imageSlots, ...xformSlots, ...resultSlots];
+  readonly typeList = [
+    ...imageSlots.map(() => "image"),
+    ...xformSlots.map(() => "transform"),
+    ...resultSlots.map(() => "dictionary"),
+  ];
+  readonly allList = [...this.saveList, ...tempImageSlots, ...atlasSlots];
+  /** What holds no longer when a scan is replaced. */
+  readonly clearList = [...xformSlots, ...tempImageSlots, ...resultSlots];
+
+  override createDescription(): ModuleDescription {
+    const getInput = (
+      varname: string,
+      name: string,
+      description: string,
+      shortname: string,
+      required: boolean,
+      guiviewer: "viewer1" | "viewer2",
+    ) => ({
+      ...({ type: "image", guiviewerinput: "image" } as const),
+      ...{ name, description, varname, shortname, required, guiviewer },
+    });
+    return {
+      name: "diffSPECT",
+      description: "Performs diff SPECT Analaysis for Epilepsy",
+      author: "Qivara Web",
+      version: "1.0",
+      buttonName: "Execute",
+      shortname: "tmap",
+      inputs: [
+        getInput("ictal", "Ictal Image", "The ictal image", "i", true, "viewer1"),
+        getInput("interictal", "Interictal Image", "The incter-ictal image", "r", true, "viewer2"),
+        getInput("mri", "MRI Image", "The MRI image", "m", false, "viewer1"),
+      ],
+      outputs: baseutils.getImageToImageOutputs("", "viewer1", "image", true),
+      params: [
+        createFlag("nonlinear", "NonLinear", "If true use nonlinear registration", 4),
+        createFlag("usemri", "UseMRI", "If true use MRI image", 1),
+        createFlag("native", "Native", "If true output tmap in native space", 2),
+      ],
+    };
+  }
+
+  override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
+    console.log("diffSpect invoking with vals", JSON.stringify(vals));
+    const { app_state } = this;
+    app_state.interictal = this.getInput(QivWebImage, "interictal");
+    app_state.ictal = this.getInput(QivWebImage, "ictal");
+    app_state.does_have_mri = this.parseBoolean(vals.usemri);
+    app_state.mri = app_state.does_have_mri ? this.findInput(QivWebImage, "mri") : null;
+    app_state.nonlinear = this.parseBoolean(vals.nonlinear);
+    await this.loadAtlasData();
+    await this.computeAllRegistrations();
+    await this.computeSpect();
+    this.outputs.output = app_state.tmap;
+    this.outputs.logoutput = new QivWebTextObject(this.createTables());
+  }
+
+  alertFunction(message: string, kind: SpectAlertKind, offset?: number): void {
+    console.log(message);
+    this.alertCallback?.(message, kind, offset);
+  }
+
+  /** Forgets slots of the patient. */
+  clearSlots(slots: readonly Slot[]): void {
+    for (const slot of slots) this.app_state[slot] = null;
+  }
+
+  /** Always along the same axes, since results name places by their voxels. */
+  async loadAtlasData(): Promise<string> {
+    const folder = genericio.getimagepath();
+    const images = await Promise.all(
+      atlasFiles.map(async (name) => {
+        const image = new QivWebImage();
+        await image.load(`${folder}/${name}`, "RAS");
+        return image;
+      }),
+    );
+    atlasSlots.forEach((slot, i) => (this.app_state[slot] = images[i]));
+    return "The SPECT Tool is now ready. The core data has been loaded.";
+  }
+
+  // Registration
+
+  async computeLinearRegistration(
+    reference: QivWebImage,
+    target: QivWebImage,
+    mode: "Rigid" | "Affine" = "Rigid",
+  ): Promise<Registration> {
+    try {
+      return await this.register(
+        new LinearRegistrationModule(),
+        reference,
+        target,
+        linearSearch(mode),
+      );
+    } catch (error) {
+      console.log("This did not run", error);
+      throw error;
+    }
+  }
+
+  async computeNonlinearRegistration(
+    reference: QivWebImage,
+    target: QivWebImage,
+  ): Promise<Registration> {
+    try {
+      return await this.register(
+        new NonLinearRegistrationModule(),
+        reference,
+        target,
+        nonlinearSearch,
+      );
+    } catch (error) {
+      console.log("ERROR:", error);
+      throw error;
+    }
+  }
+
+  private async register(
+    module: BaseModule,
+    reference: QivWebImage,
+    target: QivWebImage,
+    parameters: ParameterValues,
+  ): Promise<Registration> {
+    const { output, resliced } = await this.runStep(module, { reference, target }, parameters);
+    return {
+      transformation: output as QivWebBaseTransformation,
+      reslice: resliced as QivWebImage,
+    };
+  }
+
+  private async runStep(
+    module: BaseModule,
+    inputs: Record<string, QivWebDataObject | null>,
+    parameters: ParameterValues = {},
+  ): Promise<NamedObjects> {
+    if (this.hasInternalSteps) module.makeInternal();
+    const outputs = await this.runTask({ module, inputs, parameters });
+    // A background worker doesn't know what was asked of the module here.
+    if (this.hasInternalSteps)
+      for (const output of Object.values(outputs)) output?.setCommentList([]);
+    return outputs;
+  }
+
+  /** Finds the transformation of one step, and shows the target on the grid of the reference. */
+  async registerImages(mode: RegistrationMode = "interictal2ictal"): Promise<string> {
+    const { app_state } = this;
+    const step: RegistrationStep = registrations[mode];
+    const reference = app_state[step.reference];
+    const target = app_state[step.target];
+    if (!reference || !target) {
+      throw new Error(
+        `No images in memore (either ${step.reference} or ${step.target}). Can not execute registration`,
+      );
+    }
+    const isnonlinear = step.toTemplate && app_state.nonlinear;
+    const linearmode = step.toTemplate ? "Affine" : "Rigid";
+    const kind = isnonlinear ? "nonlinear" : `${linearmode.toLowerCase()} linear`;
+    const progress = `Computing ${mode} registration, using ${kind} registration`;
+    this.alertFunction(progress, "progress", alertOffset);
+    const { transformation, reslice } = isnonlinear
+      ? await this.computeNonlinearRegistration(reference, target).catch((cause: unknown) => {
+          throw new Error("Not computed nonlinear", { cause });
+        })
+      : await this.computeLinearRegistration(reference, target, linearmode).catch(
+          (cause: unknown) => {
+            throw new Error("Not computed linear", { cause });
+          },
+        );
+    app_state[step.xform] = transformation;
+    app_state[step.resliced] = reslice;
+    return `Done computing ${isnonlinear ? "nonlinear" : "linear"} registration for ${mode}`;
+  }
+
+  /** The steps from the template to the scan during the seizure. */
+  getRegistrationChain(): RegistrationMode[] {
+    return this.app_state.does_have_mri
+      ? ["atlas2mri", "mri2interictal", "interictal2ictal"]
+      : ["atlas2interictal", "interictal2ictal"];
+  }
+
+  async computeAllRegistrations(): Promise<string> {
+    const way = this.app_state.does_have_mri ? "with_mri" : "no_mri";
+    for (const mode of this.getRegistrationChain()) await this.registerImages(mode);
+    return `Done computing registrations in ${way} mode`;
+  }
+
+  async resliceImages(operation: ResliceOperation = "ictal2Atlas", force = true): Promise<string> {
+    const { app_state } = this;
+    const step: ResliceStep = reslices[operation];
+    if (!force && app_state[step.output]) return `Reliced image in ${operation} exists`;
+    const input = app_state[step.input];
+    const reference = app_state[step.grid];
+    if (!input || !reference) {
+      const content = (image: QivWebImage | null) => image?.getFilename() ?? "null";
+      throw new Error(
+        `Missing images in reslice ${operation}. ${step.input}=${content(input)} ${step.grid}=${content(reference)}`,
+      );
+    }
+    const chain = app_state.does_have_mri ? step.chainWithMri : step.chain;
+    const missing = chain.find((slot) => !app_state[slot]);
+    if (missing) throw new Error(`Missing Transformation ${missing} in reslice ${operation}`);
+    const [xform, xform2 = null, xform3 = null] = chain.map((slot) => app_state[slot]);
+    const inputs = { input, reference, xform, xform2, xform3 };
+    const { output } = await this.runStep(new ResliceImageModule(), inputs);
+    app_state[step.output] = output as QivWebImage;
+    return "Done reslicing";
+  }
+
+  // Comparison
+
+  async computeSpect(): Promise<string> {
+    try {
+      await this.resliceImages("ictal2Atlas");
+      await this.resliceImages("inter2Atlas");
+      this.alertFunction("Computing diff SPECT analysis", "progress", alertOffset);
+      this.computeSpectNoMRI();
+    } catch (error) {
+      console.log("---- No diff SPECT analysis", error);
+      throw error;
+    }
+    return "Compute diff SPECT analysis done";
+  }
+
+  computeSpectNoMRI(): void {
+    const { app_state } = this;
+    const { inter_in_atlas_reslice, ictal_in_atlas_reslice, ATLAS_stdspect, ATLAS_mask } =
+      app_state;
+    if (!inter_in_atlas_reslice || !ictal_in_atlas_reslice || !ATLAS_stdspect || !ATLAS_mask) {
+      throw new Error("The scans are not on the grid of the template yet.");
+    }
+    const results = this.processSpect(
+      inter_in_atlas_reslice,
+      ictal_in_atlas_reslice,
+      ATLAS_stdspect,
+      ATLAS_mask,
+    );
+    Object.assign(app_state, results);
+  }
+
+  /** Takes images on the template's grid. Clusters of up to `clustersize` voxels are left out. */
+  processSpect(
+    interictal: QivWebImage,
+    ictal: QivWebImage,
+    stdev: QivWebImage,
+    mask: QivWebImage,
+    pvalue = 0.01,
+    clustersize = 125,
+  ): SpectResults {
+    const sizeOf = (image: QivWebImage) => image.getDimensions().slice(0, 3).join();
+    if ([ictal, stdev, mask].some((image) => sizeOf(image) !== sizeOf(interictal))) {
+      this.alertFunction("Images Not Of Same Size!", true);
+    }
+    const [rest, seizure] = [interictal, ictal].map((scan) =>
+      spectNormalize(
+        smoothImage(multiplyImages(scan, mask), [sigmaInMm, sigmaInMm, sigmaInMm], true, 6),
+      ),
+    );
+    const tmap = spectTmap(seizure, rest, stdev);
+    const [hyper, hypo] = [true, false].map(
+      (positive) =>
+        processDiffSPECTImageTmap(tmap, pvalue || 0.01, clustersize || 125, positive).stats,
+    );
+    return { tmap, hyper, hypo };
+  }
+
+  /** The clusters as lines of a table. */
+  createTables(): string {
+    const { hyper, hypo } = this.app_state;
+    const rows = Object.entries({ hypo, hyper }).flatMap(([type, clusters]) =>
+      (clusters ?? []).map(({ string }) => `${type},${string.trim().replaceAll("\t", ",")}`),
+    );
+    const text = ["type,#,X,Y,Z,Size,MaxT,ClusterP,CorrectP", ...rows, ""].join("\n");
+    console.log(text);
+    return text;
+  }
+}

@@ -1,0 +1,150 @@
+/** Which images and transformations each step of a difference-SPECT study takes and makes. */
+import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
+
+export const imageSlots = ["ictal", "interictal", "tmap", "mri"] as const;
+export const xformSlots = [
+  "intertoictal_xform",
+  "atlastomri_xform",
+  "mritointerictal_xform",
+  "atlastointer_xform",
+] as const;
+/** Images on the grid of another one. */
+export const tempImageSlots = [
+  "inter_in_atlas_reslice",
+  "ictal_in_atlas_reslice",
+  "ictal_in_inter_reslice",
+  "mri_in_atlas_reslice",
+  "interictal_in_mri_reslice",
+] as const;
+export const resultSlots = ["hyper", "hypo"] as const;
+export const atlasSlots = ["ATLAS_spect", "ATLAS_mri", "ATLAS_stdspect", "ATLAS_mask"] as const;
+
+export type ImageSlot =
+  (typeof imageSlots)[number] | (typeof tempImageSlots)[number] | (typeof atlasSlots)[number];
+export type XformSlot = (typeof xformSlots)[number];
+export type ResultSlot = (typeof resultSlots)[number];
+export type Slot = ImageSlot | XformSlot | ResultSlot;
+
+/** All that is known of a patient. */
+export type SpectState = Record<ImageSlot, QivWebImage | null> &
+  Record<XformSlot, QivWebBaseTransformation | null> &
+  Record<ResultSlot, SpectCluster[] | null> & {
+    patient_name: string;
+    patient_number: string;
+    /** The way between patient and template leads through the patient's MRI. */
+    does_have_mri: boolean;
+    /** Reserved. */
+    nativespace: boolean;
+    /** Registrations to the template bend. */
+    nonlinear: boolean;
+  };
+
+export interface RegistrationStep {
+  reference: ImageSlot;
+  target: ImageSlot;
+  xform: XformSlot;
+  resliced: ImageSlot;
+  /** Between two people, who need more than a rigid movement. */
+  toTemplate: boolean;
+}
+
+/** By their names, which say from where to where the transformation leads. */
+export const registrations = {
+  interictal2ictal: {
+    reference: "interictal",
+    target: "ictal",
+    xform: "intertoictal_xform",
+    resliced: "ictal_in_inter_reslice",
+    toTemplate: false,
+  },
+  atlas2mri: {
+    reference: "ATLAS_spect",
+    target: "mri",
+    xform: "atlastomri_xform",
+    resliced: "mri_in_atlas_reslice",
+    toTemplate: true,
+  },
+  mri2interictal: {
+    reference: "mri",
+    target: "interictal",
+    xform: "mritointerictal_xform",
+    resliced: "interictal_in_mri_reslice",
+    toTemplate: false,
+  },
+  atlas2interictal: {
+    reference: "ATLAS_spect",
+    target: "interictal",
+    xform: "atlastointer_xform",
+    resliced: "inter_in_atlas_reslice",
+    toTemplate: true,
+  },
+} satisfies Record<string, RegistrationStep>;
+
+export type RegistrationMode = keyof typeof registrations;
+
+export interface ResliceStep {
+  input: ImageSlot;
+  grid: ImageSlot;
+  output: ImageSlot;
+  /** From the grid to the input, the first one first. */
+  chain: XformSlot[];
+  chainWithMri: XformSlot[];
+}
+
+export const reslices = {
+  ictal2Atlas: {
+    input: "ictal",
+    grid: "ATLAS_spect",
+    output: "ictal_in_atlas_reslice",
+    chain: ["atlastointer_xform", "intertoictal_xform"],
+    chainWithMri: ["atlastomri_xform", "mritointerictal_xform", "intertoictal_xform"],
+  },
+  inter2Atlas: {
+    input: "interictal",
+    grid: "ATLAS_spect",
+    output: "inter_in_atlas_reslice",
+    chain: ["atlastointer_xform"],
+    chainWithMri: ["atlastomri_xform", "mritointerictal_xform"],
+  },
+  inter2ictal: {
+    input: "ictal",
+    grid: "interictal",
+    output: "ictal_in_inter_reslice",
+    chain: ["intertoictal_xform"],
+    chainWithMri: ["intertoictal_xform"],
+  },
+} satisfies Record<string, ResliceStep>;
+
+export type ResliceOperation = keyof typeof reslices;
+
+/** What all registrations of a study are run with. */
+const commonSearch = {
+  intscale: 1,
+  numbins: 64,
+  levels: 3,
+  imagesmoothing: 1,
+  optimization: "ConjugateGradient",
+  stepsize: 1,
+  metric: "NMI",
+  steps: 1,
+  iterations: 10,
+  resolution: 1.5,
+  doreslice: true,
+  norm: true,
+  debug: true,
+};
+
+export function linearSearch(mode: "Rigid" | "Affine") {
+  return { ...commonSearch, mode };
+}
+
+export const nonlinearSearch = {
+  ...commonSearch,
+  linearmode: "Affine",
+  cps: 20,
+  append: true,
+  lambda: 0.001,
+  cpsrate: 2,
+};
