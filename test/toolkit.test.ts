@@ -404,3 +404,50 @@ test("an alert takes the place of what informs or shows progress, never of a fai
   await page.clock.runFor(8_100);
   expect(await texts()).toEqual([]);
 });
+
+describe("a tree", () => {
+  const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
+  const answer = () => page.locator(".alert").innerText();
+  beforeEach(() => page.evaluate(() => gallery.panels.Study.show()));
+
+  test("opens, selects and offers its menus by keys alone", async () => {
+    await row("anat").focus();
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    await press("End", "ArrowUp", "ArrowRight", "ArrowRight");
+    expect(await page.locator("li:focus").innerText()).toContain("rest.nii.gz");
+    await press("Shift+F10", "ArrowDown", "Enter");
+    await expect.poll(answer).toBe("You chose to load rest.nii.gz.");
+    // The keys go on where the menu was opened.
+    await expect.poll(() => page.locator("li:focus").innerText()).toContain("rest.nii.gz");
+    await press("ArrowLeft", "ArrowLeft");
+    expect(await row("rest.nii.gz").count()).toBe(0);
+    await press("Enter");
+    expect(await row("rest.nii.gz").count()).toBe(1);
+  });
+
+  test("shows the menu of the node that was clicked, and one menu at a time", async () => {
+    const menu = page.locator(".qivcontextmenu");
+    await row("t1.nii.gz").click({ button: "right" });
+    await row("anat").click({ button: "right" });
+    expect(await menu.count()).toBe(1);
+    await menu.getByRole("menuitem", { name: "Load Image" }).click({ force: true });
+    expect(await page.locator(".alert").count()).toBe(0);
+    await row("anat").getByRole("button").click();
+    await menu.getByRole("menuitem", { name: "File Info" }).click();
+    expect(await answer()).toBe("You chose anat.");
+    await row("notes.txt").click({ button: "right" });
+    expect(await menu.count()).toBe(0);
+  });
+
+  test("moves what is dragged, but nothing below itself", async () => {
+    await row("anat").dragTo(row("t1.nii.gz"));
+    expect(await page.locator(".alert").count()).toBe(0);
+    await row("t2.nii.gz").dragTo(row("func"));
+    expect(await answer()).toBe("You chose t2.nii.gz from anat to func.");
+    await row("t2.nii.gz").dragTo(row("anat"), { targetPosition: { x: 30, y: 1 } });
+    expect(await answer()).toBe("You chose t2.nii.gz from func to .");
+    expect(await page.getByRole("treeitem").first().innerText()).toContain("t2.nii.gz");
+  });
+});

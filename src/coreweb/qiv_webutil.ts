@@ -29,6 +29,7 @@ export {
   defineElement,
   registerElements,
 } from "./toolkit/elements.js";
+export { openContextMenu, type ContextMenuEntry } from "./toolkit/contextmenu.js";
 export { markup } from "./toolkit/markup.js";
 export {
   createDropdownItem,
@@ -69,6 +70,7 @@ export {
 } from "./toolkit/questions.js";
 export { onTabShown, showTab } from "./toolkit/tabs.js";
 export { createWithTemplate, fixDomTree, getTemplates, getuniqueid } from "./toolkit/templates.js";
+export { TreeView, type TreeMove, type TreeNode, type TreeOptions } from "./toolkit/tree.js";
 export {
   addtooltip,
   createbutton,

@@ -89,6 +89,37 @@ function fillTable(parent: HTMLElement): void {
   part("qivtscroll").style.height = "160px";
 }
 
+interface Scan {
+  text: string;
+  children?: Scan[];
+}
+
+/** A study whose files can be moved, as a tree. */
+function fillTree(parent: HTMLElement): void {
+  const nodes: Scan[] = [
+    { text: "anat", children: [{ text: "t1.nii.gz" }, { text: "t2.nii.gz" }] },
+    { text: "func", children: [{ text: "rest.nii.gz" }] },
+    { text: "notes.txt" },
+  ];
+  const names = (scans: Scan[]) => scans.map(({ text }) => text).join("/");
+  new webutil.TreeView({
+    parent,
+    label: "Study",
+    nodes,
+    open: [nodes[0]],
+    iconOf: ({ children }) => (children ? "folder" : "file-earmark"),
+    menuOf: ({ text, children }) =>
+      text === "notes.txt"
+        ? []
+        : [
+            { name: "File Info", callback: say(text) },
+            { name: "Load Image", callback: say(`to load ${text}`), disabled: Boolean(children) },
+          ],
+    onactivate: ({ text }) => say(`to open ${text}`)(),
+    onmove: ({ node, from, to }) => say(`${node.text} from ${names(from)} to ${names(to)}`)(),
+  });
+}
+
 const toolNames = ["Smooth Image", "Threshold", "Atlas Tool", "Landmark Editor", "Reslice"];
 const panels = Object.fromEntries(
   toolNames.map((name) => [name, new QivWebPanel(layout, { name, dual: name === "Atlas Tool" })]),
@@ -103,6 +134,8 @@ panels.Snapshot.getFooter().append("The footer of the panel");
 fillForm(webutil.createCollapseElement(dockgroup, "Viewer Controls"));
 for (const panel of Object.values(panels)) fillWidgets(panel.getWidget());
 fillTable(panels.Clusters.getWidget());
+panels.Study = new QivWebPanel(layout, { name: "Study", dual: true });
+fillTree(panels.Study.getWidget());
 
 const dialog = webutil.createdialog("Region of Interest", 420, -300, 340, 140);
 dialog.getWidget()!.append("A dialog that leaves the page usable. ".repeat(30));

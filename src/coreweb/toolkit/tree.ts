@@ -1,0 +1,302 @@
+import { html, nothing, render } from "lit-html";
+import { icon } from "./content.js";
+import { openContextMenu, type ContextMenuEntry } from "./contextmenu.js";
+
+/** What a tree shows. Its owner may keep more in its nodes, which the tree leaves alone. */
+export interface TreeNode<Node> {
+  text: string;
+  children?: Node[];
+}
+
+export interface TreeMove<Node> {
+  node: Node;
+  /** The nodes above it before and after, from the top level down. */
+  from: Node[];
+  to: Node[];
+}
+
+export interface TreeOptions<Node> {
+  parent: HTMLElement;
+  /** Says what the tree is to those who can't see it. */
+  label: string;
+  /** The top level. Moving a node changes this list and those of the children. */
+  nodes: Node[];
+  /** The nodes that are open at first. */
+  open?: Node[];
+  /** The name of a glyph of the icon font. */
+  iconOf?: (node: Node) => string;
+  /** What a right click offers; it selects the node before. */
+  menuOf?: (node: Node) => ContextMenuEntry[];
+  onselect?: (node: Node) => unknown;
+  /** After a double click or Enter, which also open and close nodes with children. */
+  onactivate?: (node: Node) => unknown;
+  /** Lets the user drag nodes, and hears of each node that has moved. */
+  onmove?: (move: TreeMove<Node>) => unknown;
+}
+
+interface Row<Node> {
+  node: Node;
+  ancestors: Node[];
+  siblings: Node[];
+}
+
+type DropPlace = "before" | "into" | "after";
+
+/** A tree of which one node can be selected. Its keys are those of trees everywhere. */
+export class TreeView<Node extends TreeNode<Node>> {
+  private readonly element = document.createElement("ul");
+  private readonly openNodes: Set<Node>;
+  /** What is on show, from the top. */
+  private rows: Row<Node>[] = [];
+  private selectedNode: Node | null = null;
+  private dragged: Row<Node> | null = null;
+
+  constructor(private readonly options: TreeOptions<Node>) {
+    this.openNodes = new Set(options.open);
+    const { element } = this;
+    element.className = "qivtree qivnodrag";
+    element.role = "tree";
+    element.ariaLabel = options.label;
+    element.addEventListener("click", (event) => this.handleClick(event));
+    element.addEventListener("dblclick", (event) => {
+      const row = this.rowAt(event);
+      if (row && !isButton(event)) this.activate(row.node);
+    });
+    element.addEventListener("contextmenu", (event) => {
+      event.preventDefault();
+      const row = this.rowAt(event);
+      if (row) this.openMenu(row.node, { x: event.clientX, y: event.clientY });
+    });
+    element.addEventListener("keydown", (event) => this.handleKey(event));
+    if (options.onmove) this.enableDrag();
+    options.parent.append(element);
+    this.draw();
+  }
+
+  getSelected(): Node | null {
+    return this.selectedNode;
+  }
+
+  /** The nodes from the top level down to this one; empty when the tree doesn't have it. */
+  getPath(node: Node): Node[] {
+    const find = (nodes: Node[]): Node[] => {
+      for (const candidate of nodes) {
+        if (candidate === node) return [node];
+        const below = find(candidate.children ?? []);
+        if (below.length > 0) return [candidate, ...below];
+      }
+      return [];
+    };
+    return find(this.options.nodes);
+  }
+
+  select(node: Node): void {
+    for (const above of this.getPath(node).slice(0, -1)) this.openNodes.add(above);
+    this.selectedNode = node;
+    this.draw();
+    this.elementOf(node)?.focus();
+    this.options.onselect?.(node);
+  }
+
+  // Drawing
+
+  private listRows(siblings: Node[], ancestors: Node[] = []): Row<Node>[] {
+    return siblings.flatMap((node) => [
+      { node, ancestors, siblings },
+      ...(this.openNodes.has(node) ? this.listRows(node.children ?? [], [...ancestors, node]) : []),
+    ]);
+  }
+
+  private draw(): void {
+    this.rows = this.listRows(this.options.nodes);
+    const isSelectedShown = this.rows.some(({ node }) => node === this.selectedNode);
+    const withKeys = isSelectedShown ? this.selectedNode : this.rows[0]?.node;
+    render(
+      this.rows.map((row) => this.drawRow(row, row.node === withKeys)),
+      this.element,
+    );
+  }
+
+  private drawRow({ node, ancestors, siblings }: Row<Node>, isWithKeys: boolean) {
+    const { iconOf, menuOf, onmove } = this.options;
+    const isopen = this.openNodes.has(node);
+    const arrow = isopen ? "chevron-down" : "chevron-right";
+    return html`
+      <li
+        role="treeitem"
+        tabindex=${isWithKeys ? 0 : -1}
+        draggable=${onmove ? "true" : "false"}
+        aria-level=${ancestors.length + 1}
+        aria-posinset=${siblings.indexOf(node) + 1}
+        aria-setsize=${siblings.length}
+        aria-selected=${node === this.selectedNode}
+        aria-expanded=${node.children?.length ? isopen : nothing}
+      >
+        ${ancestors.map(() => html`<span class="qivtreeindent"></span>`)}
+        <span class="qivtreearrow">${node.children?.length ? icon(arrow) : nothing}</span>
+        ${iconOf ? icon(iconOf(node)) : nothing}
+        <span class="qivtreetext">${node.text}</span>
+        ${
+          menuOf && menuOf(node).length > 0
+            ? html`<button class="qivtoggle" type="button" tabindex="-1" title="What can be done">
+                ${icon("three-dots")}
+              </button>`
+            : nothing
+        }
+      </li>
+    `;
+  }
+
+  private elementOf(node: Node): HTMLElement | undefined {
+    const index = this.rows.findIndex((row) => row.node === node);
+    return this.element.querySelectorAll<HTMLElement>("li")[index];
+  }
+
+  private rowAt({ target }: Event): Row<Node> | undefined {
+    const item = (target as Element).closest("li");
+    return item ? this.rows[[...this.element.querySelectorAll("li")].indexOf(item)] : undefined;
+  }
+
+  // Actions
+
+  private toggle(node: Node): void {
+    if (!node.children?.length) return;
+    if (!this.openNodes.delete(node)) this.openNodes.add(node);
+    this.draw();
+  }
+
+  private activate(node: Node): void {
+    this.toggle(node);
+    this.options.onactivate?.(node);
+  }
+
+  private openMenu(node: Node, place: { x: number; y: number }): void {
+    this.select(node);
+    openContextMenu(this.options.menuOf?.(node) ?? [], place, this.elementOf(node)!);
+  }
+
+  private handleClick(event: MouseEvent): void {
+    const row = this.rowAt(event);
+    if (!row) return;
+    if (isButton(event)) {
+      // Else the click also closes the menu that it opens.
+      event.stopPropagation();
+      const { left, bottom } = (event.target as Element).closest("button")!.getBoundingClientRect();
+      this.openMenu(row.node, { x: left, y: bottom });
+      return;
+    }
+    if ((event.target as Element).closest(".qivtreearrow")) this.toggle(row.node);
+    this.select(row.node);
+  }
+
+  private handleKey(event: KeyboardEvent): void {
+    const index = this.rows.indexOf(this.rowAt(event)!);
+    const row = this.rows[index];
+    if (!row || event.ctrlKey || event.altKey || event.metaKey) return;
+    const { node, ancestors } = row;
+    const isopen = this.openNodes.has(node) && Boolean(node.children?.length);
+    const go = (target: Node | undefined) => target && this.select(target);
+    switch (event.key) {
+      case "ArrowDown":
+        go(this.rows[index + 1]?.node);
+        break;
+      case "ArrowUp":
+        go(this.rows[index - 1]?.node);
+        break;
+      case "ArrowRight":
+        if (isopen) go(node.children![0]);
+        else this.toggle(node);
+        break;
+      case "ArrowLeft":
+        if (isopen) this.toggle(node);
+        else go(ancestors.at(-1));
+        break;
+      case "Home":
+        go(this.rows[0].node);
+        break;
+      case "End":
+        go(this.rows.at(-1)!.node);
+        break;
+      case "Enter":
+        this.activate(node);
+        break;
+      case " ":
+        this.select(node);
+        break;
+      case "ContextMenu":
+      case "F10": {
+        if (event.key === "F10" && !event.shiftKey) return;
+        const { left, bottom } = this.elementOf(node)!.getBoundingClientRect();
+        this.openMenu(node, { x: left + 20, y: bottom });
+        break;
+      }
+      default:
+        return;
+    }
+    event.preventDefault();
+  }
+
+  // Moving nodes
+
+  private enableDrag(): void {
+    const { element } = this;
+    let marked: HTMLElement | undefined;
+    const mark = (item?: HTMLElement, place?: DropPlace) => {
+      if (marked) delete marked.dataset.drop;
+      if (item && place) item.dataset.drop = place;
+      marked = item;
+    };
+    element.addEventListener("dragstart", (event) => {
+      this.dragged = this.rowAt(event) ?? null;
+      if (this.dragged) event.dataTransfer!.setData("text/plain", this.dragged.node.text);
+    });
+    element.addEventListener("dragover", (event) => {
+      const row = this.rowAt(event);
+      mark();
+      if (!row || !this.dragged || !this.canMoveTo(row)) return;
+      mark(this.elementOf(row.node), dropPlace(event));
+      event.preventDefault();
+    });
+    element.addEventListener("drop", (event) => {
+      const row = this.rowAt(event);
+      if (!row || !this.dragged || !this.canMoveTo(row)) return;
+      event.preventDefault();
+      this.move(this.dragged, row, dropPlace(event));
+    });
+    element.addEventListener("dragend", () => {
+      mark();
+      this.dragged = null;
+    });
+  }
+
+  /** A node can't come to lie below itself. */
+  private canMoveTo({ node, ancestors }: Row<Node>): boolean {
+    return ![node, ...ancestors].includes(this.dragged!.node);
+  }
+
+  private move({ node, ancestors, siblings }: Row<Node>, target: Row<Node>, place: DropPlace) {
+    siblings.splice(siblings.indexOf(node), 1);
+    if (place === "into") {
+      (target.node.children ??= []).push(node);
+    } else {
+      const index = target.siblings.indexOf(target.node);
+      target.siblings.splice(place === "after" ? index + 1 : index, 0, node);
+    }
+    this.select(node);
+    const to = place === "into" ? [...target.ancestors, target.node] : target.ancestors;
+    this.options.onmove!({ node, from: ancestors, to });
+  }
+}
+
+function isButton({ target }: Event): boolean {
+  return Boolean((target as Element).closest("button"));
+}
+
+/** The edges of a row stand for the places between the rows. */
+function dropPlace(event: DragEvent): DropPlace {
+  const item = (event.target as Element).closest("li")!;
+  const { top, height } = item.getBoundingClientRect();
+  const depth = (event.clientY - top) / height;
+  if (depth < 0.25) return "before";
+  return depth > 0.75 ? "after" : "into";
+}
