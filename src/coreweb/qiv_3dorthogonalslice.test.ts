@@ -3,7 +3,8 @@ import { LinearFilter, NearestFilter, OrthographicCamera, Scene } from "three";
 import { expect, test } from "vitest";
 import * as util from "../core/qiv_util.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import { create2dslice, create3cardslice } from "./qiv_3dorthogonalslice.js";
+import { mapVoxels } from "../dataobjects/voxelmapping.js";
+import { create2dslice, create3cardslice, createoverlayslice } from "./qiv_3dorthogonalslice.js";
 
 function makeImage(dimensions: number[], spacing = [1, 1, 1]): QivWebImage {
   const image = new QivWebImage();
@@ -89,31 +90,24 @@ test("of a picture too large for the graphics processor some columns and rows ar
   });
 });
 
-test("an overlay shows the slice that the position lies in, in front of its master", () => {
+test("an overlay lies just in front of its image's slice, however thick that is", () => {
   // 1.2 mm are kept in steps of a thousandth, and 62 · 1.2 / 1.2 comes out below 62.
-  const fine = makeImage([10, 10, 80], [1.2, 1.2, 1.2]);
-  const master = create2dslice(fine, 2);
-  const sameGrid = create2dslice(fine, 2, 0, true);
-  for (let slice = 0; slice < 80; slice++) {
-    master.setsliceno(slice);
-    sameGrid.setsliceinmm(master, slice * fine.getSpacing()[2]);
-    expect(sameGrid.getsliceno()).toBe(slice);
+  const images = [1.2, 30].map((thickness) => makeImage([10, 10, 80], [1, 1, thickness]));
+  for (const image of images) {
+    const [master, over] = [
+      create2dslice(image, 2),
+      createoverlayslice(mapVoxels(image, makeImage([5, 5, 25])), 2),
+    ];
+    const [picture] = contentOf(over);
+    const [, , thickness] = image.getSpacing();
+    for (let slice = 0; slice < 80; slice++) {
+      master.setsliceno(slice);
+      over.setsliceinmm(master, slice * thickness);
+      expect(over.getsliceno()).toBe(slice);
+      const lift = picture.position.z - slice * thickness;
+      expect(lift).toBeCloseTo(0.05 * thickness);
+    }
   }
-
-  const places = [2, 30].map((spacing) => {
-    const image = makeImage([10, 10, 50]);
-    const beneath = create2dslice(image, 2);
-    beneath.setsliceno(41);
-    const coarse = create2dslice(makeImage([5, 5, 25], [1, 1, spacing]), 2, 0, true);
-    const [picture] = contentOf(coarse);
-    coarse.setsliceinmm(beneath, 41);
-    return [coarse.getsliceno(), picture.position.z];
-  });
-  // However thick, it stays within half a slice of the master, where the camera clips.
-  expect(places).toEqual([
-    [20, 41.1],
-    [1, 41.25],
-  ]);
 });
 
 test("a camera is aimed at a slice from either side, and clipped around it", () => {

@@ -13,6 +13,7 @@ import * as util from "../core/qiv_util.js";
 import type { ColorMapperFunction } from "../core/qiv_util.js";
 import type { Plane, Vec3 } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { VoxelMapping } from "../dataobjects/voxelmapping.js";
 import { QivImageSlicer, type QuadPoints } from "../legacy/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import type { qivOrthographicCameraControls } from "./qiv_3dorthographiccameracontrols.js";
@@ -57,8 +58,8 @@ function fitPicture(
 }
 
 /**
- * One plane of an image as a picture in a scene, which can lie on another image's slice as an
- * overlay. Places are in millimetres from the centre of the image's first voxel.
+ * One plane of an image as a picture in a scene, or what an overlay has there. Places are in
+ * millimetres from the centre of the image's first voxel.
  *
  * A picture is coloured when it is drawn, and so once in a frame, and not at all in hidden views.
  */
@@ -80,19 +81,20 @@ export class Qiv2DImageSlice {
     private readonly plane: Plane,
     private readonly decorationmode: DecorationMode,
     private readonly isobjectmap: boolean,
+    private readonly overlay?: VoxelMapping,
   ) {
     this.imagespa = volume.getSpacing().slice(0, 3) as Vec3;
   }
 
   /** Builds the scene objects, with the middle slice; `create2dslice` has called it already. */
   initialize(): void {
-    const { volume, plane, decorationmode } = this;
-    this.imageslicer = new QivImageSlicer(volume, { plane, objectmap: this.isobjectmap });
+    const { volume, plane, decorationmode, isobjectmap: objectmap, overlay } = this;
+    this.imageslicer = new QivImageSlicer(volume, { plane, objectmap, overlay });
     this.texture = new DataTexture(null, ...this.imageslicer.getslicedims());
     // Smaller copies keep in view what is thinner than a pixel; thick slices they would mix up.
     const [across, up] = crosshairAxes[plane].map((axis) => this.imagespa[axis]);
     this.texture.generateMipmaps = Math.max(across, up) < 1.5 * Math.min(across, up);
-    this.interpolate(!this.isobjectmap);
+    this.interpolate(!objectmap);
     this.imageplane = this.createpicture(true);
     if (decorationmode > 0) {
       this.outline = createDecoration(this.imageslicer.getoutlineplanepoints(), outlineColor);
@@ -288,10 +290,12 @@ export class Qiv2DImageSlice {
     }
   }
 
-  /** Blends neighbouring pixels, or shows each as a square. */
+  /** Blends neighbouring voxels, or shows each as a square. */
   interpolate(flag = false): void {
     if (flag === this.lastinterpolate) return;
     this.lastinterpolate = flag;
+    this.imageslicer.setblending(flag);
+    this.isoutdated = true;
     const { texture } = this;
     const reducing = texture.generateMipmaps ? LinearMipmapNearestFilter : LinearFilter;
     texture.magFilter = flag ? LinearFilter : NearestFilter;
@@ -313,6 +317,13 @@ export function create2dslice(
 ): Qiv2DImageSlice {
   const mode = Number(decorationmode) as DecorationMode;
   const slice = new Qiv2DImageSlice(volume, util.range(plane, 0, 2) as Plane, mode, objectmap);
+  slice.initialize();
+  return slice;
+}
+
+/** What an overlay has in a plane of its image. `setsliceinmm` lays it on the image's slice. */
+export function createoverlayslice(mapping: VoxelMapping, plane: Plane): Qiv2DImageSlice {
+  const slice = new Qiv2DImageSlice(mapping.from, plane, 0, true, mapping);
   slice.initialize();
   return slice;
 }

@@ -1,6 +1,8 @@
 import type { Vec3 } from "../core/types.js";
 import { placeInScanner } from "./imageorientation.js";
+import { createLinearTransformation } from "./qiv_transformationutil.js";
 import type { QivWebImage } from "./qivweb_image.js";
+import type { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
 
 /** Three rows of four: voxel indices with a 1 behind them to voxel indices. */
 export type VoxelMatrix = readonly [readonly number[], readonly number[], readonly number[]];
@@ -21,8 +23,8 @@ const identity: VoxelMatrix = [
 /** Images whose voxels lie no further apart than this, in voxels, share a grid. */
 const sameGrid = 0.5;
 
-/** Headers hold 32-bit floats: a voxel's edge may come out a little beside it. */
-const roundingError = 1e-4;
+/** Headers hold 32-bit floats: in voxels, a voxel's edge may come out so far beside it. */
+export const edgeRounding = 1e-4;
 
 function apply(matrix: VoxelMatrix, [i, j, k]: ArrayLike<number> & Iterable<number>): Vec3 {
   return matrix.map((row) => row[0] * i + row[1] * j + row[2] * k + row[3]) as Vec3;
@@ -72,13 +74,33 @@ export class VoxelMapping {
   /** The other image's voxel in which a place lies; null outside that image. */
   voxelAt(voxel: ArrayLike<number> & Iterable<number>): Vec3 | null {
     const counts = this.to.getDimensions();
-    const nearest = this.map(voxel).map((index) => Math.floor(index + 0.5 + roundingError)) as Vec3;
+    const nearest = this.map(voxel).map((index) => Math.floor(index + 0.5 + edgeRounding)) as Vec3;
     return nearest.every((index, axis) => index >= 0 && index < counts[axis]) ? nearest : null;
   }
 
   /** From the other image back to this one. */
   inverse(): VoxelMapping {
     return new VoxelMapping(this.to, this.from, this.basis, invert(this.matrix));
+  }
+
+  /** Whether each voxel has the same index in both images. */
+  isVoxelOnVoxel(): boolean {
+    const [counts, others] = [this.from, this.to].map((image) => image.getDimensions());
+    return (
+      [0, 1, 2].every((axis) => counts[axis] === others[axis]) &&
+      this.matrix.every((row, r) => row.every((value, c) => value === identity[r][c]))
+    );
+  }
+
+  /** The same from millimetres to millimetres along the voxel axes, as reslicing takes it. */
+  toTransformation(): QivWebLinearTransformation {
+    const [spacing, other] = [this.from, this.to].map((image) => image.getSpacing());
+    const rows = this.matrix.map((row, r) =>
+      row.map((value, c) => (value * other[r]) / (c < 3 ? spacing[c] : 1)),
+    );
+    const transformation = createLinearTransformation();
+    transformation.setMatrix([...rows, [0, 0, 0, 1]]);
+    return transformation;
   }
 
   /** Whether any part of the images lies at the same place. */

@@ -2,6 +2,8 @@ import * as util from "../core/qiv_util.js";
 import type { ColorMapperFunction } from "../core/qiv_util.js";
 import type { Plane, Vec3, VoxelArray } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { VoxelMapping } from "../dataobjects/voxelmapping.js";
+import { OverlaySampler } from "./overlaysampler.js";
 import { colorSlice } from "./slicecoloring.js";
 
 export interface SlicerOptions {
@@ -9,6 +11,8 @@ export interface SlicerOptions {
   plane?: number;
   /** The image holds labels. */
   objectmap?: boolean;
+  /** From the image to its overlay: the pictures show what that has at the places of the slices. */
+  overlay?: VoxelMapping;
 }
 
 /** Three corners of a rectangle; the fourth is p2 − (p1 − p0). */
@@ -42,7 +46,9 @@ export class QivImageSlicer {
   private outputslice: Uint8ClampedArray<ArrayBuffer> | null = null;
   private canvas: HTMLCanvasElement | null = null;
   private canvasdata: ImageData | null = null;
+  /** In voxels; the picture of an overlay may be finer. */
   private slicedim: [width: number, height: number] = [0, 0];
+  private sampler: OverlaySampler | null = null;
   private slicespa: [column: number, row: number] = [1, 1];
   private cameradepth = 100;
   private camerabelow = false;
@@ -55,7 +61,7 @@ export class QivImageSlicer {
   /** Gives the canvas the size of the picture, when that hasn't happened yet. */
   prepareCanvas(): void {
     if (!this.canvas || this.canvasdata) return;
-    const [width, height] = this.slicedim;
+    const [width, height] = this.getslicedims();
     this.canvas.width = width;
     this.canvas.height = height;
     this.canvasdata = new ImageData(width, height);
@@ -70,8 +76,11 @@ export class QivImageSlicer {
   }
 
   initialize(image: QivWebImage, options: SlicerOptions = {}): void {
-    const voxels = image.getImageData();
-    const [x, y, z, frames, components] = image.getDimensions();
+    const { overlay } = options;
+    const shown = overlay?.to ?? image;
+    const voxels = shown.getImageData();
+    const [x, y, z] = image.getDimensions();
+    const [, , , frames, components] = shown.getDimensions();
     if (!voxels || x * y * z * frames * components === 0) {
       throw new Error("Cannot initialize slicer, bad image ");
     }
@@ -87,13 +96,17 @@ export class QivImageSlicer {
     const [columns, rows] = this.sliceindices;
     this.slicedim = [this.imagedim[columns], this.imagedim[rows]];
     this.slicespa = [this.imagespa[columns], this.imagespa[rows]];
+    this.sampler =
+      overlay && !overlay.isVoxelOnVoxel()
+        ? new OverlaySampler(overlay, this.sliceindices as [Plane, Plane, Plane])
+        : null;
     this.currentslice = -1;
     this.outputslice = null;
     this.canvasdata = null;
 
     const depth = 2 * Math.max(...image.getImageSize());
     this.cameradepth = Math.round(depth) || depth;
-    const [low, high] = image.getIntensityRange();
+    const [low, high] = shown.getIntensityRange();
     this.mapfunction = options.objectmap
       ? util.mapobjectmapfactory(255)
       : util.mapstepcolormapfactory(low, high, 255);
@@ -120,12 +133,15 @@ export class QivImageSlicer {
     return util.range(frame, 0, this.imagedim[3] - 1);
   }
 
-  /** Frame 0 always counts as changed: tools paint in it without telling anyone. */
+  /**
+   * Frame 0 always counts as changed: tools paint in it without telling anyone. What they paint in has
+   * the image's own voxels.
+   */
   doineedtoupdate(slice: number, frame = 0): boolean {
     return (
       this.nexttimeforce ||
       !this.outputslice ||
-      frame === 0 ||
+      (frame === 0 && !this.sampler) ||
       slice !== this.currentslice ||
       this.limitframe(frame) !== this.currentframe
     );
@@ -148,13 +164,17 @@ export class QivImageSlicer {
   /** Colours the current slice. */
   paint(mapfunction?: ColorMapperFunction | null): SlicePicture {
     this.prepareCanvas();
-    const [width, height] = this.slicedim;
+    const [width, height] = this.getslicedims();
     this.outputslice ??= new Uint8ClampedArray(4 * width * height);
 
     const [x, y, z] = this.imagedim;
     const [columns, rows] = this.sliceindices;
+    const { mapping } = mapfunction ?? this.mapfunction;
+    const pixels = new Uint32Array(this.outputslice.buffer);
     if (this.outofrange) {
-      this.outputslice.fill(0);
+      pixels.fill(0);
+    } else if (this.sampler) {
+      this.sampler.paint(this.currentslice, this.currentframe, mapping, pixels);
     } else {
       const steps = [1, x, x * y];
       const layout = {
@@ -164,8 +184,7 @@ export class QivImageSlicer {
         columnStep: steps[columns],
         rowStep: steps[rows],
       };
-      const { mapping } = mapfunction ?? this.mapfunction;
-      colorSlice(this.imagedata, layout, mapping, new Uint32Array(this.outputslice.buffer));
+      colorSlice(this.imagedata, layout, mapping, pixels);
     }
 
     if (!this.canvas || !this.canvasdata) return this.outputslice;
@@ -177,8 +196,14 @@ export class QivImageSlicer {
     return [this.currentslice, this.currentframe];
   }
 
+  /** Of the picture, in pixels. */
   getslicedims(): [width: number, height: number] {
-    return [...this.slicedim];
+    return [...(this.sampler?.dimensions ?? this.slicedim)];
+  }
+
+  /** Whether neighbouring voxels of an overlay on another grid are mixed; labels must not be. */
+  setblending(isblended: boolean): void {
+    if (this.sampler) this.sampler.isblended = isblended;
   }
 
   /** From edge to edge of the outermost voxels. */

@@ -13,7 +13,7 @@ export interface SliceLayout {
 }
 
 /** One number a colour, whose bytes are red, green, blue and alpha. */
-function packColors(palette: Float64Array): Uint32Array {
+export function packColors(palette: Float64Array): Uint32Array {
   return new Uint32Array(new Uint8ClampedArray(palette).buffer);
 }
 

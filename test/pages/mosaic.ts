@@ -10,7 +10,7 @@ import "../../src/webcomponents/mosaic/qivweb_mosaicviewerelement.js";
 import "../../src/webcomponents/orthogonal/qivweb_orthogonalviewerelement.js";
 import "../../src/webcomponents/snapshot/qivweb_snapshotelement.js";
 import "../../src/webcomponents/page/qivweb_viewerlayoutelement.js";
-import { colorsAt, pixelOf } from "./viewpixels.js";
+import { colorsAt, distanceToSpot, pixelOf } from "./viewpixels.js";
 
 void userpreferences.initialize();
 webutil.registerElements();
@@ -58,6 +58,7 @@ const mosaicpage = {
   makeImage,
   link,
   colorsAt,
+  distanceToSpot,
   pixelOf,
   QivWebImage,
   colormode,

@@ -13,7 +13,7 @@ import "../../src/webcomponents/page/qivweb_components.js";
 import "../../src/webcomponents/orthogonal/qivweb_orthogonalviewerelement.js";
 import "../../src/webcomponents/snapshot/qivweb_snapshotelement.js";
 import "../../src/webcomponents/page/qivweb_viewerlayoutelement.js";
-import { colorsAt, pixelOf } from "./viewpixels.js";
+import { colorsAt, distanceToSpot, pixelOf } from "./viewpixels.js";
 
 void userpreferences.initialize();
 
@@ -109,6 +109,7 @@ const viewerpage = {
   makeImage,
   storeOctants,
   colorsAt,
+  distanceToSpot,
   pixelOf,
   QivWebImage,
   QivWebPanel,

@@ -5,7 +5,6 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as apputilities from "../../coreweb/qivweb_apputilities.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import { announce, attempt, showProgress } from "./applicationfeedback.js";
 import { ApplicationStateElement } from "./applicationstateelement.js";
@@ -99,14 +98,7 @@ export abstract class ApplicationFilesElement extends ApplicationStateElement {
     if (!reference || !input) {
       return webutil.createAlert(`No ${reference ? "Overlay" : "Image"} in memory!`, true);
     }
-    const xform = createLinearTransformation(0);
-    xform.setShifts(
-      reference.getDimensions(),
-      reference.getSpacing(),
-      input.getDimensions(),
-      input.getSpacing(),
-    );
-    xform.setParameterVector([0, 0, 0, 0, 0, 0], { scale: true, rigidOnly: true });
+    const xform = viewer.getOverlayMapping()!.toTransformation();
     const module = new ResliceImageModule("overlay");
     // Between two labels there is no third one.
     const interpolation = viewer.getcolortype() === "Objectmap" ? 0 : 3;

@@ -32,6 +32,13 @@ function createPainter(settings: Partial<Brush> = {}, type = "short") {
   return { painter, image, labels, brush: live, count, slice };
 }
 
+test("labels lie where their image does", () => {
+  const { painter, image } = createPainter();
+  image.getHeader().struct.srow_x[3] = 17;
+  painter.setimage(image);
+  expect(painter.objectmap.getHeader().struct.srow_x[3]).toBe(17);
+});
+
 test.each([
   { brushsize: 1, x: [3, 3, 2], plane: 2, painted: 1 },
   { brushsize: 2, x: [3, 3, 2], plane: 2, painted: 9 },

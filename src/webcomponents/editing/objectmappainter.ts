@@ -52,11 +52,13 @@ export class ObjectmapPainter {
     this.dimensions = objectmap.getDimensions().slice(0, 3) as Vec3;
     this.currentundoarray = new OpenRecord(this.voxels);
     this.intensities = image.voxels;
+    objectmap.copyOrientationInfo(image);
   }
 
-  /** Goes by another image of the same size from now on. */
+  /** Goes by another image of the same size from now on, also about where the labels lie. */
   setimage(image: QivWebImage): void {
     this.intensities = image.voxels;
+    this.objectmap.copyOrientationInfo(image);
   }
 
   // Strokes

@@ -3,6 +3,7 @@ import type { Plane, Vec3 } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import {
   create2dslice,
+  createoverlayslice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../coreweb/qiv_3dorthogonalslice.js";
@@ -42,10 +43,10 @@ export class MosaicViewerElement extends BaseViewerElement {
     return imagedim[plane] < 1 ? 0 : firstslice + increment * view;
   }
 
-  /** The place of a view's slice in the overlay, in millimetres along the plane's axis. */
+  /** The place of a view's slice, in millimetres along the plane's axis. */
   getmmsl(view: number): number {
-    const { imagespa, objectmapshift, plane } = this.internal;
-    return this.computeslice(view) * imagespa[plane] + objectmapshift[plane];
+    const { imagespa, plane } = this.internal;
+    return this.computeslice(view) * imagespa[plane];
   }
 
   computeviewport(view: number): Qiv_Viewport {
@@ -72,15 +73,16 @@ export class MosaicViewerElement extends BaseViewerElement {
   /** Makes the views of the grid that don't exist yet. */
   ensureviewersexist(hasoverlay: boolean): void {
     const { internal, scenes } = this;
-    const { volume, objectmap, plane } = internal;
+    const { volume, plane } = internal;
     if (!volume) return;
+    const mapping = hasoverlay ? this.getOverlayMapping() : null;
     const { interpolate, objinterpolate } = internal.colormapControllerPayload!;
     for (let view = 0; view < this.getmaxviewers(); view++) {
       const slice = (scenes.imageobjects[view] ??= create2dslice(volume, plane, 1, false));
       slice.interpolate(interpolate);
       const { scene } = (scenes.views[view] ??= this.createsliceview(slice, view));
-      if (!hasoverlay || !objectmap || scenes.overlayobjects[view]) continue;
-      const overlay = create2dslice(objectmap, plane, 0, true);
+      if (!mapping || scenes.overlayobjects[view]) continue;
+      const overlay = createoverlayslice(mapping, plane);
       overlay.interpolate(objinterpolate);
       overlay.addtoscene(scene);
       scenes.overlayobjects[view] = overlay;
@@ -275,13 +277,8 @@ export class MosaicViewerElement extends BaseViewerElement {
     colormapmode: OverlayMode | "Auto" = "Auto",
   ): void {
     const { internal } = this;
-    const objection = this.objectiontoobjectmap(overlay);
-    if (objection) {
-      webutil.createAlert(objection, true);
-      return;
-    }
     this.disableClustering();
-    this.keepobjectmap(overlay);
+    if (!this.keepobjectmap(overlay)) return;
     internal.maxnumframes = Math.max(internal.imagedim[3], internal.objectmapnumframes);
     this.setobjectmapplane(
       internal.plane,

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { describeCursor, indexAt, nearestVoxel, type Cursor } from "./cursorreadout.js";
+import type { Vec3 } from "../../core/types.js";
+import { describeCursor, nearestVoxel, type Cursor } from "./cursorreadout.js";
 
 /** An image whose voxels tell where they stand. */
 function makeImage(dimensions: number[], factor = 1) {
@@ -23,14 +24,14 @@ test.each([
     of: "an overlay on another grid",
     frames: 1,
     over: [9, 9, 9, 1],
-    at: [1, 1, 0, 5] as Cursor,
+    at: [1, 1, 0] as Vec3,
     text: " =123, Ovr: (1,1,0)=1.38",
   },
   {
     of: "an overlay that ends before the cursor",
     frames: 1,
     over: [9, 9, 9, 1],
-    at: [9, 1, 0, 5] as Cursor,
+    at: null,
     text: "(3,2,1) =123",
   },
   {
@@ -40,21 +41,10 @@ test.each([
     factor: 0.00001,
     text: ", Ovr:0.0012",
   },
-])("the read-out of $of", ({ frames, over, factor = 0.125, at, text }) => {
+])("the read-out of $of", ({ frames, over, factor = 0.125, at = [3, 2, 1] as Vec3, text }) => {
   const overlay = over && makeImage(over, factor);
   const read = describeCursor(makeImage([9, 9, 9, frames]), [3, 2, 1, 5], overlay, at);
   expect(read.endsWith(text)).toBe(true);
-});
-
-test("every slice of an image lies in the same slice of an overlay on its grid", () => {
-  const wrong = [];
-  for (let spacing = 300; spacing <= 5000; spacing++) {
-    for (let slice = 0; slice < 256; slice += 3) {
-      const found = indexAt(slice * (spacing / 1000), spacing / 1000);
-      if (found !== slice) wrong.push([spacing, slice, found]);
-    }
-  }
-  expect(wrong).toEqual([]);
 });
 
 test("a place belongs to its nearest voxel, and outside the image to the border", () => {

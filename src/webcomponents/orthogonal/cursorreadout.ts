@@ -11,11 +11,6 @@ export interface ReadableImage {
   dimensions: readonly number[];
 }
 
-/** The slice at or below a place; spacings are rounded, and so a place may lie just below its slice. */
-export function indexAt(positionInMm: number, spacing: number): number {
-  return Math.floor(positionInMm / spacing + 0.000001);
-}
-
 /** The nearest voxel of an image of `dimensions` voxels. */
 export function nearestVoxel(
   positionInMm: readonly number[],
@@ -42,22 +37,21 @@ function valueText(image: ReadableImage, voxel: Cursor): string {
 }
 
 /**
- * The cursor and the values beneath it in one line. The overlay has a cursor of its own, which may
- * lie outside: then it has no value there.
+ * The cursor and the values beneath it in one line. `overlayvoxel` is the overlay's voxel there, if it
+ * has one.
  */
 export function describeCursor(
   image: ReadableImage,
   cursor: Cursor,
   overlay: ReadableImage | null,
-  overlaycursor: Cursor = cursor,
+  overlayvoxel: Vec3 | null = null,
 ): string {
   const voxel = limitFrame(cursor, image);
   const frames = image.dimensions[3];
   const text = ` Img ${placeText(voxel, frames > 1)} =${valueText(image, voxel)}`;
-  if (!overlay) return text;
+  if (!overlay || !overlayvoxel) return text;
 
-  const over = limitFrame(overlaycursor, overlay);
-  if (!over.every((index, axis) => index >= 0 && index < overlay.dimensions[axis])) return text;
+  const over = limitFrame([...overlayvoxel, cursor[3]], overlay);
   const value = valueText(overlay, over);
   const overlayframes = overlay.dimensions[3];
   if (frames === overlayframes && over.every((index, axis) => index === voxel[axis])) {

@@ -6,6 +6,7 @@ import { createcrosshair } from "../../coreweb/qiv_3dcrosshairgeometry.js";
 import {
   create2dslice,
   create3cardslice,
+  createoverlayslice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../coreweb/qiv_3dorthogonalslice.js";
@@ -14,9 +15,10 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { disposeMeshes } from "../../coreweb/sceneparts.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
 import type { DragListeners, DragMode } from "../page/draggableline.js";
-import { followCursor, isInVoxel } from "../viewer/linkedcursor.js";
+import { followCursor, followPlane } from "../viewer/linkedcursor.js";
 import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
@@ -108,6 +110,11 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       internal.simplemode ? 0.4 : 0.8,
     );
     this.showimage(image, samesize);
+    if (internal.objectmap) {
+      // It may lie elsewhere in this image.
+      this.scenes.releaseOverlay();
+      this.showobjectmap(internal.objectmap);
+    }
     this.enable_renderloop();
 
     // An overlay that is gone may have left more frames than there are now.
@@ -184,8 +191,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   /**
-   * Shows an overlay, centred on the image, and gives whether it could. `plainmode` says that it
-   * holds labels; null goes by the colour mode.
+   * Shows an overlay and gives whether it could. `plainmode` says that it holds labels; null goes by
+   * the colour mode.
    */
   setobjectmap_internal(
     image: QivWebImage,
@@ -194,13 +201,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   ): boolean {
     const { internal } = this;
     this.disableClustering();
-    const objection = this.objectiontoobjectmap(image);
-    if (objection) {
-      void webutil.alertDialog(objection);
-      return false;
-    }
-    this.deleteoldobjectmap();
-    this.keepobjectmap(image);
+    if (!this.keepobjectmap(image)) return false;
     this.showobjectmap(image);
 
     internal.maxnumframes = Math.max(internal.maxnumframes, internal.objectmapnumframes);
@@ -212,8 +213,14 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return true;
   }
 
+  /** A tool that owns the overlay makes it voxel by voxel upon the image. */
+  protected override mapoverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
+    return this.setObjectMapFunction ? mapVoxelOnVoxel(image, overlay) : mapVoxels(image, overlay);
+  }
+
   private showobjectmap(image: QivWebImage): void {
-    const slices = planes.map((plane) => create2dslice(image, plane, 0, true));
+    const mapping = this.getOverlayMapping()!;
+    const slices = planes.map((plane) => createoverlayslice(mapping, plane));
     const drawimages = !this.internal.simplemode;
     const element = this.create3DElement(image, slices, false, true, drawimages, true);
     const objects = [...slices, element] as ShownObjects;
@@ -233,20 +240,12 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.requestDraw();
   }
 
-  /** The cursor's place in the overlay, in millimetres. */
-  getobjectmapcoordinates(): Vec3 {
-    const { slicecoord, imagespa, objectmapshift } = this.internal;
-    return imagespa.map(
-      (spacing, axis) => slicecoord[axis] * spacing + objectmapshift[axis],
-    ) as Vec3;
-  }
-
   updateobjectmapdisplay(): void {
     const { internal, scenes } = this;
     const overlay = shown(scenes.overlayobjects);
     const image = shown(scenes.imageobjects);
     if (!overlay || !image) return;
-    const position = this.getobjectmapcoordinates();
+    const position = this.getmmcoordinates();
     const frame = Math.min(internal.slicecoord[3], internal.objectmapnumframes - 1);
     const mapper = internal.objectmaptransferfunction;
     for (const plane of planes) {
@@ -286,13 +285,23 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     mousestate: CursorState = -1,
     force = false,
   ): void {
+    const place = [...coords];
+    if (plane !== -1 && plane !== 3) place[plane] = this.getmmcoordinates()[plane];
+    this.movecursor(place, plane, mousestate, force);
+  }
+
+  private movecursor(
+    place: readonly number[],
+    plane: CursorPlane,
+    mousestate: CursorState,
+    force = false,
+  ): void {
     const { internal } = this;
     if ((internal.lockcursor && !force) || !shown(this.scenes.imageobjects)) return;
     if (mousestate !== 2) {
       const { slicecoord, imagespa, imagedim, maxnumframes } = internal;
-      const frame = Math.floor(coords[3] ?? slicecoord[3]);
-      const voxel = nearestVoxel(coords, imagespa, imagedim);
-      if (plane !== -1 && plane !== 3) voxel[plane] = slicecoord[plane];
+      const frame = Math.floor(place[3] ?? slicecoord[3]);
+      const voxel = nearestVoxel(place, imagespa, imagedim);
       this.showcursor([...voxel, util.range(frame, 0, maxnumframes - 1)]);
     }
     if (this.links.mouse.isEmpty) return;
@@ -356,10 +365,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.setcoordinates(next);
   }
 
-  /**
-   * Follows another viewer's cursor, except within a voxel of the other image: a coarse image would
-   * pull the cursor away whenever its viewer changes something else.
-   */
+  /** Follows another viewer's cursor. */
   override updatemousecoordinates(
     mm: CursorInMm,
     plane: CursorPlane,
@@ -374,11 +380,11 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       return;
     }
     const here = this.getmmcoordinates();
-    const there = followCursor(mm, plane, image, volume);
-    const place = (isInVoxel(here, volume, mm, image) ? here : there.mm).slice(0, 3);
+    const there = followCursor(mm, here, image, volume);
     // A viewer with fewer frames stays at its last one while this one goes on.
-    if (mm[3] !== Math.min(here[3], partner.internal.maxnumframes - 1)) place.push(mm[3]);
-    this.updatescene(place, there.plane, mousestate);
+    const isatlastframe = mm[3] === Math.min(here[3], partner.internal.maxnumframes - 1);
+    const place = [...there, isatlastframe ? here[3] : mm[3]];
+    this.movecursor(place, followPlane(plane, image, volume), mousestate);
   }
 
   /** Goes round at both ends. Without a slider for frames it does nothing. */

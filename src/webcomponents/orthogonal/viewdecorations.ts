@@ -7,7 +7,7 @@ import { smallestLabel } from "../viewer/anatomy.js";
 import { readoutWidth, stripTop } from "../viewer/bottomstrip.js";
 import { writeLabels } from "../viewer/viewlabel.js";
 import { ArrowButtons, firstMovieButton } from "./arrowbuttons.js";
-import { describeCursor, indexAt, type Cursor, type ReadableImage } from "./cursorreadout.js";
+import { describeCursor, type ReadableImage } from "./cursorreadout.js";
 import type { PlacedViewport } from "./displaymodes.js";
 import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
 import { createDivider } from "./viewdivider.js";
@@ -69,17 +69,14 @@ export class ViewDecorations {
 
   private describe(volume: QivWebImage): string {
     const { viewer } = this;
-    const { slicecoord, imagedim, objectmap, objectmapspa, objectmapnumframes } = viewer.internal;
+    const { slicecoord, imagedim, objectmap, objectmapnumframes } = viewer.internal;
     const masterPrefix = viewer.slave_viewer ? "V1:" : "";
     const prefix = viewer.is_slave_viewer ? "V2:" : masterPrefix;
     const image = readable(volume, imagedim[3]);
     if (!objectmap) return prefix + describeCursor(image, slicecoord, null);
-    const [i, j, k] = viewer
-      .getobjectmapcoordinates()
-      .map((position, axis) => indexAt(position, objectmapspa[axis]));
-    const overlaycursor: Cursor = [i, j, k, slicecoord[3]];
+    const voxel = viewer.getOverlayMapping()!.voxelAt(slicecoord);
     const overlay = readable(objectmap, objectmapnumframes);
-    return prefix + describeCursor(image, slicecoord, overlay, overlaycursor);
+    return prefix + describeCursor(image, slicecoord, overlay, voxel);
   }
 
   // Labels and frames

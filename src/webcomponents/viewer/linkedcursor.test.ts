@@ -1,52 +1,47 @@
 import { readFileSync } from "node:fs";
-import { expect, test, vi } from "vitest";
-import type { Plane, Vec3 } from "../../core/types.js";
+import { gunzipSync } from "node:zlib";
+import { expect, test } from "vitest";
+import type { Vec3 } from "../../core/types.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { followCursor } from "./linkedcursor.js";
+import { followCursor, followPlane } from "./linkedcursor.js";
 
-test("images in the same order share their places, whatever their size", () => {
-  const [large, small] = [181, 60].map((size) => {
-    const image = new QivWebImage();
-    image.createImage({ type: "uchar", dimensions: [size, size, size], spacing: [1, 1, 1] });
-    return image;
-  });
-  expect(followCursor([30, 40, 50, 2], 1, large, small)).toEqual({ mm: [30, 40, 50, 2], plane: 1 });
+function loadHead(name: string): QivWebImage {
+  const image = new QivWebImage();
+  image.parseNII(gunzipSync(readFileSync(`test/fixtures/heads/${name}.nii.gz`)), "None");
+  return image;
+}
+
+/** The value at a place in millimetres from the first voxel. */
+function valueAt(image: QivWebImage, mm: Vec3): number {
+  const spacing = image.getSpacing();
+  return image.getVoxel(mm.map((place, axis) => Math.round(place / spacing[axis])));
+}
+
+const away: Vec3 = [0, 0, 0];
+
+test("a cursor goes with another one, however both heads were scanned and stored", () => {
+  const [upright, tilted] = ["ras", "sagittal"].map(loadHead);
+  // The nose, in voxels of 3 mm.
+  const nose: Vec3 = [3 * 14, 3 * 34, 3 * 16];
+  const there = followCursor(nose, away, upright, tilted);
+  expect(valueAt(tilted, there)).toBe(250);
+  followCursor(there, away, tilted, upright).forEach((mm, axis) =>
+    expect(mm).toBeCloseTo(nose[axis]),
+  );
+
+  // Within a coarser voxel it stays, and where the images have nothing in common.
+  const coarse = loadHead("las");
+  const nearby = followCursor(nose, away, upright, coarse).map((mm) => mm + 0.3) as Vec3;
+  const back = followCursor([4 * 11, 4 * 26, 3 * 15], nose, coarse, upright);
+  expect(back).toEqual(nose);
+  expect(followCursor([4 * 11, 4 * 22, 3 * 15], nose, coarse, upright)).not.toEqual(nose);
+  coarse.getHeader().struct.srow_x[3] += 1000;
+  expect(followCursor(nose, nearby, upright, coarse)).toEqual(nearby);
 });
 
-test.each(["uchar-little-lps.nii", "sshort-big-coronal.nii", "schar-little-sagittal.nii"])(
-  "a place is the same voxel when %s is put into another order",
-  (name) => {
-    vi.spyOn(console, "log").mockImplementation(() => {});
-    const bytes = new Uint8Array(readFileSync(`test/fixtures/images/${name}`));
-    const [stored, turned] = ["None", "RAS"].map((order) => {
-      const image = new QivWebImage();
-      image.parseNII(bytes, order);
-      return image;
-    });
-    expect(stored.getOrientationName()).not.toBe("RAS");
-    const placeOf = (image: QivWebImage, voxel: Vec3) =>
-      voxel.map((index, axis) => index * image.getSpacing()[axis]) as Vec3;
-    const voxelAt = (image: QivWebImage, mm: number[]) =>
-      image
-        .getSpacing()
-        .slice(0, 3)
-        .map((size, axis) => Math.round(mm[axis] / size)) as Vec3;
-
-    const [x, y, z] = stored.getDimensions();
-    for (const voxel of [
-      [0, 0, 0],
-      [x - 1, 1, 2],
-      [1, y - 1, z - 2],
-    ] as Vec3[]) {
-      for (const plane of [0, 1, 2] as const) {
-        const there = followCursor([...placeOf(stored, voxel), 0], plane, stored, turned);
-        const reached = voxelAt(turned, there.mm);
-        expect(turned.getVoxel([...reached, 0])).toBe(stored.getVoxel([...voxel, 0]));
-        const back = followCursor(there.mm, there.plane, turned, stored);
-        expect(voxelAt(stored, back.mm)).toEqual(voxel);
-        expect(back.plane).toBe(plane);
-        expect(turned.getDimensions()[there.plane as Plane]).toBe(stored.getDimensions()[plane]);
-      }
-    }
-  },
-);
+test("a plane is followed by the one that shows the same side", () => {
+  const [axial, sagittal] = ["ras", "sagittal"].map(loadHead);
+  expect(([-1, 0, 1, 2, 3] as const).map((plane) => followPlane(plane, axial, sagittal))).toEqual([
+    -1, 2, 0, 1, 3,
+  ]);
+});

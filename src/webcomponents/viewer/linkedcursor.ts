@@ -1,44 +1,42 @@
+import type { Vec3 } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { CursorInMm, CursorPlane } from "./viewerobservers.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
+import type { CursorPlane } from "./viewerobservers.js";
 
-/** From the first voxel of the image to the last one along a voxel axis, in millimetres. */
-function lengthOf(image: QivWebImage, axis: number): number {
-  return (image.getDimensions()[axis] - 1) * image.getSpacing()[axis];
+/** Between voxel indices and millimetres from the first voxel along the voxel axes. */
+function toVoxels(image: QivWebImage, mm: readonly number[]): Vec3 {
+  const spacing = image.getSpacing();
+  return [0, 1, 2].map((axis) => mm[axis] / spacing[axis]) as Vec3;
+}
+
+function toMillimetres(image: QivWebImage, voxel: Vec3): Vec3 {
+  const spacing = image.getSpacing();
+  return voxel.map((index, axis) => index * spacing[axis]) as Vec3;
 }
 
 /**
- * Where a place of one image lies in another one. Places are counted from the first voxel, and so
- * two images in the same order have them in common. An image whose voxels run the other way is
- * counted from its other end.
+ * Where in the image `to` the same place lies as at `mm` in the image `from`; both in millimetres from
+ * the first voxel. A cursor that already stands in that voxel of `from` stays where it is: a coarse
+ * image would pull it away whenever its viewer changes something else. It also stays when the images
+ * show nothing in common.
  */
 export function followCursor(
-  mm: CursorInMm,
-  plane: CursorPlane,
+  mm: readonly number[],
+  cursor: readonly number[],
   from: QivWebImage,
   to: QivWebImage,
-): { mm: CursorInMm; plane: CursorPlane } {
-  const [source, target] = [from.getOrientation(), to.getOrientation()];
-  const [x, y, z] = target.invaxis.map((worldaxis, axis) => {
-    const other = source.axis[worldaxis];
-    const isreversed = source.invflip[other] === 1;
-    if (isreversed === (target.invflip[axis] === 1)) return mm[other];
-    return (isreversed ? lengthOf(from, other) : lengthOf(to, axis)) - mm[other];
-  });
-  const isview = plane === 0 || plane === 1 || plane === 2;
-  return {
-    mm: [x, y, z, mm[3]],
-    plane: isview ? (target.axis[source.invaxis[plane]] as CursorPlane) : plane,
-  };
+): Vec3 {
+  const mapping = mapVoxels(from, to);
+  const [x, y, z] = cursor;
+  if (!mapping.doImagesMeet()) return [x, y, z];
+  const voxel = toVoxels(from, mm);
+  const shown = mapping.inverse().voxelAt(toVoxels(to, cursor));
+  const staysinvoxel = shown?.every((index, axis) => index === Math.round(voxel[axis]));
+  return staysinvoxel ? [x, y, z] : toMillimetres(to, mapping.map(voxel));
 }
 
-/** Whether a place of the image `to` lies in the voxel of `from` whose centre is at `mm`. */
-export function isInVoxel(
-  place: CursorInMm,
-  to: QivWebImage,
-  mm: CursorInMm,
-  from: QivWebImage,
-): boolean {
-  const seen = followCursor(place, -1, to, from).mm;
-  const spacing = from.getSpacing();
-  return [0, 1, 2].every((axis) => Math.abs(seen[axis] - mm[axis]) <= 0.5 * spacing[axis]);
+/** The plane of one image that runs most like a plane of the other. */
+export function followPlane(plane: CursorPlane, from: QivWebImage, to: QivWebImage): CursorPlane {
+  if (plane === -1 || plane === 3) return plane;
+  return to.getOrientation().axis[from.getOrientation().invaxis[plane]] as CursorPlane;
 }

@@ -1,6 +1,5 @@
 import type { GUI } from "lil-gui";
 import { reasonText } from "../../core/reasontext.js";
-import type { Vec3 } from "../../core/types.js";
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -141,8 +140,15 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   getOverlayMapping(): VoxelMapping | null {
-    const { volume, objectmap } = this.internal;
-    return volume && objectmap && mapVoxels(volume, objectmap);
+    const { internal } = this;
+    const { volume, objectmap } = internal;
+    if (!volume || !objectmap) return null;
+    return (internal.overlaymapping ??= this.mapoverlay(volume, objectmap));
+  }
+
+  /** Tells which voxels of an overlay belong to those of the image. */
+  protected mapoverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
+    return mapVoxels(image, overlay);
   }
 
   getcolortype(): OverlayMode {
@@ -193,42 +199,31 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return dimensions;
   }
 
-  /** Why an overlay can't be shown, unless it can. */
-  protected objectiontoobjectmap(overlay: QivWebImage): string | null {
-    const { volume } = this.internal;
-    if (!volume) return "can not load objectmap if no image is in memory";
-    const names = [overlay, volume].map((image) => image.getOrientationName());
-    if (names[0] === names[1]) return null;
-    return (
-      `Loaded objectmap from has a different orientation (${names.join(" vs ")})` +
-      " than currently loaded image"
-    );
-  }
-
-  /** Takes an overlay, whose centre lies on that of the image. */
-  protected keepobjectmap(overlay: QivWebImage): void {
+  /** Takes an overlay, when there is an image to show it on, and says whether there is. */
+  protected keepobjectmap(overlay: QivWebImage): boolean {
     const { internal } = this;
-    const { imagedim, imagespa } = internal;
-    const dimensions = this.foldeddimensions(overlay);
-    const spacing = overlay.getSpacing().slice(0, 3) as Vec3;
+    if (!internal.volume) {
+      void webutil.alertDialog("can not load objectmap if no image is in memory");
+      return false;
+    }
+    this.deleteoldobjectmap();
     internal.objectmap = overlay;
-    internal.objectmapspa = spacing;
-    internal.objectmapnumframes = dimensions[3];
-    internal.objectmapshift = spacing.map(
-      (size, axis) => 0.5 * (dimensions[axis] * size - imagedim[axis] * imagespa[axis]),
-    ) as Vec3;
+    internal.objectmapnumframes = this.foldeddimensions(overlay)[3];
+    return true;
   }
 
   /** Frees the overlay and what shows it. */
   deleteoldobjectmap(): void {
+    const { internal } = this;
     this.clearcolorscale();
     this.scenes.releaseOverlay();
-    this.internal.objectmap = null;
+    internal.objectmap = internal.overlaymapping = null;
   }
 
   /** Frees what shows the image. Only with `samesize` do the views and the overlay stay. */
   deleteoldimage(samesize = false): void {
     if (!samesize) this.deleteoldobjectmap();
+    this.internal.overlaymapping = null;
     if (this.internal.volume) this.scenes.releaseImage(samesize);
   }
 

@@ -7,6 +7,7 @@ import type {
   FunctionalParameters,
 } from "../../coreweb/colormappayload.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { SnapShotController } from "./viewerobservers.js";
@@ -29,11 +30,10 @@ export interface ViewerFields {
   objectmap: QivWebImage | null;
   /** In millimetres. */
   imagespa: Vec3;
-  objectmapspa: Vec3;
   /** Voxels along x, y and z, then frames with components counted as further frames. */
   imagedim: number[];
-  /** From a place in the image to the same place in an overlay centred on it, in millimetres. */
-  objectmapshift: Vec3;
+  /** Made when it is first needed, and dropped with the image or the overlay. */
+  overlaymapping: VoxelMapping | null;
   objectmapnumframes: number;
   /** Of the image or the overlay, whichever has more. */
   maxnumframes: number;
@@ -66,9 +66,8 @@ export function createViewerFields(): ViewerFields {
     volume: null,
     objectmap: null,
     imagespa: [1, 1, 1],
-    objectmapspa: [1, 1, 1],
     imagedim: [0, 0, 0],
-    objectmapshift: [0, 0, 0],
+    overlaymapping: null,
     objectmapnumframes: 1,
     maxnumframes: 0,
     showdecorations: true,
