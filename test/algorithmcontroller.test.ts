@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-test("the history keeps the last ten images, but none that is too large", async () => {
+test("the history keeps the last ten images, and ends at one that is too large", async () => {
   const { page } = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
   const steps = await page.evaluate(async () => {
@@ -35,15 +35,12 @@ test("the history keeps the last ten images, but none that is too large", async 
     const steps = [walk(true), walk(false)];
     await show("large", [1024, 1024, 50]);
     await show("after");
+    steps.push(walk(true));
+    await show("later");
     steps.push(walk(true), walk(false));
     return steps;
   });
-  expect(steps).toEqual([
-    "10 9 8 7 6 5 4 3 2 1",
-    "2 3 4 5 6 7 8 9 10 11",
-    "11 10 9 8 7 6 5 4 3 2",
-    "3 4 5 6 7 8 9 10 11 after",
-  ]);
+  expect(steps).toEqual(["10 9 8 7 6 5 4 3 2 1", "2 3 4 5 6 7 8 9 10 11", "", "after", "later"]);
   await alertOf(page, "danger").filter({ hasText: "redo no prior data available" }).waitFor();
   await page.getByText("Not adding image: large to undo stack. It is too large.").waitFor();
   await page.close();

@@ -195,6 +195,15 @@ test("the state of another application leads there and is shown there, once", as
   const reason = "not created using this application(viewer). Click here";
   await alert.filter({ hasText: reason }).waitFor();
   expect(await shownIn(page)).toMatchObject({ image: null });
+
+  const firstLink = (await alert.getByRole("link").getAttribute("href"))!;
+
+  // All pages share the place where a state waits.
+  await dropFiles(page, [fileOf("src/images/viewer.qivwebstate")]);
+  await expect.poll(() => alert.getByRole("link").getAttribute("href")).not.toBe(firstLink);
+  const late = await openPage(user, firstLink);
+  await late.page.getByText("Another state took its place; load the file again.").waitFor();
+  await late.page.close();
   await alert.getByRole("link").click();
   await alertOf(page, "info").filter({ hasText: "Loaded application state from viewer" }).waitFor();
   expect(page.url()).toContain("/overlayviewer.html?restorestate=viewer.qivwebstate");

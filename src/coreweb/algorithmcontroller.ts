@@ -23,6 +23,11 @@ export interface AlgorithmController {
   getTransform(key?: string): QivWebBaseTransformation;
   /** Voxel indices and frame. */
   getViewerCrossHairs(viewername: string): readonly number[] | null;
+  /**
+   * How many images a viewer has got from elsewhere than a module. What a module makes belongs to
+   * the count at its start.
+   */
+  countArrivals(viewername: string): number;
   handleUpdate(object: QivWebDataObject | null, options?: UpdateOptions): Promise<string>;
   /**
    * Shows an image without keeping what it replaces. A tool that owns the overlay puts a function of

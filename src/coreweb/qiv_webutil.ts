@@ -10,6 +10,7 @@ export {
   announceWork,
   createAlert,
   dismissAlerts,
+  withProgress,
   setAlertTop,
   type AlertKind,
 } from "./toolkit/alerts.js";

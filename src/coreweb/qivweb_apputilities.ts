@@ -3,9 +3,10 @@ import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import { imageFileName } from "../dataobjects/imagefilename.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
-import { createAlert } from "./toolkit/alerts.js";
+import { createAlert, withProgress } from "./toolkit/alerts.js";
 import { createMenuItem } from "./toolkit/menus.js";
 import { getWebPageImagePath, inDesktopApp } from "./toolkit/page.js";
+import { saveWork } from "./unsavedwork.js";
 
 /** Loads the image at the address into the viewer of that number. */
 export type ImageLoader = (address: string, viewerno: number) => unknown;
@@ -50,7 +51,8 @@ export function createBroadmannAtlasLoadMenuEntries(
 }
 
 /** The name that a save proposes. */
-export function getImageSaveName(image: QivWebImage): string {
+export function getImageSaveName(image: QivWebImage | null): string {
+  if (!image) return "none.nii.gz";
   const name = image.getFilename();
   return name ? imageFileName(name) : defaultName;
 }
@@ -69,9 +71,10 @@ export async function saveImage(
   name: string,
 ): Promise<void> {
   if (!img) return createAlert(`No ${name} in memory!`, true);
+  const save = () => img.save(saveTarget(img, fname));
   try {
-    const saved = await img.save(saveTarget(img, fname));
-    if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${String(saved)}`);
+    const saved = await withProgress(`Saving ${name}`, () => saveWork([img], save));
+    if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${saved}`);
   } catch (error) {
     createAlert(`failed to save ${name} (${reasonText(error)})`, true);
   }

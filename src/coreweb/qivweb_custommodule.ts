@@ -21,6 +21,7 @@ import * as webfileutil from "./qiv_webfileutil.js";
 import { QivWebPanel, type PanelLayout } from "./qivweb_panel.js";
 import * as webparser from "./qivweb_webparser.js";
 import * as webutil from "./qiv_webutil.js";
+import { offerLateResult } from "./lateresult.js";
 import { showReport } from "./reportdialog.js";
 import "./modulepanel.css";
 
@@ -55,6 +56,8 @@ export class CustomModule {
   private generatedContent: webparser.GeneratedContent | null = null;
   /** The next run must not use the objects of the one before. */
   private dirtyInputs = true;
+  /** For each viewer, at the start of the run. */
+  private arrivals: Record<string, number> = {};
 
   constructor(
     layout: PanelLayout,
@@ -296,6 +299,8 @@ export class CustomModule {
   private takeInputs(): NamedObjects {
     const inputs = this.getCurrentInputObjects(this.dirtyInputs || this.autoupdate);
     this.dirtyInputs = false;
+    for (const name of ["viewer1", "viewer2"])
+      this.arrivals[name] = this.algocontroller.countArrivals(name);
     return inputs;
   }
 
@@ -333,14 +338,19 @@ export class CustomModule {
       if (!output) continue;
       const savename = output.getFilename();
       if (output instanceof QivWebImage && guiviewer !== undefined) {
-        this.sendOutput(output, {
-          viewername: this.getViewerFromName(outputVars, varname),
+        const viewername = this.getViewerFromName(outputVars, varname);
+        const options: UpdateOptions = {
+          viewername,
           viewersource: this.getTypeFromName(outputVars, varname),
           colortype: (colortype ?? "Auto") as UpdateOptions["colortype"],
           savename,
           saveinput: false,
           inputinfo,
-        });
+        };
+        const send = () => this.sendOutput(output, options);
+        const islate = this.algocontroller.countArrivals(viewername) !== this.arrivals[viewername];
+        if (islate) offerLateResult(output, send);
+        else send();
       } else if (output.getObjectType() === "transform") {
         this.sendOutput(output, { savename, saveinput: true, inputinfo });
       } else if (output instanceof QivWebTextObject) {

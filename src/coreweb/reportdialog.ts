@@ -1,4 +1,5 @@
 import { html } from "lit-html";
+import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import * as webutil from "./qiv_webutil.js";
 
@@ -28,7 +29,7 @@ async function saveReport(text: string): Promise<void> {
   try {
     await genericio.write(request, plainTextOf(text));
   } catch (error) {
-    webutil.createAlert(`Failed to save the report. ${(error as Error).message}`, true);
+    webutil.createAlert(`Failed to save the report. ${reasonText(error)}`, true);
   }
 }
 

@@ -56,3 +56,19 @@ test("shows its records, drops the oldest and ends a walk when asked", () => {
   stack.resetundoredoflags();
   expect(walk(stack, "r")).toBe("-");
 });
+
+test("exchanges the record that a walk has just given, in both directions", () => {
+  const stack = filled("ABC");
+  walk(stack, "uu");
+  stack.replaceLastWalked("b");
+  expect(walk(stack, "r")).toBe("b");
+  stack.replaceLastWalked("x");
+  expect(walk(stack, "uurrr")).toBe("xAAxC");
+});
+
+test("forgets records on both sides of where a walk stands", () => {
+  const stack = filled("AxBxCx");
+  walk(stack, "uuu");
+  stack.remove((record) => record === "x");
+  expect(walk(stack, "ruuu")).toBe("CCBA");
+});

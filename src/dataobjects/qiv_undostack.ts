@@ -17,6 +17,8 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
   private done = 0;
   /** Something was undone or redone last, so that there may be more to redo. */
   private walking = false;
+  /** The slot of the record that was given last. */
+  private lastWalked = 0;
   private readonly offset: 0 | 1;
 
   /**
@@ -70,11 +72,30 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     if (this.done <= this.offset) return null;
     this.walking = true;
     this.done--;
-    return this.records[this.done - this.offset];
+    this.lastWalked = this.done - this.offset;
+    return this.records[this.lastWalked];
   }
 
   getRedo(): Entry | null {
-    return this.walking && this.done < this.records.length ? this.records[this.done++] : null;
+    if (!this.walking || this.done === this.records.length) return null;
+    this.lastWalked = this.done;
+    this.done++;
+    return this.records[this.lastWalked];
+  }
+
+  /**
+   * Puts another record in the place of the one that undoing or redoing has just given, for owners
+   * that exchange what is recorded with what is there.
+   */
+  replaceLastWalked(record: Entry): void {
+    this.records[this.lastWalked] = record;
+  }
+
+  /** Drops the records to which `isGone` applies, as if they had never been added. */
+  remove(isGone: (record: Entry) => boolean): void {
+    const stays = (record: Entry) => !isGone(record);
+    this.done = this.records.slice(0, this.done).filter(stays).length;
+    this.records = this.records.filter(stays);
   }
 
   /** A copy of the record in a slot, counted from the oldest; an empty list for an empty slot. */

@@ -51,6 +51,23 @@ export function announceWork(text: Content, top = 0): () => void {
   };
 }
 
+/** Time in which a page draws what has changed, in milliseconds. */
+const drawingTime = 20;
+
+/** Shows the progress of work until its end, from before it may leave the page no time to draw. */
+export async function withProgress<Result>(
+  text: Content,
+  work: () => Result | Promise<Result>,
+): Promise<Result> {
+  const endWork = announceWork(text, 30);
+  try {
+    await new Promise((resolve) => setTimeout(resolve, drawingTime));
+    return await work();
+  } finally {
+    endWork();
+  }
+}
+
 function alertStyle(kind: AlertKind): string {
   if (kind === true) return "danger";
   return kind === "progress" ? "success" : "info";

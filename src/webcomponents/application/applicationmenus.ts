@@ -7,7 +7,8 @@ import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as apputilities from "../../coreweb/qivweb_apputilities.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { attempt } from "./applicationfeedback.js";
+import { leaveFor, mayLose } from "../../coreweb/unsavedwork.js";
+import { attempt } from "./attempt.js";
 import { findPartner } from "../page/partners.js";
 import type { Grapher, PaintTool, SideTool } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
@@ -72,7 +73,10 @@ function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewe
     save: (file) => app.saveOverlay(file, viewerno),
     name: () => app.getSaveOverlayInitialFilename(viewerno),
   });
-  createMenuItem(menu, "Clear Overlay", () => app.VIEWERS[viewerno].clearobjectmap());
+  createMenuItem(menu, "Clear Overlay", async () => {
+    const viewer = app.VIEWERS[viewerno];
+    if (await mayLose([viewer.getobjectmap()])) viewer.clearobjectmap();
+  });
   if (app.application.reslicesOverlay) {
     createMenuItem(menu);
     createMenuItem(menu, "Reslice Overlay To Match Image", () => app.resliceOverlay(viewerno));
@@ -163,7 +167,7 @@ async function addLateApplicationEntries(
   createMenuItem(menu);
   createMenuItem(menu, "Restart Application", async () => {
     const question = "Are you sure? You will lose all unsaved data.";
-    if (await webutil.confirmDialog(question)) location.assign(app.applicationURL);
+    if (await webutil.confirmDialog(question)) leaveFor(app.applicationURL);
   });
 }
 

@@ -7,10 +7,11 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { objectionToLabels } from "../../legacy/nodecreation.js";
 import { requirePartner } from "../page/partners.js";
+import type { TopMenuBarElement } from "../page/qivweb_components.js";
 import type { ConnectivityTool } from "../viewer/pagetools.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { ApplicationState } from "./applicationdocument.js";
-import { attempt } from "./applicationfeedback.js";
+import { attempt } from "./attempt.js";
 import { loadWith } from "./applicationmenus.js";
 import { applicationPartners, ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
@@ -70,14 +71,14 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     this.control = requirePartner(this, "qiv-connectivitycontrolid");
     this.findViewers();
     this.viewer = requirePartner(this, "qiv-viewerid");
-    this.createMenus(
-      requirePartner<HTMLElementTagNameMap["qivweb-topmenubar"]>(
-        this,
-        "qiv-menubarid",
-      ).getMenuBar()!,
-    );
+    const menubar = requirePartner<TopMenuBarElement>(this, "qiv-menubarid").getMenuBar()!;
+    this.createMenus(menubar);
     this.fixMobileMouseHandling();
-    webutil.createDragAndCropController(([file]) => this.openDropped(file));
+    const drops = webutil.createDragAndCropController(([file]) => this.openDropped(file));
+    this.connections.push(
+      () => drops.remove(),
+      () => menubar.replaceChildren(),
+    );
     this.applicationInitializedPromiseList.push(this.loadDefaultData());
     this.finalizeConnectedEvent();
   }

@@ -37,6 +37,16 @@ export class DualViewerApplicationElement extends ViewerApplicationElement {
     this.connectTabs();
   }
 
+  override disconnectedCallback(): void {
+    super.disconnectedCallback();
+    const [first, second] = this.VIEWERS;
+    first.removeImageChangedObserver(second);
+    first.removeColormapObserver(second);
+    second.removeColormapObserver(first);
+    first.removeFrameChangedObserver(second);
+    second.removeFrameChangedObserver(first);
+  }
+
   private connectTabs(): void {
     const tabset = this.getAttribute("qiv-tabset");
     if (!tabset) return;

@@ -1,15 +1,26 @@
+import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as colormode from "../../coreweb/qivweb_css.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import * as apputilities from "../../coreweb/qivweb_apputilities.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { attempt } from "./applicationfeedback.js";
-import { ApplicationFilesElement } from "./applicationfileselement.js";
-import * as menus from "./applicationmenus.js";
-import { findPartner } from "../page/partners.js";
-import type { LandmarkEditor, ModuleManager, PaintTool } from "../viewer/pagetools.js";
+import { holdWork } from "../../coreweb/unsavedwork.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { findPartner, requirePartner } from "../page/partners.js";
+import type { LandmarkEditor, ModuleManager, PaintTool, SideTool } from "../viewer/pagetools.js";
+import type { TopMenuBarElement } from "../page/qivweb_components.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import type { ApplicationState } from "./applicationdocument.js";
+import * as menus from "./applicationmenus.js";
+import { findApplication, sideTools, type Application } from "./applications.js";
+import { attempt } from "./attempt.js";
+import * as calledfiles from "./calledfiles.js";
+import { ImageFiles } from "./imagefiles.js";
+import { resliceOverlay } from "./overlayreslicing.js";
+import { StateFiles } from "./statefiles.js";
 import { createTransferTool } from "./transfertool.js";
+import { copyViewer, pasteViewer } from "./viewerclipboard.js";
 import { showWelcomeDialog } from "./welcomedialog.js";
 
 declare global {
@@ -28,6 +39,11 @@ export const applicationPartners = [
 
 /** Pixels above the alerts of a page with tabs. */
 const alertTopBelowTabs = 130;
+
+/** The page file without its ending, which some servers leave out of the address. */
+function pageName(): string {
+  return webutil.getWebPageName() || location.pathname.split("/").at(-1)!;
+}
 
 /**
  * Makes an application out of the viewers and tools of a page, which it finds through the selectors
@@ -48,7 +64,19 @@ const alertTopBelowTabs = 130;
  * @attr qiv-external anything leaves out preferences, Help menu and welcome dialog
  * @attr qiv-testingmode anything leaves out the welcome dialog
  */
-export class ViewerApplicationElement extends ApplicationFilesElement {
+export class ViewerApplicationElement extends HTMLElement {
+  /** The name of the page; a page whose name ends in a "2" is another form of the same application. */
+  applicationName = pageName().replace(/2$/, "");
+  /** What only some applications offer. */
+  readonly application: Application = findApplication(this.applicationName);
+  /** The first viewer, and the second one where the page has two. */
+  VIEWERS: BaseViewerElement[] = [];
+  /** How many of the viewers have images of their own. */
+  num_independent_viewers = 0;
+  /** What `restoreState` brings back. */
+  saveState: ApplicationState | null = null;
+  readonly stateFiles = new StateFiles(this);
+  private readonly imageFiles = new ImageFiles(this);
   /** The page without its query, for a new start. */
   applicationURL = webutil.getWebPageURL();
   /** The application's own page of the manual. */
@@ -63,10 +91,152 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
   tab2name: string | null = null;
   /** What a page opens waits until all of these are done. */
   applicationInitializedPromiseList: Promise<unknown>[] = [];
+  /** Ends what connects the element to the rest of the page. */
+  protected readonly connections: (() => void)[] = [];
 
   constructor() {
     super();
     console.log("+++++ App name=", this.applicationName, this.applicationURL);
+  }
+
+  /** A viewer by its index; the first one for an index that there isn't. */
+  getViewer(index: number): BaseViewerElement {
+    return this.VIEWERS[index] ?? this.VIEWERS[0];
+  }
+
+  /** The images and overlays that would be lost with the page. */
+  getShownImages(): (QivWebImage | null)[] {
+    const viewers = this.VIEWERS.slice(0, this.num_independent_viewers);
+    return viewers.flatMap((viewer) => [viewer.getimage(), viewer.getobjectmap()]);
+  }
+
+  // State
+
+  getElementState(storeImages = false): ApplicationState {
+    const [viewer1, viewer2] = this.VIEWERS.map((viewer, i) =>
+      viewer.getElementState(storeImages && i < this.num_independent_viewers),
+    );
+    const state: ApplicationState = { viewer1, ...(viewer2 && { viewer2 }), sidetools: {} };
+    for (const { key, tool } of this.findSideTools()) {
+      if (tool.isOpen()) state.sidetools[key] = true;
+    }
+    const landmarks = findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"));
+    if (landmarks) state.landmarkcontrol = landmarks.getElementState();
+    return state;
+  }
+
+  /** Those that the page has. */
+  private findSideTools() {
+    return sideTools.flatMap((entry) => {
+      const tool = findPartner<SideTool>(this.getAttribute(entry.attribute));
+      return tool ? [{ ...entry, tool }] : [];
+    });
+  }
+
+  /**
+   * Restores what an application called `name` has stored; what the state lacks stays. False says
+   * that a viewer could not show its part, of which it has told the user.
+   */
+  setElementState(state: Partial<ApplicationState> | null = null, name = ""): boolean {
+    if (!state) return true;
+    const isforeign = name !== this.applicationName;
+    const hasfollower = isforeign && findApplication(name).hasFollower;
+    const viewers = hasfollower ? this.VIEWERS.slice(0, 1) : this.VIEWERS;
+    const records = [state.viewer1, state.viewer2];
+    const isrestored = viewers.map(
+      (viewer, i) => !records[i] || viewer.setElementState(records[i]),
+    );
+    if (this.num_independent_viewers > 1) {
+      const [, second] = this.VIEWERS;
+      second.setDualViewerMode(second.internal.viewerleft ?? 0.5);
+    }
+    for (const { key, tool, restoreDelay } of this.findSideTools()) {
+      if (state.sidetools?.[key]) setTimeout(() => tool.show(), restoreDelay);
+    }
+    findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"))?.setElementState(
+      state.landmarkcontrol,
+    );
+    return isrestored.every(Boolean);
+  }
+
+  storeState(storeImages = false): void {
+    this.saveState = this.getElementState(storeImages);
+  }
+
+  /** Restores the given state, else the stored one. */
+  restoreState(
+    state: Partial<ApplicationState> | null = null,
+    name: string | null = null,
+  ): boolean {
+    return this.setElementState(state ?? this.saveState, name ?? this.applicationName);
+  }
+
+  getApplicationStateFilenameExtension(storeImages = true): string {
+    return storeImages ? (this.application.stateExtension ?? "qivwebstate") : "state";
+  }
+
+  getApplicationStateFilename(storeImages = false): string {
+    return `${this.applicationName}.${this.getApplicationStateFilenameExtension(storeImages)}`;
+  }
+
+  saveApplicationState(file?: FileHandle | object | null, storeImages = true): Promise<string> {
+    return this.stateFiles.save(file, storeImages);
+  }
+
+  loadApplicationState(file: FileHandle): Promise<"Done"> {
+    return this.stateFiles.load(file);
+  }
+
+  /** Lets every page of the system paste what this viewer shows. */
+  copyViewer(index = 0): Promise<void> {
+    return copyViewer(this.VIEWERS[index]);
+  }
+
+  pasteViewer(index = 0): Promise<void> {
+    return pasteViewer(this.VIEWERS[index]);
+  }
+
+  // Images and overlays; viewers are meant by their index
+
+  loadImage(file: FileHandle, viewerno = 0): Promise<void> {
+    return this.imageFiles.loadImage(file, viewerno);
+  }
+
+  loadOverlay(file: FileHandle, viewerno = 0): Promise<void> {
+    return this.imageFiles.loadOverlay(file, viewerno);
+  }
+
+  saveImage(file?: FileHandle | object | null, viewerno = 0): Promise<void> {
+    return this.imageFiles.saveImage(file, viewerno);
+  }
+
+  saveOverlay(file?: FileHandle | object | null, viewerno = 0): Promise<void> {
+    return this.imageFiles.saveOverlay(file, viewerno);
+  }
+
+  getSaveImageInitialFilename(viewerno = 0): string {
+    return apputilities.getImageSaveName(this.VIEWERS[viewerno].getimage());
+  }
+
+  getSaveOverlayInitialFilename(viewerno = 0): string {
+    return apputilities.getImageSaveName(this.VIEWERS[viewerno].getobjectmap());
+  }
+
+  resliceOverlay(viewerno = 0): Promise<void> {
+    return resliceOverlay(this.VIEWERS[viewerno]);
+  }
+
+  parseDesktopArguments(): void {
+    calledfiles.openDesktopArguments(this);
+  }
+
+  parseQueryParameters(painttoolid: string | null = null): void {
+    calledfiles.openQueryParameters(this, painttoolid);
+  }
+
+  attachDragAndDrop(): void {
+    const drops = calledfiles.acceptDrops(this);
+    this.connections.push(() => drops.remove());
   }
 
   // Tabs
@@ -89,11 +259,7 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
     const painttoolid = this.getAttribute("qiv-painttoolid");
     this.savelightstate = this.getAttribute("qiv-extrastatesave");
     this.findViewers();
-    const menubar = document
-      .querySelector<HTMLElementTagNameMap["qivweb-topmenubar"]>(
-        this.getAttribute("qiv-menubarid")!,
-      )!
-      .getMenuBar()!;
+    const menubar = requirePartner<TopMenuBarElement>(this, "qiv-menubarid").getMenuBar()!;
     this.createApplicationMenu(this.createFileAndOverlayMenus(menubar, painttoolid));
     const editmenu = this.simpleFileMenus
       ? this.createSimpleEditMenu(menubar)
@@ -106,9 +272,17 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
       this.addSampleEntry(this.createHelpMenu(menubar));
     }
     this.fixMobileMouseHandling();
-    window.addEventListener("resize", () => this.repeatPrompt());
+    window.addEventListener("resize", this.repeatPrompt);
+    this.connections.push(
+      () => window.removeEventListener("resize", this.repeatPrompt),
+      () => menubar.replaceChildren(),
+    );
     if (this.num_independent_viewers > 1) this.VIEWERS[1].setDualViewerMode(0.5);
     this.finalizeConnectedEvent();
+  }
+
+  disconnectedCallback(): void {
+    for (const end of this.connections.splice(0)) end();
   }
 
   setExternalAndImagePath(): void {
@@ -125,9 +299,9 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
   }
 
   findViewers(): void {
-    const find = (attribute: string) =>
-      findPartner<BaseViewerElement>(this.getAttribute(attribute)) ?? [];
-    this.VIEWERS = [find("qiv-viewerid"), find("qiv-viewerid2")].flat();
+    const hasSecond = this.hasAttribute("qiv-viewerid2");
+    const attributes = ["qiv-viewerid", ...(hasSecond ? ["qiv-viewerid2"] : [])];
+    this.VIEWERS = attributes.map((attribute) => requirePartner(this, attribute));
     this.VIEWERS.forEach((viewer, i) => viewer.setName(`viewer${i + 1}`));
     this.num_independent_viewers = this.syncmode ? 1 : this.VIEWERS.length;
     if (this.syncmode) webutil.setAlertTop(alertTopBelowTabs);
@@ -184,11 +358,11 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
   }
 
   /** A new layout of the page clears what it says to those who have no image yet. */
-  private repeatPrompt(): void {
+  private readonly repeatPrompt = (): void => {
     if (this.VIEWERS.some((viewer) => viewer.getimage())) return;
     const layouts = new Set(this.VIEWERS.map((viewer) => viewer.getLayoutController()));
     for (const layout of layouts) layout?.drawPrompt();
-  }
+  };
 
   private addSampleEntry(helpmenu: HTMLElement): void {
     const { sampleState } = this.application;
@@ -206,6 +380,7 @@ export class ViewerApplicationElement extends ApplicationFilesElement {
 
   /** Opens what the page was called with, once it stands and the preferences are known. */
   finalizeConnectedEvent(): void {
+    this.connections.push(holdWork(() => this.getShownImages()));
     document.dispatchEvent(new CustomEvent("mainViewerDone"));
     webutil.runAfterAllLoaded(async () => {
       try {

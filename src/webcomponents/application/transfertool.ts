@@ -1,39 +1,51 @@
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { mayLose } from "../../coreweb/unsavedwork.js";
 import type { ModuleManager } from "../viewer/pagetools.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
 type Row = [type: webutil.WidgetStyle, buttons: Record<string, () => unknown>];
 
 /** What images and overlays can be moved between two viewers, or within one. */
-function transferRows(manager: ModuleManager, isdual: boolean): Row[] {
-  if (!isdual) {
+function transferRows(app: ViewerApplicationElement, manager: ModuleManager): Row[] {
+  const toImage = (from: number, to: number) => async () => {
+    if (await mayLose([app.VIEWERS[to].getimage()])) manager.transferOverlayToImage(from, to);
+  };
+  const toOverlay = (from: number, to: number) => async () => {
+    if (await mayLose([app.VIEWERS[to].getobjectmap()])) manager.transferImageToOverlay(from, to);
+  };
+  const all = (from: number, to: number) => async () => {
+    const viewer = app.VIEWERS[to];
+    const isfree = await mayLose([viewer.getimage(), viewer.getobjectmap()]);
+    if (isfree) manager.transferImages(from, to);
+  };
+  if (app.num_independent_viewers < 2) {
     return [
-      ["info", { "Copy Image → Overlay": () => manager.transferImageToOverlay(0, 0) }],
-      ["info", { "Copy Overlay → Image": () => manager.transferOverlayToImage(0, 0) }],
+      ["info", { "Copy Image → Overlay": toOverlay(0, 0) }],
+      ["info", { "Copy Overlay → Image": toImage(0, 0) }],
     ];
   }
   return [
     [
       "success",
       {
-        "V1 → V2": () => manager.transferImages(0, 1),
-        "V2 → V1": () => manager.transferImages(1, 0),
+        "V1 → V2": all(0, 1),
+        "V2 → V1": all(1, 0),
         "V1 ↔ V2": () => manager.swapImages(),
       },
     ],
     [
       "info",
       {
-        "V2 Im → V1 Ov": () => manager.transferImageToOverlay(1, 0),
-        "V1 Im → V2 Ov": () => manager.transferImageToOverlay(0, 1),
+        "V2 Im → V1 Ov": toOverlay(1, 0),
+        "V1 Im → V2 Ov": toOverlay(0, 1),
       },
     ],
     [
       "info",
       {
-        "V2 Ov → V1 Im": () => manager.transferOverlayToImage(1, 0),
-        "V1 Ov → V2 Im": () => manager.transferOverlayToImage(0, 1),
+        "V2 Ov → V1 Im": toImage(1, 0),
+        "V1 Ov → V2 Im": toImage(0, 1),
       },
     ],
   ];
@@ -59,7 +71,7 @@ export function createTransferTool(
       { "Store State": () => app.storeState(), "Retrieve State": () => app.restoreState() },
     ],
   ];
-  if (manager) rows.push(...transferRows(manager, isdual));
+  if (manager) rows.push(...transferRows(app, manager));
   for (const [type, buttons] of rows) {
     const bar = addRow(panel);
     for (const [label, callback] of Object.entries(buttons)) {

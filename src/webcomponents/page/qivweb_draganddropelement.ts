@@ -35,6 +35,12 @@ export class QivWebDragAndDropElement extends HTMLElement {
     window.addEventListener("drop", this.fileSelectHandler);
   }
 
+  disconnectedCallback(): void {
+    window.removeEventListener("dragover", this.fileDragHover);
+    window.removeEventListener("dragleave", this.fileDragHover);
+    window.removeEventListener("drop", this.fileSelectHandler);
+  }
+
   readonly fileDragHover = (event: DragEvent): void => {
     if (!this.processEvent(event)) return;
     if (event.type === "dragover") this.showBanner(true);

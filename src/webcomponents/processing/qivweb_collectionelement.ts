@@ -1,10 +1,12 @@
 import { LuDecomposition, Matrix } from "ml-matrix";
+import { reasonText } from "../../core/reasontext.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as util from "../../core/qiv_util.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { holdWork, saveWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import {
   QivWebDataObjectCollection,
@@ -50,11 +52,18 @@ export class CollectionElement extends HTMLElement {
   private readonly selection = webutil.creatediv({ classname: "qivcurrentitem" });
   private readonly information = webutil.creatediv({ classname: "qivitemdescription" });
 
+  private releaseWork = () => {};
+
   connectedCallback(): void {
+    this.releaseWork = holdWork(() => this.collection.getItems().map(({ data }) => data));
     if (this.content.hasChildNodes()) return;
     const istransform = this.getAttribute("qiv-elementtype") === "transform";
     this.createGUI(istransform ? "transform" : "matrix");
     if (istransform) this.addItem(new QivWebLinearTransformation(), "identity");
+  }
+
+  disconnectedCallback(): void {
+    this.releaseWork();
   }
 
   private get typename(): string {
@@ -120,7 +129,7 @@ export class CollectionElement extends HTMLElement {
       const reason =
         util.fileExtension(name) === "matr"
           ? `Failed to load ${this.elementtype} from ${name}. This is probably a general (non 4x4) matrix file.`
-          : (error as Error).message;
+          : reasonText(error);
       webutil.createAlert(reason, true);
     }
   }
@@ -133,10 +142,10 @@ export class CollectionElement extends HTMLElement {
     const target = genericio.getFixedSaveFileName(file, before);
     try {
       object.setFilename(genericio.getFixedLoadFileName(target));
-      await object.save(target);
+      await saveWork([object], () => object.save(target));
     } catch (error) {
       object.setFilename(before);
-      webutil.createAlert(`Failed to save ${before}. ${(error as Error).message}`, true);
+      webutil.createAlert(`Failed to save ${before}. ${reasonText(error)}`, true);
     }
   }
 

@@ -61,6 +61,16 @@ export class ModuleManagerElement
     this.layoutcontroller = findPartner(this.getAttribute("qiv-layoutwidgetid"));
   }
 
+  disconnectedCallback(): void {
+    this.observeViewers([]);
+  }
+
+  private observeViewers(viewers: Viewer[]): void {
+    for (const viewer of this.viewers) viewer.removeImageChangedObserver(this);
+    for (const viewer of viewers) viewer.addImageChangedObserver(this);
+    this.viewers = viewers;
+  }
+
   getAlgorithmController(): SimpleAlgorithmControllerElement | null {
     return this.algocontroller;
   }
@@ -70,8 +80,7 @@ export class ModuleManagerElement
   /** Adds the menus at once, and their entries when the processing library has started. */
   async initializeElements(menubar: HTMLElement, viewers: Viewer[] = []): Promise<ModuleMenus> {
     if (!this.algocontroller) throw new Error("No algorithm controller");
-    this.viewers = viewers;
-    for (const viewer of viewers) viewer.addImageChangedObserver(this);
+    this.observeViewers(viewers);
 
     const { mode } = this;
     const addmenu = (name: string) => webutil.createTopMenuBarMenu(name, menubar);

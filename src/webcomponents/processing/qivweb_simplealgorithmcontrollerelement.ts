@@ -1,24 +1,20 @@
 import type { AlgorithmController, UpdateOptions } from "../../coreweb/algorithmcontroller.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { UndoStack } from "../../dataobjects/qiv_undostack.js";
+import { markAsUnsaved } from "../../coreweb/unsavedwork.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { findPartner } from "../page/partners.js";
 import type { Viewer } from "../viewer/viewer.js";
+import type { ImageChange, ImageChangedObserver } from "../viewer/viewerobservers.js";
+import { ImageHistory, type PlacedImage } from "./imagehistory.js";
 import type { CollectionElement } from "./qivweb_collectionelement.js";
 
 declare global {
   interface HTMLElementTagNameMap {
     "qivweb-simplealgorithmcontrollerelement": SimpleAlgorithmControllerElement;
   }
-}
-
-interface PlacedImage {
-  /** Null for an overlay where there was none. */
-  image: QivWebImage | null;
-  options: UpdateOptions;
 }
 
 interface CurrentTransformation {
@@ -28,12 +24,6 @@ interface CurrentTransformation {
 
 type Viewers = Record<"viewer1" | "viewer2", Viewer | null>;
 
-/** Bytes of voxels; the history leaves out images of this size. */
-const largestKept = 50 * 1024 * 1024;
-
-const isTooLarge = ({ image }: PlacedImage) =>
-  image !== null && image.getMemorySize() >= largestKept;
-
 /**
  * Gives modules the images and transformations of a page, and puts what they make into its viewers.
  * It shows nothing itself. Every attribute is a selector.
@@ -42,15 +32,19 @@ const isTooLarge = ({ image }: PlacedImage) =>
  * @attr qiv-transformelementid the manager of transformations
  * @attr qiv-matrixelementid the manager of matrices
  */
-export class SimpleAlgorithmControllerElement extends HTMLElement implements AlgorithmController {
+export class SimpleAlgorithmControllerElement
+  extends HTMLElement
+  implements AlgorithmController, ImageChangedObserver
+{
   private readonly viewers: Viewers = { viewer1: null, viewer2: null };
-  private readonly history = new UndoStack<PlacedImage[]>(5, 1, 0);
+  private readonly history = new ImageHistory();
+  private readonly arrivals = { viewer1: 0, viewer2: 0 };
   private readonly identity = new QivWebLinearTransformation();
   private transformController: CollectionElement | null = null;
   private matrixController: CollectionElement | null = null;
   /** For pages without a manager of transformations. */
   private currentTransformation: CurrentTransformation | null = null;
-  /** A viewer is taking an image; what its observers make of that must not come back to it. */
+  /** A viewer is taking images; what its observers make of that must not come back to it. */
   private blockUpdates = false;
 
   connectedCallback(): void {
@@ -64,7 +58,32 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   attachViewers(): void {
     this.viewers.viewer1 = findPartner(this.getAttribute("qiv-viewerid"));
     this.viewers.viewer2 = findPartner(this.getAttribute("qiv-viewerid2"));
-    for (const [name, viewer] of Object.entries(this.viewers)) viewer?.setName(name);
+    for (const [name, viewer] of Object.entries(this.viewers)) {
+      viewer?.setName(name);
+      viewer?.removeImageChangedObserver(this);
+      viewer?.addImageChangedObserver(this);
+    }
+  }
+
+  disconnectedCallback(): void {
+    for (const viewer of Object.values(this.viewers)) viewer?.removeImageChangedObserver(this);
+  }
+
+  /**
+   * What the history keeps belongs to the images that modules have worked on. When another one
+   * comes, undoing must not bring back the scan of another person.
+   */
+  handleViewerImageChanged(viewer: Viewer, source: ImageChange): void {
+    if (this.blockUpdates) return;
+    for (const name of ["viewer1", "viewer2"] as const) {
+      if (this.viewers[name] !== viewer) continue;
+      this.history.forget(name, source === "overlay");
+      if (source === "image") this.arrivals[name]++;
+    }
+  }
+
+  countArrivals(viewername: string): number {
+    return viewername === "viewer2" ? this.arrivals.viewer2 : this.arrivals.viewer1;
   }
 
   getViewers(): Viewers {
@@ -117,6 +136,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     options: UpdateOptions = {},
   ): Promise<string> {
     if (!object || this.blockUpdates) throw new Error("either null input, blockUpdates=true");
+    markAsUnsaved(object);
     if (object instanceof QivWebImage) this.handleImageUpdate(object, options);
     if (object instanceof QivWebBaseTransformation) this.handleTransformUpdate(object, options);
     return "Added object";
@@ -148,10 +168,12 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
       options: { viewername, viewersource, colortype },
     }));
     try {
-      for (const { image, options } of images) {
-        if (image) this.sendImageToViewer(image, options);
-        else this.withoutUpdates(() => viewer.clearobjectmap());
-      }
+      this.withoutUpdates(() => {
+        for (const { image, options } of images) {
+          if (image) this.sendImageToViewer(image, options);
+          else viewer.clearobjectmap();
+        }
+      });
     } finally {
       const replaced = before.filter(
         ({ image, options }) => image !== this.getImage(viewername, options.viewersource),
@@ -172,11 +194,12 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   }
 
   private withoutUpdates(change: () => void): void {
+    const { blockUpdates } = this;
     this.blockUpdates = true;
     try {
       change();
     } finally {
-      this.blockUpdates = false;
+      this.blockUpdates = blockUpdates;
     }
   }
 
@@ -189,25 +212,22 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     return true;
   }
 
-  /** The first of them must be kept for the others to be of use. */
   private keepImages(images: PlacedImage[]): void {
-    for (const { image } of images.filter(isTooLarge)) {
-      const reason = `Not adding image: ${image!.getFilename()} to undo stack. It is too large.`;
+    for (const image of this.history.keep(images)) {
+      const reason = `Not adding image: ${image.getFilename()} to undo stack. It is too large.`;
       webutil.createAlert(reason, true);
     }
-    if (isTooLarge(images[0])) return;
-    this.history.addOperation(images.filter((image) => !isTooLarge(image)));
   }
 
   /** Exchanges what is on screen with what it replaced, or forward again. */
   undoImage(undo = true): boolean {
-    const record = undo ? this.history.getUndo() : this.history.getRedo();
-    if (!record) {
+    const images = this.history.walk(undo);
+    if (!images) {
       const step = undo ? "undo" : "redo";
       webutil.createAlert(`Can not do ${step} no prior data available`, true);
       return false;
     }
-    this.placeImages(record, (replaced) => record.splice(0, record.length, ...replaced));
+    this.placeImages(images, (replaced) => this.history.exchange(replaced));
     return true;
   }
 

@@ -1,0 +1,39 @@
+import { html } from "lit-html";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import * as apputilities from "./qivweb_apputilities.js";
+import * as webfileutil from "./qiv_webfileutil.js";
+import { showDialog } from "./toolkit/modals.js";
+
+/**
+ * Asks what becomes of a result whose viewer has got another image since its module started, which
+ * may be that of another person.
+ */
+export function offerLateResult(result: QivWebImage, show: () => void): void {
+  const name = result.getFilename();
+  const save = () => {
+    webfileutil.genericFileCallback(
+      {
+        title: "Save Image",
+        save: true,
+        filters: "NII",
+        suffix: "NII",
+        initialCallback: () => apputilities.getImageSaveName(result),
+      },
+      (file) => apputilities.saveImage(result, file, "Image"),
+    );
+    return false;
+  };
+  showDialog({
+    title: "Result for an image that is gone",
+    message: html`
+      <p><strong>${name}</strong> is ready, but its viewer shows another image by now.</p>
+    `,
+    buttons: [
+      // The dialog stays, for those who then don't find a place.
+      { name: "Save", type: "primary", callback: save },
+      { name: "Show all the same", type: "warning", callback: show },
+      { name: "Discard", type: "default" },
+    ],
+    closebutton: false,
+  });
+}

@@ -1,0 +1,86 @@
+/** What people have made on a page and no file has yet, so that nobody loses it without a word. */
+import { html } from "lit-html";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { confirmDialog } from "./toolkit/questions.js";
+
+type Work = object | null;
+type Holder = () => Iterable<Work>;
+
+const unsaved = new WeakSet<object>();
+const holders = new Set<Holder>();
+let savesUnderWay = 0;
+let hasAgreedToLeave = false;
+
+export function markAsUnsaved(work: object): void {
+  unsaved.add(work);
+}
+
+export function markAsSaved(work: object): void {
+  unsaved.delete(work);
+}
+
+export function isUnsaved(work: Work): boolean {
+  return work !== null && unsaved.has(work);
+}
+
+/** Everything that is held on the page. */
+function heldWork(): Work[] {
+  return [...holders].flatMap((holder) => [...holder()]);
+}
+
+function askBeforeLeaving(event: BeforeUnloadEvent): void {
+  if (hasAgreedToLeave) return;
+  if (savesUnderWay > 0 || heldWork().some(isUnsaved)) event.preventDefault();
+}
+
+/**
+ * The page asks before it closes while `holder` gives something unsaved. Gives what to call when the
+ * holder leaves the page.
+ */
+export function holdWork(holder: Holder): () => void {
+  holders.add(holder);
+  window.addEventListener("beforeunload", askBeforeLeaving);
+  return () => {
+    holders.delete(holder);
+  };
+}
+
+/** Does not ask once more: the user has agreed to lose everything. */
+export function leaveFor(address: string): void {
+  hasAgreedToLeave = true;
+  location.assign(address);
+}
+
+/**
+ * Asks before images leave their places on the page, if one of them is in no file and at no other
+ * place. True means go on.
+ */
+export async function mayLose(images: (QivWebImage | null)[]): Promise<boolean> {
+  const held = heldWork();
+  const countIn = (list: Work[], work: Work) => list.filter((other) => other === work).length;
+  const lost = [...new Set(images)].filter(
+    (work) => isUnsaved(work) && countIn(held, work) <= countIn(images, work),
+  );
+  if (lost.length === 0) return true;
+  const names = lost.map((work) => work!.getFilename() || "An image without a name");
+  return confirmDialog(html`
+    <p><strong>${names.join(", ")}</strong> has not been saved and would be lost.</p>
+    <p class="mb-0">Go on without saving?</p>
+  `);
+}
+
+/** Saves work by `save`; until that is done the page asks before it closes. */
+export async function saveWork<Result>(work: Work[], save: () => Promise<Result>): Promise<Result> {
+  const saved = work.filter(isUnsaved) as object[];
+  // Changes from now on are not in the file.
+  saved.forEach(markAsSaved);
+  savesUnderWay++;
+  try {
+    return await save();
+  } catch (error) {
+    saved.forEach(markAsUnsaved);
+    throw error;
+  } finally {
+    savesUnderWay--;
+  }
+}

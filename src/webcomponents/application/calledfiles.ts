@@ -1,0 +1,93 @@
+/** Files that nobody chose from a menu: those dropped, and those that the page was called with. */
+import { platform } from "#platform";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { findPartner } from "../page/partners.js";
+import type { PaintTool } from "../viewer/pagetools.js";
+import { attempt } from "./attempt.js";
+import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+
+/** The desktop's shell answers a page that has stood for so long, in milliseconds. */
+const settlingTime = 120;
+
+/** Whether a file holds the state of an application, going by its name. */
+function isApplicationState(app: ViewerApplicationElement, file: FileHandle): boolean {
+  const extension = genericio.getFixedLoadFileName(file).split(".").at(-1);
+  return extension === app.getApplicationStateFilenameExtension();
+}
+
+/** Opens a file in a viewer, or in the whole application when it holds a state. */
+async function openFile(
+  app: ViewerApplicationElement,
+  file: FileHandle,
+  viewerno: number,
+): Promise<"image" | "state"> {
+  if (isApplicationState(app, file)) {
+    await app.loadApplicationState(file);
+    return "state";
+  }
+  await app.loadImage(file, viewerno);
+  return "image";
+}
+
+/** Asks the desktop for the files that its user named on the command line. */
+export function openDesktopArguments(app: ViewerApplicationElement): void {
+  const { shell } = platform;
+  const open = async ([first, second]: string[]) => {
+    if (!first) return;
+    const hasroom = app.num_independent_viewers > 1 && !isApplicationState(app, first);
+    await Promise.all([
+      openFile(app, first, 0),
+      second && hasroom ? openFile(app, second, 1) : null,
+    ]);
+  };
+  shell?.listen("arguments-reply", (payload) => {
+    const names = payload as string[];
+    shell.send("ping", `Arguments received: ${names.join(",")}`);
+    attempt(open(names));
+  });
+  setTimeout(() => shell?.send("arguments", document.title), settlingTime);
+}
+
+/** Opens what the address of the page names. */
+export function openQueryParameters(
+  app: ViewerApplicationElement,
+  painttoolid: string | null,
+): void {
+  const given = (name: string) => webutil.getQueryParameter(name) ?? "";
+  const painttool = findPartner<PaintTool>(painttoolid);
+  const showOverlay = (file: string, viewerno: number) =>
+    painttool && viewerno === 0 ? painttool.loadobjectmap(file) : app.loadOverlay(file, viewerno);
+  const open = async (image: string, overlay: string, viewerno: number) => {
+    await app.loadImage(image, viewerno);
+    if (overlay) await showOverlay(overlay, viewerno);
+  };
+
+  if (given("load")) {
+    attempt(app.loadApplicationState(given("load")));
+  } else if (given("image")) {
+    attempt(open(given("image"), given("overlay"), 0));
+    if (given("image2") && app.num_independent_viewers > 1) {
+      attempt(open(given("image2"), given("overlay2"), 1));
+    }
+  }
+  if (given("restorestate")) {
+    void app.stateFiles.restoreHandedOver(given("restorestate"), given("handover"));
+  }
+}
+
+/** Lets the user drop a state, or an image and its overlay, on a viewer. */
+export function acceptDrops(app: ViewerApplicationElement): HTMLElement {
+  return webutil.createDragAndCropController(([image, overlay], { clientX }) => {
+    const [first] = app.VIEWERS;
+    const canvas = first.getLayoutController()!.getcanvas();
+    const isfirst = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
+    const viewerno = app.num_independent_viewers > 1 && !isfirst ? 1 : 0;
+    const open = async () => {
+      const kind = await openFile(app, image, viewerno);
+      if (kind === "image" && overlay) await app.loadOverlay(overlay, viewerno);
+    };
+    attempt(open());
+  });
+}

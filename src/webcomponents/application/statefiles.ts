@@ -1,0 +1,154 @@
+import { html } from "lit-html";
+import { parsePieces, stringifyInPieces } from "../../core/longjson.js";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import * as clipboard from "../../coreweb/qivweb_clipboard.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { mayLose, saveWork } from "../../coreweb/unsavedwork.js";
+import {
+  readApplicationDocument,
+  type ApplicationDocument,
+  type ApplicationState,
+} from "./applicationdocument.js";
+import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+
+/** Whether there surely is no such page; where nobody answers, a kept copy may open. */
+async function isMissing(address: string): Promise<boolean> {
+  const answer = await fetch(address).catch(() => null);
+  return answer?.status === 404;
+}
+
+/** A document on its way to another page. The link to it carries the same mark. */
+interface HandedOver extends ApplicationDocument {
+  mark?: string;
+}
+
+/** Keeps the state of an application in files, and hands the states of others over to them. */
+export class StateFiles {
+  constructor(private readonly app: ViewerApplicationElement) {}
+
+  /** Writes the state, which is then also the one that `restoreState` brings back. */
+  async save(
+    handle: FileHandle | object | null | undefined,
+    storeImages: boolean,
+  ): Promise<string> {
+    const { app } = this;
+    const write = async () => {
+      app.storeState(storeImages);
+      const pieces = stringifyInPieces({ app: app.applicationName, params: app.saveState }, 4);
+      const name = app.getApplicationStateFilename(storeImages);
+      return genericio.write(genericio.getFixedSaveFileName(handle, name), pieces);
+    };
+    const images = storeImages ? this.app.getShownImages() : [];
+    try {
+      const saved = await webutil.withProgress("Saving application state", () =>
+        saveWork(images, write),
+      );
+      if (!genericio.isSaveDownload()) webutil.createAlert(`Application State saved ${saved}`);
+      return saved;
+    } catch (error) {
+      const istoolong = error instanceof RangeError;
+      const reason = istoolong ? "An image is too large for a state file." : reasonText(error);
+      webutil.createAlert(`Failed to save Application State ${reason}`);
+      throw error;
+    }
+  }
+
+  /** Restores a state file, or leads to the application that wrote it. */
+  load(handle: FileHandle): Promise<"Done"> {
+    const name = genericio.getFixedLoadFileName(handle);
+    const load = () => this.loadNamed(name, handle);
+    return webutil.withProgress(`Loading application state from ${name}`, load);
+  }
+
+  private async loadNamed(name: string, handle: FileHandle): Promise<"Done"> {
+    const bytes = await genericio.readTextBytes(handle).catch((error) => {
+      console.log("---- Failed to read an application state", error);
+      webutil.createAlert(reasonText(error), true);
+      throw error;
+    });
+    let stored;
+    try {
+      stored = readApplicationDocument(parsePieces(bytes.data));
+    } catch (error) {
+      const complaint = "probably not a application state file ";
+      webutil.createAlert(`Bad application state file ${name} ${complaint}`, true);
+      throw error;
+    }
+    if (stored.app !== this.app.applicationName) {
+      await this.handOver(stored, name);
+      return "Done";
+    }
+    try {
+      const isrestored =
+        (await this.mayRestore(stored.params)) && this.app.restoreState(stored.params, stored.app);
+      if (isrestored) webutil.createAlert(`Application state loaded from ${name}`);
+      return "Done";
+    } catch (error) {
+      webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);
+      throw error;
+    }
+  }
+
+  private async mayRestore({ viewer1, viewer2 }: Partial<ApplicationState>): Promise<boolean> {
+    const hasImages = Boolean(viewer1?.image || viewer2?.image);
+    return !hasImages || mayLose(this.app.getShownImages());
+  }
+
+  /** Keeps the state for the application that wrote it, and shows the way there. */
+  private async handOver(stored: ApplicationDocument, filename: string): Promise<void> {
+    const mark = new Date().toISOString();
+    const document: HandedOver = { ...stored, mark };
+    try {
+      await clipboard.setItem("lastappstate", document);
+    } catch (error) {
+      const reason = `Failed to hand ${filename} over to ${stored.app} (${reasonText(error)})`;
+      return webutil.createAlert(reason, true);
+    }
+    const query = new URLSearchParams({ restorestate: filename, handover: mark });
+    const address = new URL(`${stored.app}.html?${query}`, location.href).href;
+    const way = (await isMissing(address))
+      ? html`There is no <strong>${stored.app}</strong> here.`
+      : html`Click
+          <a href=${address}
+            >here to close this application and open <strong>${stored.app}</strong></a
+          >
+          instead.`;
+    webutil.createAlert(
+      html`
+        <p>
+          This state file was not created using this
+          application(<em>${this.app.applicationName}</em>).
+        </p>
+        <p class="mb-0">${way}</p>
+      `,
+      true,
+    );
+  }
+
+  /**
+   * Restores the state that another page has handed over; `filename` tells the user which. All pages
+   * share the place where it waits, so one with another mark is not the one that the link means.
+   */
+  async restoreHandedOver(filename: string, mark: string): Promise<void> {
+    try {
+      const stored = (await clipboard.getItem("lastappstate")) as Partial<HandedOver> | null;
+      if (stored === undefined) return console.log("Bad Last app state");
+      if (!stored?.app || (stored.mark ?? "") !== mark) {
+        const reason = stored?.app ? ". Another state took its place; load the file again." : "";
+        const complaint = `Failed to load application state from ${filename}`;
+        return webutil.createAlert(complaint + reason, true);
+      }
+      const { app, params } = readApplicationDocument(stored);
+      const isrestored = await webutil.withProgress(
+        `Loading application state from ${filename}`,
+        () => this.app.restoreState(params, app),
+      );
+      await clipboard.setItem("lastappstate", "");
+      if (isrestored) webutil.createAlert(`Loaded application state from ${filename}`);
+    } catch (error) {
+      webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);
+    }
+  }
+}

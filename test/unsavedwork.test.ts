@@ -1,0 +1,104 @@
+import { readFileSync } from "node:fs";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, dropFiles, returningUser } from "./applications.js";
+import { launchBrowser } from "./browser.js";
+import { openImages, press } from "./dock.js";
+import { choose } from "./gallery.js";
+
+const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
+const atlas = "images/velmor_broadmann_2mm_ras.nii.gz";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+const asksBeforeClosing = (page: Page) =>
+  page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
+
+const shownIn = (page: Page) =>
+  page.evaluate(() => document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getFilename());
+
+async function smooth(page: Page): Promise<void> {
+  await choose(page, "Image Processing", "Smooth Image");
+  await press(page, "Smooth Image", "Smooth");
+}
+
+test("a result that is in no file is lost only to those who agree", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}`);
+  const scan = { name: "patient.nii.gz", buffer: readFileSync(`src/${atlas}`) };
+  const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
+  const answer = async (name: string) => {
+    await question.getByRole("button", { name, exact: true }).click();
+    await question.waitFor({ state: "detached" });
+  };
+  expect(await asksBeforeClosing(page)).toBe(false);
+  await smooth(page);
+  await alertOf(page, "info").filter({ hasText: "Module Smooth done" }).waitFor();
+  const result = await shownIn(page);
+  expect(await asksBeforeClosing(page)).toBe(true);
+  await dropFiles(page, [scan]);
+  await answer("Cancel");
+  expect(await shownIn(page)).toBe(result);
+
+  // A name that came with a file must not make a page of the image.
+  await page.evaluate(() =>
+    document.querySelector("qivweb-orthogonalviewer")!.getimage()!.setFilename("report.html"),
+  );
+  const saved = page.waitForEvent("download");
+  await choose(page, "File", "Save Image");
+  expect((await saved).suggestedFilename()).toBe("report.html.nii.gz");
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
+
+  await press(page, "Smooth Image", "Smooth");
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
+  await dropFiles(page, [scan]);
+  await answer("OK");
+  await expect.poll(() => shownIn(page)).toBe("patient.nii.gz");
+  expect(await asksBeforeClosing(page)).toBe(false);
+  // The scan before may be that of another person.
+  await press(page, "Smooth Image", "Undo");
+  await alertOf(page, "danger").filter({ hasText: "undo no prior data available" }).waitFor();
+  expect(await shownIn(page)).toBe("patient.nii.gz");
+  await page.close();
+});
+
+test("a result whose viewer got another scan meanwhile is not shown in its place", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}`);
+  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  await page.evaluate(() => {
+    const workers = document.querySelector("qivweb-webworkercontroller")!;
+    const execute = workers.executeModule.bind(workers);
+    workers.executeModule = async (...job) => {
+      await new Promise((resolve) => window.addEventListener("release", resolve, { once: true }));
+      return execute(...job);
+    };
+  });
+  const finishAfterNewScan = async (name: string) => {
+    const started = page.waitForEvent("console", (message) => /in Web Worker/.test(message.text()));
+    await smooth(page);
+    await started;
+    await dropFiles(page, [{ name, buffer: readFileSync(`src/${atlas}`) }]);
+    await expect.poll(() => shownIn(page)).toBe(name);
+    // What the page does meanwhile hides the job for a while only.
+    await page.getByText("Image loaded from").waitFor();
+    await page.getByText("Invoking Module smoothImage").waitFor();
+    await page.evaluate(() => window.dispatchEvent(new Event("release")));
+    return page.locator(".modal.show", { hasText: "its viewer shows another image by now" });
+  };
+
+  const first = await finishAfterNewScan("second.nii.gz");
+  const saved = page.waitForEvent("download");
+  await first.getByRole("button", { name: "Save" }).click();
+  expect((await saved).suggestedFilename()).toMatch(/^MNI_T1_2mm.*\.nii\.gz$/);
+  await first.getByRole("button", { name: "Discard" }).click();
+  expect(await shownIn(page)).toBe("second.nii.gz");
+  const second = await finishAfterNewScan("third.nii.gz");
+  await second.getByRole("button", { name: "Show all the same" }).click();
+  await expect.poll(() => shownIn(page)).toMatch(/second/);
+  await page.close();
+});
