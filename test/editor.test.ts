@@ -103,3 +103,59 @@ test("only what fits the image becomes the objectmap, and else the painted one s
   await expect.poll(async () => (await labelsOf(page))[1]).toBeGreaterThan(100_000);
   await page.close();
 });
+
+test("regions of a series are charted, and kept as a table and as a picture", async () => {
+  const page = await openEditor(user, template);
+  await choose(page, "Objectmap", "VOI Analysis");
+  await alertOf(page, "danger").filter({ hasText: "No  objecmap in memory" }).waitFor();
+  // Left and right of the middle go their own ways.
+  await page.evaluate(() => {
+    const series = new globalThis.qivaraweb.QivWebImage();
+    series.createImage({ type: "short", dimensions: [20, 20, 10], numframes: 3 });
+    const { voxels } = series;
+    for (let i = 0; i < voxels.length; i++) {
+      const frame = Math.floor(i / 4000);
+      voxels[i] = i % 20 < 10 ? 100 + frame : 50 - frame;
+    }
+    document.querySelector("qivweb-orthogonalviewer")!.setimage(series);
+  });
+  const panel = panelOf(page, "Paint Tool");
+  await panel.getByLabel("Enable").check();
+  await expect
+    .poll(() =>
+      page.evaluate(() =>
+        Boolean(document.querySelector("qivweb-orthogonalviewer")!.getobjectmap()),
+      ),
+    )
+    .toBe(true);
+  await drag(page, 2, [[4, 5, 5]]);
+  await panel.getByRole("button", { name: "3", exact: true }).click();
+  await drag(page, 2, [[14, 5, 5]]);
+
+  await choose(page, "Objectmap", "VOI Analysis");
+  const chart = page.getByRole("img", { name: "Average Intensity in each Region vs Time" });
+  await chart.waitFor();
+  const table = page.waitForEvent("download");
+  await page.getByRole("button", { name: "Export as CSV" }).click();
+  expect((await table).suggestedFilename()).toBe("voidata.csv");
+  expect(
+    readFileSync(await (await table).path(), "utf8")
+      .split("\n")
+      .slice(1),
+  ).toEqual([
+    "Volume,9,9",
+    "",
+    "Frame,Region 1,Region 3",
+    "0, 100,50",
+    "1, 101,49",
+    "2, 102,48",
+    "",
+  ]);
+  await page.getByRole("button", { name: "Plot VOI Volumes" }).click();
+  await page.getByRole("img", { name: "Volume of each Region" }).waitFor();
+  await page.getByRole("button", { name: "Save Snapshot" }).click();
+  const picture = page.waitForEvent("download");
+  await page.getByRole("button", { name: "Save To File" }).click();
+  expect((await picture).suggestedFilename()).toBe("snapshot.png");
+  await page.close();
+});

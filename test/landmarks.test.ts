@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { alertOf, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser } from "./browser.js";
+import { launchBrowser, openPage } from "./browser.js";
 import { controlOf, panelOf, press } from "./dock.js";
 import { colorAt, colorsIn, drag, openEditor, placeOf } from "./editor.js";
 import { choose } from "./gallery.js";
@@ -106,7 +106,7 @@ test.each(["RAS", "LPS"])(
       const body = text.replace('id="viewer"', 'id="viewer" qiv-volumerendering="1"');
       await route.fulfill({ response: answer, body });
     });
-    const page = await openEditor(context, template);
+    const { page } = await openPage(context, "editor.html");
     // Only a block at the patient's right, which a point marks, is bright.
     await page.evaluate((order) => {
       const image = new globalThis.qivaraweb.QivWebImage();

@@ -7,6 +7,7 @@ export { ConsoleElement } from "../webcomponents/page/qivweb_consoleelement.js";
 export { QivWebDialogElement as DialogElement } from "../webcomponents/page/qivweb_dialogelement.js";
 export { QivWebDragAndDropElement as DragAndDropElement } from "../webcomponents/page/qivweb_draganddropelement.js";
 export { DualViewerApplicationElement } from "../webcomponents/application/qivweb_dualviewerapplication.js";
+export { GrapherModule as GrapherElement } from "../webcomponents/regions/qivweb_graphelement.js";
 export { LandmarkControlElement } from "../webcomponents/editing/qivweb_landmarkcontrolelement.js";
 export { ViewerApplicationElement as MainViewerApplicationElement } from "../webcomponents/application/qivweb_mainviewerapplication.js";
 export { Mni2TalElement as MNI2TalElement } from "../webcomponents/coordinates/qivweb_mni2talelement.js";

@@ -365,8 +365,8 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   }
 
   private addModule(menu: HTMLElement, { text, module: name, settings }: ModuleEntry): void {
-    const module = moduleindex.getModule(name);
-    if (!module) return;
+    if (!moduleindex.getModuleNames().includes(name.toLowerCase())) return;
+    const module = moduleindex.getModule(name)!;
     Object.assign(module, settings);
     const options = { name: text, numViewers: 0, dual: false };
     const panel = createCustom(this.layoutcontroller, this.algocontroller!, module, options);

@@ -1,5 +1,4 @@
 import { reasonText } from "../../core/reasontext.js";
-import { html } from "lit-html";
 import * as genericio from "../../core/qiv_genericio.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
@@ -7,6 +6,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import { offerSnapshot } from "../page/snapshotdialog.js";
 import {
   computeGoodColumns,
   computeGoodRows,
@@ -32,13 +32,6 @@ export interface SnapshotSettings {
 
 const largestScale = 7;
 
-/** Where a snapshot is saved, or what its download is called. */
-const snapshotFile = {
-  filename: "snapshot.png",
-  title: "Select file to save snapshot in",
-  filters: [{ name: "PNG Files", extensions: ["png"] }],
-};
-
 function isScale(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= largestScale;
 }
@@ -61,15 +54,6 @@ function createCanvas(
   context.fillStyle = background;
   context.fillRect(0, 0, width, height);
   return [canvas, context];
-}
-
-function encode(canvas: HTMLCanvasElement): Promise<Blob> {
-  return new Promise((resolve, reject) => {
-    canvas.toBlob((png) => {
-      if (png) resolve(png);
-      else reject(new Error("The snapshot is too large; choose a smaller scale."));
-    });
-  });
 }
 
 /**
@@ -272,27 +256,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     const { scale, dowhite } = this.settings;
     userpreferences.setItem("snapshotscale", scale, this.simplemode);
     if (!this.simplemode) userpreferences.setItem("snapshotdowhite", dowhite, true);
-    const canvas = this.compose(picture, hascolorbar);
-    const png = await encode(canvas);
-    const address = URL.createObjectURL(png);
-    const dialog = webutil.showDialog({
-      title: html`This is the snapshot (size=${canvas.width}x${canvas.height}).<br />
-        Click SAVE to output as png.`,
-      message: html`<img src=${address} width="300" alt="The snapshot" />`,
-      buttons: [
-        { name: "Save To File", type: "success", callback: () => void this.save(png) },
-        { name: "Cancel", type: "danger" },
-      ],
-    });
-    dialog.on("hidden", () => URL.revokeObjectURL(address));
-  }
-
-  private async save(png: Blob): Promise<void> {
-    try {
-      await genericio.write(snapshotFile, new Uint8Array(await png.arrayBuffer()), true);
-    } catch (error) {
-      webutil.createAlert(`Failed to save the snapshot (${reasonText(error)})`, true);
-    }
+    await offerSnapshot(this.compose(picture, hascolorbar));
   }
 
   // For checks that compare pictures

@@ -1,0 +1,224 @@
+import {
+  BarController,
+  BarElement,
+  CategoryScale,
+  Chart,
+  LinearScale,
+  LineController,
+  LineElement,
+  PointElement,
+  Title,
+  Tooltip,
+  type ChartConfiguration,
+} from "chart.js";
+import * as genericio from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import * as fmrimatrixconnectivity from "../../legacy/qiv_fmrimatrixconnectivity.js";
+import type { QivWebDialogElement } from "../page/qivweb_dialogelement.js";
+import { offerSnapshot } from "../page/snapshotdialog.js";
+import type { Grapher } from "../viewer/pagetools.js";
+import type { Viewer } from "../viewer/viewer.js";
+import type { ViewerResizeObserver } from "../viewer/viewerobservers.js";
+import {
+  chartRegions,
+  regionCSV,
+  regionDataOf,
+  type RegionChart,
+  type RegionData,
+} from "./regionchart.js";
+import "./regions.css";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-graphelement": GrapherModule;
+  }
+}
+
+Chart.register(BarController, BarElement, CategoryScale, LinearScale, LineController, LineElement);
+Chart.register(PointElement, Title, Tooltip);
+Chart.defaults.color = "#ffffff";
+Chart.defaults.borderColor = "#777777";
+Chart.defaults.font.size = 16;
+
+/** Behind charts in both colour modes, as their text is white. */
+const background = "#555555";
+
+const tableFile = {
+  filename: "voidata.csv",
+  title: "Select file to save void timeseries as ",
+  filters: [{ name: "CSV Files", extensions: ["csv"] }],
+};
+
+function configure({
+  type,
+  title,
+  xtitle,
+  ytitle,
+  labels,
+  series,
+}: RegionChart): ChartConfiguration {
+  const size = type === "line" ? 20 : 10;
+  const titleOf = (text: string) => ({ title: { display: true, text, font: { size } } });
+  return {
+    type,
+    data: {
+      labels,
+      datasets: series.map(({ label, data, color }) => ({
+        label,
+        data,
+        borderColor: color,
+        backgroundColor: color,
+        borderWidth: 1,
+        pointRadius: 0,
+      })),
+    },
+    options: {
+      animation: false,
+      maintainAspectRatio: false,
+      // Without a legend the pointer tells which line is whose.
+      interaction: { mode: "nearest", intersect: false },
+      plugins: { title: { display: true, text: title } },
+      scales: { x: titleOf(xtitle), y: { ...titleOf(ytitle), beginAtZero: type === "bar" } },
+    },
+  };
+}
+
+/**
+ * Draws the mean of a viewer's image in each region of its overlay: over the frames of a series, or
+ * as bars. It stands in no page; its dialog lies over the viewer.
+ */
+export class GrapherModule extends HTMLElement implements Grapher, ViewerResizeObserver {
+  private data: RegionData | null = null;
+  private viewer: Viewer | null = null;
+  private dialog: QivWebDialogElement | null = null;
+  private chart: Chart | null = null;
+  /** Choose between means and sizes. */
+  private plotbuttons: HTMLButtonElement[] = [];
+
+  parsePaintedAreaAverageTimeSeries(viewer: Viewer | null): void {
+    if (!viewer) return;
+    this.data = null;
+    const image = viewer.getimage();
+    const objectmap = viewer.getobjectmap();
+    if (!image || !objectmap) {
+      return webutil.createAlert("No image or objecmap in memory", true);
+    }
+    try {
+      const means = fmrimatrixconnectivity.roimean(image, objectmap);
+      const { x, y, numvoxels } = regionDataOf(means);
+      this.plotGraph(x, y, numvoxels, viewer);
+    } catch (error) {
+      webutil.createAlert(`Cannot create roi:${reasonText(error)}`, true);
+    }
+  }
+
+  /** Without a viewer the chart lies over the first one of the page. */
+  plotGraph(
+    x: number[],
+    y: number[][],
+    numvoxels: ArrayLike<number> | null = null,
+    viewer: Viewer | null = document.querySelector("qivweb-orthogonalviewer"),
+  ): void {
+    if (!viewer) return;
+    if (viewer !== this.viewer) {
+      this.viewer?.removeResizeObserver(this);
+      viewer.addResizeObserver(this);
+      this.viewer = viewer;
+    }
+    this.data = { x, y, numvoxels };
+    this.draw(false);
+  }
+
+  private draw(showVolume: boolean): void {
+    this.rePlotGraph(showVolume).catch((error: unknown) => {
+      console.log("---- Failed to draw a chart", error);
+    });
+  }
+
+  /** Draws the last data again: the sizes of the regions, or their means. Fails without regions. */
+  async rePlotGraph(showVolume: boolean): Promise<void> {
+    const { data } = this;
+    if (!data || data.y.length === 0) {
+      const complaint = "No  objecmap in memory";
+      webutil.createAlert(complaint, true);
+      throw new Error(complaint);
+    }
+    const dialog = (this.dialog ??= this.createDialog());
+    for (const button of this.plotbuttons) button.hidden = !data.numvoxels;
+    dialog.show();
+    this.fitDialog(dialog);
+    this.chart?.destroy();
+    const canvas = document.createElement("canvas");
+    dialog.getWidget()!.replaceChildren(canvas);
+    const content = chartRegions(data, showVolume && data.numvoxels !== null);
+    this.chart = new Chart(canvas, configure(content));
+    canvas.role = "img";
+    canvas.ariaLabel = content.title;
+  }
+
+  handleresize(): void {
+    if (this.dialog) this.fitDialog(this.dialog);
+  }
+
+  private createDialog(): QivWebDialogElement {
+    const dialog = document.createElement("qivweb-dialogelement");
+    dialog.create("VOI Tool", 500, 500, 40, 100, 100, false);
+    dialog.removeCloseButton();
+    this.rootOf(dialog).classList.add("qivgraphdialog");
+    const add = (name: string, type: string, callback: () => unknown, tooltip = "") =>
+      webutil.createbutton({ name, type, tooltip, parent: dialog.getFooter(), callback });
+    this.plotbuttons = [
+      add("Plot VOI Volumes", "default", () => this.draw(true)),
+      add("Plot VOI Values", "primary", () => this.draw(false)),
+    ];
+    add("Export as CSV", "info", () => this.exportLastData(), "Export Data");
+    add("Save Snapshot", "warning", () => this.saveSnapshot());
+    webutil.tooltip(dialog.getFooter()!);
+    return dialog;
+  }
+
+  private rootOf(dialog: QivWebDialogElement): HTMLElement {
+    return dialog.getContent()!.parentElement!;
+  }
+
+  /** Lays the dialog over the viewer; the chart grows and shrinks with it. */
+  private fitDialog(dialog: QivWebDialogElement): void {
+    const margin = 10;
+    const [width, height] = this.viewer!.getViewerDimensions();
+    const area = this.viewer!.getLayoutController()!.getcanvas().getBoundingClientRect();
+    Object.assign(this.rootOf(dialog).style, {
+      left: `${area.left + margin}px`,
+      top: `${area.top + margin}px`,
+      width: `${width - 2 * margin}px`,
+      height: `${height - 2 * margin}px`,
+    });
+  }
+
+  async exportLastData(): Promise<void> {
+    if (!this.data) return;
+    try {
+      await genericio.write(tableFile, regionCSV(this.data));
+    } catch (error) {
+      webutil.createAlert(`Failed to save the table (${reasonText(error)})`, true);
+    }
+  }
+
+  async saveSnapshot(): Promise<void> {
+    if (!this.chart) return;
+    const { canvas } = this.chart;
+    const { width, height } = canvas;
+    const picture = Object.assign(document.createElement("canvas"), { width, height });
+    const context = picture.getContext("2d")!;
+    context.fillStyle = background;
+    context.fillRect(0, 0, width, height);
+    context.drawImage(canvas, 0, 0);
+    try {
+      await offerSnapshot(picture);
+    } catch (error) {
+      webutil.createAlert(`Failed to take a snapshot (${reasonText(error)})`, true);
+    }
+  }
+}
+
+webutil.defineElement("qivweb-graphelement", GrapherModule, ["qivweb-dialogelement"]);
