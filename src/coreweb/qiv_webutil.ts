@@ -21,6 +21,7 @@ export {
   createpanelgroup,
   getCollapseHeading,
   isCollapseElementOpen,
+  onCollapseShown,
   unfoldGroup,
 } from "./toolkit/collapse.js";
 export { contentNode, icon, type Content, type Styles } from "./toolkit/content.js";

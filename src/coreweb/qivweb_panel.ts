@@ -2,6 +2,7 @@ import {
   activateCollapseElement,
   getCollapseHeading,
   isCollapseElementOpen,
+  onCollapseShown,
   removeCollapseElement,
 } from "./toolkit/collapse.js";
 import { contentNode, icon, type Content } from "./toolkit/content.js";
@@ -29,6 +30,8 @@ export interface PanelOptions {
   hasfooter?: boolean;
   /** Always docked, never closed and not counted against the limit. */
   permanent?: boolean;
+  /** Called whenever people get to see what the panel holds; until then a tool may leave it as it is. */
+  onopen?: () => unknown;
 }
 
 interface PanelSettings {
@@ -38,6 +41,7 @@ interface PanelSettings {
   dual: boolean;
   hasfooter: boolean;
   permanent: boolean;
+  onopen: () => unknown;
 }
 
 /** What the sidebar takes besides the panel itself. */
@@ -53,6 +57,7 @@ function readOptions(options: PanelOptions): PanelSettings {
     dual: !permanent && (options.dual ?? false),
     hasfooter: options.hasfooter ?? false,
     permanent,
+    onopen: options.onopen ?? (() => {}),
   };
 }
 
@@ -195,6 +200,7 @@ export class QivWebPanel {
     this.dockWidget = this.layoutController.createDockWidget(name, permanent);
     getCollapseHeading(this.dockWidget).append(...this.dockButtons);
     this.dockWidget.replaceChildren(...this.contents());
+    onCollapseShown(this.dockWidget, this.options.onopen);
     this.state = "docked";
     // A permanent panel comes with the page, which doesn't scroll for it.
     if (!permanent) this.revealInDock(this.dockWidget);
@@ -218,6 +224,7 @@ export class QivWebPanel {
       header.replaceChildren(this.header);
       widget.replaceChildren(...this.contents());
       this.state = "sidebar";
+      this.options.onopen();
     }
   }
 

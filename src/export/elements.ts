@@ -1,4 +1,6 @@
 /** The classes of the page elements, under the names by which scripts find them. */
+export { AtlasControlElement as AtlasToolElement } from "../webcomponents/regions/qivweb_atlastoolelement.js";
+export { BlobAnalyzerElement } from "../webcomponents/regions/qivweb_blobanalyzerelement.js";
 export { CollectionElement } from "../webcomponents/processing/qivweb_collectionelement.js";
 export { ColormapControllerElement } from "../webcomponents/colors/qivweb_colormapcontrollerelement.js";
 export { ConnectivityApplicationElement } from "../webcomponents/application/qivweb_connectivityapplication.js";

@@ -40,6 +40,12 @@ function open(section: HTMLElement): void {
     }
   }
   setOpen(section, true);
+  section.dispatchEvent(new Event("qivcollapseshown"));
+}
+
+/** Calls back whenever a section opens, whoever opens it. */
+export function onCollapseShown(body: HTMLElement, callback: () => unknown): void {
+  sectionOf(body).addEventListener("qivcollapseshown", () => callback());
 }
 
 /** Adds a section to the parent and gives the empty body below its title. */

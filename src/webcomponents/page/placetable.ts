@@ -1,0 +1,42 @@
+import { html, render } from "lit-html";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+
+export interface PlaceColumn {
+  title: string;
+  /** In per cent of the table. */
+  width: number;
+}
+
+export interface PlaceRow {
+  cells: readonly (string | number)[];
+  /** Leads to the place. */
+  show: () => unknown;
+}
+
+/** Lists places of an image; in one column the cells are links that lead there. */
+export function createPlaceTable(
+  parent: HTMLElement,
+  columns: readonly PlaceColumn[],
+  linkcolumn: number,
+  rows: readonly PlaceRow[],
+): void {
+  const id = webutil.createWithTemplate(webutil.getTemplates().qivscrolltable, parent);
+  const table = parent.querySelector<HTMLElement>(`#${id}`)!;
+  table.classList.add("qivplacetable");
+  const head = columns.map(({ title, width }) => html`<th style="width: ${width}%">${title}</th>`);
+  render(
+    html`<tr>
+      ${head}
+    </tr>`,
+    table.querySelector<HTMLElement>(".qivthead")!,
+  );
+  const body = rows.map(({ cells, show }) => {
+    const link = (cell: string | number) =>
+      html`<button type="button" class="btn btn-link" @click=${() => show()}>${cell}</button>`;
+    const contents = cells.map((cell, i) => (i === linkcolumn ? link(cell) : cell));
+    return html`<tr>
+      ${contents.map((content) => html`<td>${content}</td>`)}
+    </tr>`;
+  });
+  render(body, table.querySelector<HTMLElement>(".qivtbody")!);
+}

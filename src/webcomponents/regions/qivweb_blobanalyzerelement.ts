@@ -1,0 +1,231 @@
+import { html } from "lit-html";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import type { Vec3 } from "../../core/types.js";
+import type { ColorMapControllerPayload } from "../../coreweb/colormappayload.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { ClusterRecord } from "../../legacy/qiv_imagealgorithms.js";
+import type { SignChoice } from "../colors/colormapsettings.js";
+import { findPartner, requirePartner } from "../page/partners.js";
+import { createPlaceTable } from "../page/placetable.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { SideTool } from "../viewer/pagetools.js";
+import type { CursorViewer } from "../viewer/viewer.js";
+import type { ColormapObserver, ImageChangedObserver } from "../viewer/viewerobservers.js";
+import { clusterCSV, listClusters, type ClusterRow } from "./clustertable.js";
+import type { AtlasControlElement } from "./qivweb_atlastoolelement.js";
+import "./regions.css";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-blobanalyzerelement": BlobAnalyzerElement;
+  }
+}
+
+const mostRows = 25;
+const tableName = "results.csv";
+
+const columns = [
+  { title: "#", width: 8 },
+  { title: "Coordinates of Peak", width: 46 },
+  { title: "Size (voxels)", width: 22 },
+  { title: "Value At Peak", width: 24 },
+];
+
+const help = html`
+  <p>No Clusters to Examine. Please create an overlay as follows:</p>
+  <ol>
+    <li>Load the underlying anatomical image using the menu option File | Load Image</li>
+    <li>Load the functional overlay using the menu option Overlay | Load Overlay</li>
+    <li>
+      Cluster the functional overlay by setting the Cluster Size parameter (found under "Overlay
+      Color Mapping" in the "Viewer Controls" tool on the far right of this window) to a value
+      greater than zero.
+    </li>
+  </ol>
+`;
+
+/** The clusters of the overlay that is on show, and which of them show. */
+interface ShownClusters {
+  record: ClusterRecord;
+  clustersize: number;
+  outmode: SignChoice;
+}
+
+/**
+ * Lists the clusters of the viewer's overlay while small ones are left out of it; a click on one
+ * leads to its peak.
+ * @attr qiv-viewerid selector of the viewer, which stands before the tool, as all its partners do
+ * @attr qiv-layoutwidgetid selector of the layout that takes the panel
+ * @attr qiv-atlastoolid selector of an atlas tool, for MNI coordinates
+ */
+export class BlobAnalyzerElement
+  extends HTMLElement
+  implements SideTool, ColormapObserver, ImageChangedObserver
+{
+  private viewer!: CursorViewer;
+  private atlastool: AtlasControlElement | null = null;
+  private panel: QivWebPanel | null = null;
+  /** Null while the overlay shows with all of its clusters. */
+  private shown: ShownClusters | null = null;
+  private nextlook = 0;
+  private csv = "";
+  private readonly showAgain = () => this.updateDisplay();
+
+  connectedCallback(): void {
+    this.viewer = requirePartner(this, "qiv-viewerid");
+    const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
+    this.atlastool = findPartner(this.getAttribute("qiv-atlastoolid"));
+    if (!this.panel) {
+      const onopen = this.showAgain;
+      const options = { name: "Cluster Analyzer", width: 290, mode: "sidebar", onopen } as const;
+      this.panel = new QivWebPanel(layout, options);
+      this.cleanCache();
+    }
+    this.viewer.addColormapObserver(this);
+    this.viewer.addImageChangedObserver(this);
+    this.atlastool?.addEventListener("atlaschange", this.showAgain);
+  }
+
+  disconnectedCallback(): void {
+    cancelAnimationFrame(this.nextlook);
+    this.viewer.removeColormapObserver(this);
+    this.viewer.removeImageChangedObserver(this);
+    this.atlastool?.removeEventListener("atlaschange", this.showAgain);
+  }
+
+  show(): void {
+    this.panel!.show();
+  }
+
+  isOpen(): boolean {
+    return this.panel!.isOpen();
+  }
+
+  // The clusters
+
+  updatecmap(_controller: unknown, { functionalparams }: ColorMapControllerPayload): void {
+    if (functionalparams) this.lookSoon();
+  }
+
+  /** An overlay that outlasts a change of the image keeps its clusters, too. */
+  handleViewerImageChanged(): void {
+    this.lookSoon();
+  }
+
+  /** Of several changes at a time only the last one counts, and not each is told. */
+  private lookSoon(): void {
+    cancelAnimationFrame(this.nextlook);
+    this.nextlook = requestAnimationFrame(() => this.takeClusters());
+  }
+
+  private takeClusters(): void {
+    const controller = this.viewer.getColormapController();
+    const record = controller?.getClusterInfoData();
+    if (!controller || !record) return this.cleanCache();
+    const { clustersize = 0, outmode = "Both" } = controller.getElementState();
+    const { shown } = this;
+    const isshown =
+      shown?.record === record && shown.clustersize === clustersize && shown.outmode === outmode;
+    if (isshown) return console.log(".... No change");
+    this.shown = { record, clustersize, outmode };
+    this.updateDisplay();
+  }
+
+  private cleanCache(): void {
+    this.shown = null;
+    this.csv = "";
+    this.panel!.getWidget().replaceChildren(webutil.contentNode(help));
+  }
+
+  // The table
+
+  /** Leaves a closed panel as it is: whoever opens it gets the table. */
+  private updateDisplay(): void {
+    const overlay = this.viewer.getobjectmap();
+    if (!this.shown || !overlay || !this.isOpen()) return;
+    const { record, clustersize, outmode } = this.shown;
+    this.updateTable(overlay, listClusters(record, overlay, clustersize, outmode));
+  }
+
+  private updateTable(overlay: QivWebImage, clusters: ClusterRow[]): void {
+    const rows = clusters.slice(0, mostRows).map(({ size, peak, value }) => {
+      const place = this.placeInImage(peak);
+      const position = this.findMNICoordinates(place);
+      const coordinates = position ?? peak.join(", ");
+      return { size, value, place, coordinates, text: position ? `MNI: ${position}` : coordinates };
+    });
+    this.csv = clusterCSV(overlay.getDescription(), rows);
+
+    const widget = this.panel!.getWidget();
+    widget.replaceChildren();
+    createPlaceTable(
+      widget,
+      columns,
+      1,
+      rows.map(({ size, value, place, text }, i) => ({
+        cells: [i + 1, text, size, value.toFixed(3)],
+        show: () => this.viewer.setcoordinates(place),
+      })),
+    );
+    const others = clusters.length - rows.length;
+    const footer = html`
+      ${others > 0 ? html`<p>${others} smaller clusters not shown</p>` : ""}
+      <hr />
+      <p class="qivfiledescription">Image: ${overlay.getDescription()}</p>
+      <hr />
+    `;
+    widget.append(webutil.contentNode(footer));
+    webfileutil.createFileButton(
+      {
+        name: "Save Table",
+        type: "primary",
+        parent: widget,
+        callback: (file) => this.saveTextResults(file),
+      },
+      {
+        title: "Save ClusterAnalysis Results",
+        filters: [{ name: "CSV File", extensions: ["csv"] }],
+        suffix: "csv",
+        save: true,
+        initialCallback: () => tableName,
+      },
+    );
+  }
+
+  /** The image's voxel nearest to one of the overlay, which may lie on a grid of its own. */
+  private placeInImage(peak: Vec3): Vec3 {
+    const mapping = this.viewer.getOverlayMapping();
+    return mapping ? (mapping.inverse().map(peak).map(Math.round) as Vec3) : peak;
+  }
+
+  private findMNICoordinates(place: Vec3): string | null {
+    const spacing = this.viewer.getimage()?.getSpacing();
+    if (!this.atlastool || !spacing) return null;
+    const mm = place.map((index, axis) => index * spacing[axis]);
+    const [first] = this.atlastool.queryAtlas(mm).data;
+    return first?.name === "MNI Coordinates" ? first.desc : null;
+  }
+
+  async saveTextResults(file?: FileHandle): Promise<void> {
+    try {
+      const saved = await genericio.write(
+        genericio.getFixedSaveFileName(file, tableName),
+        this.csv,
+      );
+      webutil.createAlert(`Results saved in ${saved}`);
+    } catch (error) {
+      webutil.createAlert(`Failed to save results ${reasonText(error)}`, true);
+    }
+  }
+}
+
+webutil.defineElement("qivweb-blobanalyzerelement", BlobAnalyzerElement, [
+  "qivweb-orthogonalviewer",
+  "qivweb-viewerlayoutelement",
+  "qivweb-atlastoolelement",
+]);
