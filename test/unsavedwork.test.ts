@@ -3,7 +3,8 @@ import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { alertOf, dropFiles, returningUser } from "./applications.js";
 import { launchBrowser } from "./browser.js";
-import { openImages, press } from "./dock.js";
+import { controlOf, openImages, panelOf, press } from "./dock.js";
+import { drag, openEditor } from "./editor.js";
 import { choose } from "./gallery.js";
 
 const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
@@ -64,6 +65,31 @@ test("a result that is in no file is lost only to those who agree", async () => 
   await press(page, "Smooth Image", "Undo");
   await alertOf(page, "danger").filter({ hasText: "undo no prior data available" }).waitFor();
   expect(await shownIn(page)).toBe("patient.nii.gz");
+  await page.close();
+});
+
+test("what was painted and marked belongs to what may be lost", async () => {
+  const page = await openEditor(user, coarse);
+  const saveBy = async (save: () => Promise<unknown>) => {
+    expect(await asksBeforeClosing(page)).toBe(true);
+    const saved = page.waitForEvent("download");
+    await save();
+    await saved;
+    await expect.poll(() => asksBeforeClosing(page)).toBe(false);
+  };
+  const paint = panelOf(page, "Paint Tool").getByLabel("Enable");
+  await paint.check();
+  expect(await asksBeforeClosing(page)).toBe(false);
+  await drag(page, 2, [[40, 50, 45]]);
+  await saveBy(() => choose(page, "Objectmap", "Save Objectmap"));
+  await paint.uncheck();
+
+  await choose(page, "Tools", "Landmark Editor");
+  await controlOf(page, "Landmark Editor", "Enable Mouse").locator("input").check();
+  await drag(page, 2, [[40, 60, 45]]);
+  await saveBy(() => press(page, "Landmark Editor", "Save"));
+  await drag(page, 2, [[30, 60, 45]]);
+  await saveBy(() => choose(page, "File", "Save Application State"));
   await page.close();
 });
 

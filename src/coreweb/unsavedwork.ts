@@ -1,9 +1,13 @@
 /** What people have made on a page and no file has yet, so that nobody loses it without a word. */
 import { html } from "lit-html";
-import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { confirmDialog } from "./toolkit/questions.js";
 
-type Work = object | null;
+/** An image, a matrix, a set of landmarks … */
+interface MadeObject {
+  filename: string;
+}
+
+type Work = MadeObject | null;
 type Holder = () => Iterable<Work>;
 
 const unsaved = new WeakSet<object>();
@@ -52,17 +56,17 @@ export function leaveFor(address: string): void {
 }
 
 /**
- * Asks before images leave their places on the page, if one of them is in no file and at no other
- * place. True means go on.
+ * Asks before work leaves its places on the page, if a part of it is in no file and at no other place.
+ * True means go on.
  */
-export async function mayLose(images: (QivWebImage | null)[]): Promise<boolean> {
+export async function mayLose(work: Work[]): Promise<boolean> {
   const held = heldWork();
-  const countIn = (list: Work[], work: Work) => list.filter((other) => other === work).length;
-  const lost = [...new Set(images)].filter(
-    (work) => isUnsaved(work) && countIn(held, work) <= countIn(images, work),
+  const countIn = (list: Work[], part: Work) => list.filter((other) => other === part).length;
+  const lost = [...new Set(work)].filter(
+    (part) => isUnsaved(part) && countIn(held, part) <= countIn(work, part),
   );
   if (lost.length === 0) return true;
-  const names = lost.map((work) => work!.getFilename() || "An image without a name");
+  const names = lost.map((part) => part!.filename || "An image without a name");
   return confirmDialog(html`
     <p><strong>${names.join(", ")}</strong> has not been saved and would be lost.</p>
     <p class="mb-0">Go on without saving?</p>

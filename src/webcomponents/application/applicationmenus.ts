@@ -57,14 +57,9 @@ function fillFileMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno
   apputilities.createMNIImageLoadMenuEntries(menu, load, viewerno);
 }
 
-function createAtlasEntries(
-  app: ViewerApplicationElement,
-  menu: HTMLElement,
-  viewerno: number,
-): void {
+function createAtlasEntries(menu: HTMLElement, load: (file: string) => unknown): void {
   createMenuItem(menu);
-  const load = (file: string) => attempt(app.loadOverlay(file, viewerno));
-  apputilities.createBroadmannAtlasLoadMenuEntries(menu, load, viewerno);
+  apputilities.createBroadmannAtlasLoadMenuEntries(menu, load);
 }
 
 function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
@@ -81,11 +76,10 @@ function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewe
     createMenuItem(menu);
     createMenuItem(menu, "Reslice Overlay To Match Image", () => app.resliceOverlay(viewerno));
   }
-  createAtlasEntries(app, menu, viewerno);
+  createAtlasEntries(menu, (file) => attempt(app.loadOverlay(file, viewerno)));
 }
 
 function fillObjectmapMenu(
-  app: ViewerApplicationElement,
   menu: HTMLElement,
   viewer: BaseViewerElement,
   painttool: PaintTool,
@@ -95,7 +89,7 @@ function fillObjectmapMenu(
     const grapher = document.createElement("qivweb-graphelement") as Grapher;
     createMenuItem(menu, "VOI Analysis", () => grapher.parsePaintedAreaAverageTimeSeries(viewer));
   }
-  createAtlasEntries(app, menu, app.VIEWERS.indexOf(viewer));
+  createAtlasEntries(menu, (file) => painttool.loadobjectmap(file));
 }
 
 /** A paint tool owns the overlay of the last viewer, and fills the menu for it. */
@@ -113,7 +107,7 @@ export function createFileAndOverlayMenus(
     fillFileMenu(app, filemenu, i);
     if (painttool && viewer === app.VIEWERS.at(-1)) {
       const menu = createTopMenuBarMenu(`Objectmap${number}`, menubar);
-      fillObjectmapMenu(app, menu, viewer, painttool);
+      fillObjectmapMenu(menu, viewer, painttool);
     } else {
       fillOverlayMenu(app, createTopMenuBarMenu(`Overlay${number}`, menubar), i);
     }

@@ -110,6 +110,15 @@ export class ViewerApplicationElement extends HTMLElement {
     return viewers.flatMap((viewer) => [viewer.getimage(), viewer.getobjectmap()]);
   }
 
+  /** The sets of landmarks, where the page has an editor for them. */
+  getPointSets(): { filename: string }[] {
+    return this.findLandmarkEditor()?.getpointsets() ?? [];
+  }
+
+  private findLandmarkEditor(): LandmarkEditor | null {
+    return findPartner(this.getAttribute("qiv-landmarkcontrolid"));
+  }
+
   // State
 
   getElementState(storeImages = false): ApplicationState {
@@ -120,7 +129,7 @@ export class ViewerApplicationElement extends HTMLElement {
     for (const { key, tool } of this.findSideTools()) {
       if (tool.isOpen()) state.sidetools[key] = true;
     }
-    const landmarks = findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"));
+    const landmarks = this.findLandmarkEditor();
     if (landmarks) state.landmarkcontrol = landmarks.getElementState();
     return state;
   }
@@ -153,9 +162,7 @@ export class ViewerApplicationElement extends HTMLElement {
     for (const { key, tool, restoreDelay } of this.findSideTools()) {
       if (state.sidetools?.[key]) setTimeout(() => tool.show(), restoreDelay);
     }
-    findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"))?.setElementState(
-      state.landmarkcontrol,
-    );
+    this.findLandmarkEditor()?.setElementState(state.landmarkcontrol);
     return isrestored.every(Boolean);
   }
 
@@ -320,7 +327,7 @@ export class ViewerApplicationElement extends HTMLElement {
     if (!isdual) this.createDisplayMenu(menubar, editmenu);
 
     const painttool = findPartner<PaintTool>(painttoolid);
-    const landmarks = findPartner<LandmarkEditor>(this.getAttribute("qiv-landmarkcontrolid"));
+    const landmarks = this.findLandmarkEditor();
     if (painttool || landmarks) void this.createToolsMenu(menubar, painttool, landmarks);
     return editmenu;
   }

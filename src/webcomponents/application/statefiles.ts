@@ -40,10 +40,10 @@ export class StateFiles {
       const name = app.getApplicationStateFilename(storeImages);
       return genericio.write(genericio.getFixedSaveFileName(handle, name), pieces);
     };
-    const images = storeImages ? this.app.getShownImages() : [];
+    const work = [...(storeImages ? app.getShownImages() : []), ...app.getPointSets()];
     try {
       const saved = await webutil.withProgress("Saving application state", () =>
-        saveWork(images, write),
+        saveWork(work, write),
       );
       if (!genericio.isSaveDownload()) webutil.createAlert(`Application State saved ${saved}`);
       return saved;
@@ -91,9 +91,13 @@ export class StateFiles {
     }
   }
 
-  private async mayRestore({ viewer1, viewer2 }: Partial<ApplicationState>): Promise<boolean> {
-    const hasImages = Boolean(viewer1?.image || viewer2?.image);
-    return !hasImages || mayLose(this.app.getShownImages());
+  private mayRestore(state: Partial<ApplicationState>): Promise<boolean> {
+    const { app } = this;
+    const hasImages = state.viewer1?.image || state.viewer2?.image;
+    return mayLose([
+      ...(hasImages ? app.getShownImages() : []),
+      ...(state.landmarkcontrol ? app.getPointSets() : []),
+    ]);
   }
 
   /** Keeps the state for the application that wrote it, and shows the way there. */

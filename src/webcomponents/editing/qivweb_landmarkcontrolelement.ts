@@ -6,6 +6,13 @@ import type { JsonRecord, Vec3 } from "../../core/types.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import {
+  holdWork,
+  markAsSaved,
+  markAsUnsaved,
+  mayLose,
+  saveWork,
+} from "../../coreweb/unsavedwork.js";
 import { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { requirePartner } from "../page/partners.js";
@@ -94,10 +101,12 @@ export class LandmarkControlElement
   private pickmode = false;
   private subviewers: readonly (Qiv_SubViewer | null)[] = [];
   private volume: QivWebImage | null = null;
+  private releaseWork = () => {};
 
   connectedCallback(): void {
     this.orthoviewer = requirePartner(this, "qiv-viewerid");
     this.orthoviewer.addMouseObserver(this);
+    this.releaseWork = holdWork(() => this.getpointsets());
     if (this.panel) return;
     this.cursor = new ViewMarkers(this.orthoviewer);
     this.sets = setNames.map((_, i) => ({
@@ -114,6 +123,7 @@ export class LandmarkControlElement
   }
 
   disconnectedCallback(): void {
+    this.releaseWork();
     this.orthoviewer.removeMouseObserver(this);
   }
 
@@ -174,8 +184,7 @@ export class LandmarkControlElement
     const { points, pickmode } = this;
     if (pickmode) points.movepoint(this.currentpoint, place);
     else points.addpoint(place);
-    this.updatedisplay(true);
-    this.updategui();
+    this.showedit();
     if (!pickmode) this.selectlandmark(-1);
   }
 
@@ -226,6 +235,7 @@ export class LandmarkControlElement
   }
 
   private showedit(): void {
+    markAsUnsaved(this.points);
     this.updatedisplay(true);
     this.updategui();
   }
@@ -237,7 +247,7 @@ export class LandmarkControlElement
     const name = await webutil.promptDialog("Enter new name for landmark", before);
     if (name === null) return;
     points.renamepoint(currentpoint, name);
-    this.updategui();
+    this.showedit();
   }
 
   deletecurrentlandmark(): void {
@@ -350,7 +360,9 @@ export class LandmarkControlElement
     const { points } = this;
     try {
       const { data, filename } = await genericio.read(file);
+      if (!(await mayLose([points]))) return;
       points.deserialize(data, filename);
+      markAsSaved(points);
       points.filename = filename;
       const count = points.getnumpoints();
       webutil.createAlert(`Landmarks loaded from${filename} numpoints=${count}`);
@@ -372,13 +384,17 @@ export class LandmarkControlElement
     const islegacy = util.fileExtension(name) === "land";
     const text = islegacy ? this.points.legacyserialize() : this.points.serialize();
     try {
-      await genericio.write(target, text);
+      await saveWork([this.points], () => genericio.write(target, text));
     } catch (error) {
       webutil.createAlert(`Failed to save landmarks in ${name} (${reasonText(error)})`, true);
     }
   }
 
   // State
+
+  getpointsets(): LandmarkSet[] {
+    return this.sets.map(({ points }) => points);
+  }
 
   getElementState(): object {
     return {
@@ -411,6 +427,7 @@ export class LandmarkControlElement
     const { filename } = set;
     try {
       set.deserialize(String(text), defaultName);
+      markAsSaved(set);
     } catch (error) {
       console.log("---- Failed to restore landmarks", error);
     }

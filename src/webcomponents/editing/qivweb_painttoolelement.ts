@@ -9,6 +9,7 @@ import { createCustom, type CustomModule } from "../../coreweb/qivweb_custommodu
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as moduleindex from "../../modules/moduleindex.js";
 import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
@@ -205,7 +206,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     } else if (isinside && this.canseewhatispainted(mm[3], mousestate === 0)) {
       if (mousestate === 0) painter.press(voxel, plane);
       else painter.drag(voxel, plane);
-      this.orthoviewer.updateobjectmapdisplay();
+      this.showedit();
     }
   }
 
@@ -236,15 +237,20 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     panel?.makeActive(doenable);
   }
 
+  private showedit(): void {
+    if (this.objectmap) markAsUnsaved(this.objectmap);
+    this.orthoviewer.updateobjectmapdisplay();
+  }
+
   undooperation(): false {
     this.painter?.undo();
-    this.orthoviewer.updateobjectmapdisplay();
+    this.showedit();
     return false;
   }
 
   redooperation(): false {
     this.painter?.redo();
-    this.orthoviewer.updateobjectmapdisplay();
+    this.showedit();
     return false;
   }
 
@@ -302,7 +308,9 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     try {
       const image = new QivWebImage();
       await image.load(file);
-      await this.safeSetNewObjectmap(image);
+      // One that doesn't fit takes nothing away.
+      const isfree = this.objectionto(image) !== null || (await mayLose([this.objectmap]));
+      if (isfree) await this.safeSetNewObjectmap(image);
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     } finally {
@@ -407,7 +415,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     const changed = painter.replacelabels(labels);
     const share = util.scaledround((100 * changed) / labels.length, 100);
     webutil.createAlert(`Objectmap Regularized ${share}% voxels changed`);
-    this.orthoviewer.updateobjectmapdisplay();
+    this.showedit();
   }
 }
 

@@ -10,6 +10,7 @@ export interface SideTool extends HTMLElement {
 
 export interface LandmarkEditor extends HTMLElement {
   show(): unknown;
+  getpointsets(): { filename: string }[];
   getElementState(): object;
   setElementState(state: unknown): unknown;
 }
