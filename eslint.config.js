@@ -26,7 +26,10 @@ const moduleFolders = inOrder([
 
 const viewers = ["viewer", "orthogonal", "mosaic"];
 
-/** Tools and applications never use each other: they meet through the elements of their page. */
+/**
+ * Tools and applications never use each other: they meet through the elements of their page. Only
+ * the comparison of SPECT scans is an application of its own, made out of the common one.
+ */
 const elementFolders = {
   page: [],
   colors: ["page"],
@@ -39,9 +42,9 @@ const elementFolders = {
   regions: viewers,
   connectivity: viewers,
   coordinates: viewers,
-  spect: viewers,
   import: viewers,
   application: viewers,
+  spect: ["application"],
 };
 
 function inOrder(names) {

@@ -7,6 +7,8 @@ export { ConnectivityApplicationElement } from "../webcomponents/application/qiv
 export { ConnectivityControlElement } from "../webcomponents/connectivity/qivweb_connectivitycontrolelement.js";
 export { ConsoleElement } from "../webcomponents/page/qivweb_consoleelement.js";
 export { QivWebDialogElement as DialogElement } from "../webcomponents/page/qivweb_dialogelement.js";
+export { DiffSpectElement as DiffSPECTElement } from "../webcomponents/spect/qivweb_diffspectelement.js";
+export { DiffSpectElement2 as DiffSPECTElement2 } from "../webcomponents/spect/qivweb_diffspectelement2.js";
 export { QivWebDragAndDropElement as DragAndDropElement } from "../webcomponents/page/qivweb_draganddropelement.js";
 export { DualViewerApplicationElement } from "../webcomponents/application/qivweb_dualviewerapplication.js";
 export { GrapherModule as GrapherElement } from "../webcomponents/regions/qivweb_graphelement.js";

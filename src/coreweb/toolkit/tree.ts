@@ -100,6 +100,11 @@ export class TreeView<Node extends TreeNode<Node>> {
 
   // Drawing
 
+  /** To be called when texts, icons or menus have changed. */
+  refresh(): void {
+    this.draw();
+  }
+
   private listRows(siblings: Node[], ancestors: Node[] = []): Row<Node>[] {
     return siblings.flatMap((node) => [
       { node, ancestors, siblings },

@@ -39,6 +39,7 @@ import {
   type ResliceStep,
   type Slot,
   type SpectState,
+  type XformSlot,
 } from "./spectsteps.js";
 
 export type { SpectState } from "./spectsteps.js";
@@ -46,6 +47,16 @@ export type { SpectState } from "./spectsteps.js";
 /** True for a failure, "progress" for what stays until the next message. */
 export type SpectAlertKind = true | "progress";
 export type SpectAlert = (message: string, kind: SpectAlertKind, offset?: number) => unknown;
+
+/** For a step that comes too early. */
+export class MissingPart extends Error {
+  constructor(
+    message: string,
+    readonly slot: Slot,
+  ) {
+    super(message);
+  }
+}
 
 export interface Registration {
   transformation: QivWebBaseTransformation;
@@ -110,8 +121,12 @@ export class diffSpectModule extends BaseModule {
     await module.execute(inputs, parameters);
     return module.getOutputObjects();
   };
+  /** Hears of each registration of a chain. */
+  onregistered: (message: string) => unknown = () => {};
   /** Leaves out of the results how they were made. */
   hasInternalSteps = true;
+  /** Linear registrations say much in the console. */
+  debugsLinear = true;
 
   readonly imageList = imageSlots;
   readonly xformList = xformSlots;
@@ -209,12 +224,10 @@ export class diffSpectModule extends BaseModule {
     mode: "Rigid" | "Affine" = "Rigid",
   ): Promise<Registration> {
     try {
-      return await this.register(
-        new LinearRegistrationModule(),
-        reference,
-        target,
-        linearSearch(mode),
-      );
+      return await this.register(new LinearRegistrationModule(), reference, target, {
+        ...linearSearch(mode),
+        debug: this.debugsLinear,
+      });
     } catch (error) {
       console.log("This did not run", error);
       throw error;
@@ -271,8 +284,9 @@ export class diffSpectModule extends BaseModule {
     const reference = app_state[step.reference];
     const target = app_state[step.target];
     if (!reference || !target) {
-      throw new Error(
+      throw new MissingPart(
         `No images in memore (either ${step.reference} or ${step.target}). Can not execute registration`,
+        reference ? step.target : step.reference,
       );
     }
     const isnonlinear = step.toTemplate && app_state.nonlinear;
@@ -303,8 +317,22 @@ export class diffSpectModule extends BaseModule {
 
   async computeAllRegistrations(): Promise<string> {
     const way = this.app_state.does_have_mri ? "with_mri" : "no_mri";
-    for (const mode of this.getRegistrationChain()) await this.registerImages(mode);
+    for (const mode of this.getRegistrationChain()) {
+      this.onregistered(await this.registerImages(mode));
+    }
     return `Done computing registrations in ${way} mode`;
+  }
+
+  private getResliceChain(operation: ResliceOperation): XformSlot[] {
+    const { chain, chainWithMri }: ResliceStep = reslices[operation];
+    return this.app_state.does_have_mri ? chainWithMri : chain;
+  }
+
+  /** Whether the images and the transformations that this takes are there. */
+  canReslice(operation: ResliceOperation): boolean {
+    const { input, grid } = reslices[operation];
+    const slots = [input, grid, ...this.getResliceChain(operation)];
+    return slots.every((slot) => this.app_state[slot]);
   }
 
   async resliceImages(operation: ResliceOperation = "ictal2Atlas", force = true): Promise<string> {
@@ -315,13 +343,16 @@ export class diffSpectModule extends BaseModule {
     const reference = app_state[step.grid];
     if (!input || !reference) {
       const content = (image: QivWebImage | null) => image?.getFilename() ?? "null";
-      throw new Error(
+      throw new MissingPart(
         `Missing images in reslice ${operation}. ${step.input}=${content(input)} ${step.grid}=${content(reference)}`,
+        input ? step.grid : step.input,
       );
     }
-    const chain = app_state.does_have_mri ? step.chainWithMri : step.chain;
+    const chain = this.getResliceChain(operation);
     const missing = chain.find((slot) => !app_state[slot]);
-    if (missing) throw new Error(`Missing Transformation ${missing} in reslice ${operation}`);
+    if (missing) {
+      throw new MissingPart(`Missing Transformation ${missing} in reslice ${operation}`, missing);
+    }
     const [xform, xform2 = null, xform3 = null] = chain.map((slot) => app_state[slot]);
     const inputs = { input, reference, xform, xform2, xform3 };
     const { output } = await this.runStep(new ResliceImageModule(), inputs);
@@ -379,6 +410,7 @@ export class diffSpectModule extends BaseModule {
       ),
     );
     const tmap = spectTmap(seizure, rest, stdev);
+    tmap.setFilename("tmap.nii.gz");
     const [hyper, hypo] = [true, false].map(
       (positive) =>
         processDiffSPECTImageTmap(tmap, pvalue || 0.01, clustersize || 125, positive).stats,

@@ -8,6 +8,8 @@ export interface ApplicationState {
   sidetools: { atlascontrol?: true; clustertool?: true };
   landmarkcontrol?: object;
   connectivity?: object;
+  /** A patient with scans, registrations and results. */
+  spect?: object;
   /** The visible tab, 1 or 2. */
   activeViewer?: number;
 }

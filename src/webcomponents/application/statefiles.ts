@@ -93,7 +93,7 @@ export class StateFiles {
 
   private mayRestore(state: Partial<ApplicationState>): Promise<boolean> {
     const { app } = this;
-    const hasImages = state.viewer1?.image || state.viewer2?.image;
+    const hasImages = state.viewer1?.image || state.viewer2?.image || state.spect;
     return mayLose([
       ...(hasImages ? app.getShownImages() : []),
       ...(state.landmarkcontrol ? app.getPointSets() : []),

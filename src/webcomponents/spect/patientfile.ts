@@ -1,0 +1,121 @@
+/** What of a patient goes into files and comes back out of them. */
+import type { Vec3 } from "../../core/types.js";
+import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
+import {
+  imageSlots,
+  resultSlots,
+  xformSlots,
+  type SpectState,
+} from "../../modules/spect/spectsteps.js";
+
+const savedSlots = [...imageSlots, ...xformSlots, ...resultSlots] as const;
+
+type Patient = Pick<SpectState, (typeof savedSlots)[number] | "patient_name" | "patient_number">;
+type Results = Pick<SpectState, "patient_name" | "patient_number" | "hyper" | "hypo">;
+
+/** Patients have any name, but a file's name must not lead to another folder. */
+export function patientFileName(
+  { patient_name, patient_number }: Results,
+  extension: string,
+): string {
+  return `${patient_name}_${patient_number}.${extension}`
+    .trim()
+    .replaceAll(" ", "_")
+    .replaceAll(/[/\\\p{Cc}]|^\.+/gu, "_");
+}
+
+/** A spreadsheet takes what begins with these signs for a formula. */
+function tableText(text: string): string {
+  const line = text.replaceAll(/[\r\n]+/g, " ");
+  return /^\s*[=+\-@]/.test(line) ? `'${line}` : line;
+}
+
+/** The clusters as a CSV table. */
+export function resultsTable({ patient_name, patient_number, hyper, hypo }: Results): string {
+  const rows = Object.entries({ Hyper: hyper, Hypo: hypo }).flatMap(([mode, clusters]) =>
+    (clusters ?? []).map(({ index, coords, size, clusterPvalue, correctPvalue, maxt }) => {
+      const pvalues = [clusterPvalue, correctPvalue].map((p) => p.toFixed(8));
+      return [mode, index, ...coords, size, ...pvalues, maxt.toFixed(3)].join();
+    }),
+  );
+  return [
+    `Name, ${tableText(patient_name)}, Number, ${tableText(patient_number)}`,
+    "Mode,Index,I,J,K,Size,clusterP,correctedP,maxT-score",
+    ...rows,
+    "",
+  ].join("\n");
+}
+
+/** Without images the record only has its keys. */
+export function storePatient(patient: Patient, storeImages: boolean): Record<string, unknown> {
+  const store = (value: Patient[(typeof savedSlots)[number]]) => {
+    if (!storeImages || !value) return "";
+    return Array.isArray(value) ? value : value.serializeToJSON();
+  };
+  return {
+    ...(storeImages && { name: patient.patient_name, number: patient.patient_number }),
+    ...Object.fromEntries(savedSlots.map((slot) => [slot, store(patient[slot])])),
+  };
+}
+
+function readCluster(record: unknown): SpectCluster {
+  const fields = Object(record) as Record<string, unknown>;
+  const number = (value: unknown): number => {
+    if (typeof value === "number" && Number.isFinite(value)) return value;
+    throw new Error("A cluster lacks a number.");
+  };
+  if (!Array.isArray(fields.coords)) throw new Error("A cluster lacks its place.");
+  return {
+    index: number(fields.index),
+    size: number(fields.size),
+    coords: [0, 1, 2].map((axis) => number((fields.coords as unknown[])[axis])) as Vec3,
+    clusterPvalue: number(fields.clusterPvalue),
+    correctPvalue: number(fields.correctPvalue),
+    maxt: number(fields.maxt),
+    string: typeof fields.string === "string" ? fields.string : "",
+  };
+}
+
+/** Null unless all of the list can be read: a table that lacks a cluster would mislead. */
+function readClusters(list: unknown): SpectCluster[] | null {
+  if (!Array.isArray(list)) return null;
+  try {
+    return list.map(readCluster);
+  } catch (error) {
+    console.log("---- A list of clusters can't be read", error);
+    return null;
+  }
+}
+
+/** Takes a stored record apart; what it lacks, or what can't be read, is empty. */
+export function readPatient(record: object): Patient {
+  const stored = record as Record<string, unknown>;
+  const parse = (slot: string, type: string) => {
+    const text = stored[slot];
+    return typeof text === "string" && text
+      ? QivWebDataObjectCollection.parseObject(text, type)
+      : null;
+  };
+  const readImage = (slot: string) => {
+    const object = parse(slot, "image");
+    return object instanceof QivWebImage ? object : null;
+  };
+  const readTransformation = (slot: string) => {
+    const object = parse(slot, "transform");
+    return object instanceof QivWebBaseTransformation ? object : null;
+  };
+  const readAll = <Name extends string, Value>(
+    slots: readonly Name[],
+    read: (slot: Name) => Value,
+  ) => Object.fromEntries(slots.map((slot) => [slot, read(slot)])) as Record<Name, Value>;
+  return {
+    patient_name: String(stored.name ?? ""),
+    patient_number: String(stored.number ?? 0),
+    ...readAll(imageSlots, readImage),
+    ...readAll(xformSlots, readTransformation),
+    ...readAll(resultSlots, (slot) => readClusters(stored[slot])),
+  };
+}

@@ -1,0 +1,489 @@
+import { html, nothing, type TemplateResult } from "lit-html";
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
+import { createPageWorkers } from "../../modules/background/pageworkers.js";
+import { diffSpectModule, MissingPart } from "../../modules/spect/diffspect.js";
+import { reslices, type ResliceOperation } from "../../modules/spect/spectsteps.js";
+import type { ApplicationState } from "../application/applicationdocument.js";
+import { DualViewerApplicationElement } from "../application/qivweb_dualviewerapplication.js";
+import type { ColormapSettings } from "../colors/colormapsettings.js";
+import { requirePartner } from "../page/partners.js";
+import { createPlaceTable } from "../page/placetable.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { CursorViewer } from "../viewer/viewer.js";
+import { PatientDialog, type PatientFacts } from "./patientdialog.js";
+import { patientFileName, readPatient, resultsTable, storePatient } from "./patientfile.js";
+import "./spect.css";
+
+export type Study = "ictal" | "interictal" | "mri";
+
+interface DataNode {
+  text: string;
+  children?: DataNode[];
+  /** What the module has once the node can be shown. */
+  isFilled?: () => boolean;
+  entries?: webutil.ContextMenuEntry[];
+}
+
+/** Goes before some failures of the module. */
+export const failurePrefix = "Error Message from diffSPECT";
+
+const noResults = "No results yet.";
+
+/** What a display of two images on each other tells. */
+const displayTexts: Record<ResliceOperation, string> = {
+  inter2Atlas: "Displaying resliced interictal image over atlas SPECT image",
+  ictal2Atlas: "Displaying resliced ictal image over atlas SPECT image",
+  inter2ictal: "Displaying resliced ictal image over interictal image",
+};
+
+const studyNames: Record<Study, string> = { interictal: "Interictal", ictal: "Ictal", mri: "MRI" };
+
+/** What to do about a part that is missing. */
+function adviceFor({ slot }: MissingPart): string {
+  if (slot === "ictal" || slot === "interictal") return `Load the ${slot} image first.`;
+  if (slot.endsWith("_xform")) return "Register the images first.";
+  return "The images that come with the program are not loaded.";
+}
+
+/** The reason, and what to do about it. */
+export function describeFailure(error: unknown, prefix = ""): TemplateResult {
+  const advice =
+    error instanceof MissingPart ? html`<p class="mb-0 mt-2">${adviceFor(error)}</p>` : nothing;
+  return html`${prefix}${prefix ? html`<br />` : nothing}${reasonText(error)}${advice}`;
+}
+
+/**
+ * Leads through the comparison of a patient's SPECT scans, from their files to a table of the places
+ * where they differ. All that is known of the patient stands in `spectModule.app_state`; subclasses
+ * say how the two long steps go.
+ */
+export abstract class SpectApplicationElement extends DualViewerApplicationElement {
+  readonly spectModule = new diffSpectModule();
+  dataPanel!: QivWebPanel;
+  resultsPanel!: QivWebPanel;
+  spectToolsDiv!: HTMLElement;
+  resultsToolsDiv!: HTMLElement;
+  tree_div!: HTMLElement;
+  patientInfoModal: PatientDialog | null = null;
+
+  protected viewer!: CursorViewer;
+  private readonly workers = createPageWorkers();
+  private tree!: webutil.TreeView<DataNode>;
+  private endProgress: (() => void) | null = null;
+  private isBusy = false;
+
+  constructor() {
+    super();
+    const { spectModule, workers } = this;
+    spectModule.alertCallback = (message, kind) => {
+      if (kind === "progress") this.showProgress(message);
+      else this.showModuleError(message);
+    };
+    spectModule.runTask = ({ module, inputs, parameters }) =>
+      workers.executeModule(module.name, inputs, parameters);
+  }
+
+  override connectedCallback(): void {
+    super.connectedCallback();
+    this.getViewer(0).collapseCore();
+  }
+
+  /** A step that ends in `registerAll`. */
+  protected abstract register(nonlinear: boolean): Promise<unknown>;
+  /** A step that ends in `compare`. */
+  protected abstract computeMaps(): Promise<unknown>;
+  /** Reads the images that all patients are compared with, and shows the brain. */
+  protected abstract loadTemplates(): Promise<unknown>;
+
+  protected get patient() {
+    return this.spectModule.app_state;
+  }
+
+  // Menus and panels
+
+  override createExtraMenu(menubar: HTMLElement): void {
+    this.viewer = requirePartner(this, "qiv-viewerid");
+    const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
+    this.dataPanel = new QivWebPanel(layout, { name: "Diff-Spect DataTree", width: 300 });
+    this.resultsPanel = new QivWebPanel(layout, {
+      name: "Diff-Spect Results",
+      width: 300,
+      mode: "sidebar",
+      dual: true,
+    });
+    this.spectToolsDiv = this.dataPanel.getWidget();
+    this.resultsToolsDiv = this.resultsPanel.getWidget();
+    this.resultsToolsDiv.append(noResults);
+    this.connections.push(
+      () => this.dataPanel.remove(),
+      () => this.resultsPanel.remove(),
+      () => this.workers.close(),
+    );
+    this.initializeTree();
+    this.createSpectMenu(webutil.createTopMenuBarMenu("diff-SPECT", menubar));
+  }
+
+  private createSpectMenu(menu: HTMLElement): void {
+    const add = (name = "", callback: (() => unknown) | null = null) =>
+      webutil.createMenuItem(menu, name, callback);
+    add("Enter Patient Info", () => this.showPatientInfoModal());
+    add("Load Patient Ictal Image", () => this.chooseStudy("ictal"));
+    add("Load Patient Inter-Ictal Image", () => this.chooseStudy("interictal"));
+    add("Load Patient MRI Image", () => this.chooseStudy("mri"));
+    add();
+    add("Register Images using Linear Registration (fast,incaccurate)", () => this.register(false));
+    add("Register Images With Nonlinear Registration (slow,accurate)", () => this.register(true));
+    add();
+    add("Compute Diff Spect MAPS", () => this.computeMaps());
+    add();
+    add("Show diff SPECT Data Tree(Images)", () => this.dataPanel.show());
+    add("Show diff SPECT Text Results (Regions)", () => this.resultsPanel.show());
+    add();
+    const title = "Save diff SPECT Text Results";
+    webfileutil.createFileMenuItem(menu, title, (file) => this.saveResults(file), {
+      title,
+      filters: [{ name: "CSV File", extensions: ["csv"] }],
+      suffix: "csv",
+      save: true,
+      initialCallback: () => this.getApplicationStateFilename(false, "csv"),
+    });
+  }
+
+  initializeTree(): void {
+    this.tree_div = webutil.creatediv({ parent: this.spectToolsDiv, classname: "qivspecttree" });
+    this.applicationInitializedPromiseList.push(this.loadTemplates());
+    const study = (slot: Study): DataNode => ({
+      text: studyNames[slot],
+      isFilled: () => this.patient[slot] !== null,
+      entries: [
+        { name: `Load ${studyNames[slot]}`, callback: () => this.chooseStudy(slot) },
+        { name: "Show Image", callback: () => this.showStudy(slot) },
+      ],
+    });
+    const registration = (text: string, operation: ResliceOperation): DataNode => ({
+      text,
+      isFilled: () => this.spectModule.canReslice(operation),
+      entries: [
+        { name: "Show Registration", callback: () => this.requestRegistrationDisplay(operation) },
+      ],
+    });
+    const images: DataNode = {
+      text: "Images",
+      children: [study("interictal"), study("ictal"), study("mri")],
+    };
+    const nodes: DataNode[] = [
+      images,
+      {
+        text: "Registrations",
+        children: [
+          registration("ATLAS to Interictal", "inter2Atlas"),
+          registration("ATLAS to Ictal", "ictal2Atlas"),
+          registration("Interictal to Ictal", "inter2ictal"),
+        ],
+      },
+      {
+        text: "Diff SPECT",
+        children: [
+          {
+            text: "Tmap Image",
+            isFilled: () => this.patient.tmap !== null,
+            entries: [{ name: "Show Image", callback: () => this.showTmapNode() }],
+          },
+        ],
+      },
+    ];
+    this.tree = new webutil.TreeView({
+      parent: this.tree_div,
+      label: "Data of the patient",
+      nodes,
+      open: [images],
+      iconOf: ({ isFilled }) => {
+        if (!isFilled) return "folder";
+        return isFilled() ? "check-circle-fill" : "circle";
+      },
+      menuOf: (node) => this.treeCallback(node) ?? [],
+    });
+  }
+
+  /** What a right click on a node offers. */
+  treeCallback(node: DataNode): webutil.ContextMenuEntry[] | null {
+    return node.entries ?? null;
+  }
+
+  // One step at a time, since all change what is known of the patient
+
+  /** Says so when a step is under way. */
+  protected refusesWork(): boolean {
+    if (this.isBusy) {
+      webutil.createAlert("Another step is still under way. Please wait for its end.", true);
+    }
+    return this.isBusy;
+  }
+
+  /** Does a step, unless another one is under way, and tells of its failure. */
+  protected async doStep(
+    progress: string,
+    step: () => Promise<unknown>,
+    prefix = "",
+  ): Promise<void> {
+    if (this.refusesWork()) return;
+    this.isBusy = true;
+    try {
+      if (progress) this.showProgress(progress);
+      await step();
+    } catch (error) {
+      console.log("---- A step of diff SPECT failed", error);
+      this.showFailure(error, prefix);
+    } finally {
+      this.isBusy = false;
+      this.endProgress?.();
+      this.endProgress = null;
+      this.tree.refresh();
+    }
+  }
+
+  private showProgress(text: string): void {
+    const endLast = this.endProgress;
+    this.endProgress = webutil.announceWork(text, 30);
+    endLast?.();
+  }
+
+  protected showFailure(error: unknown, prefix = ""): void {
+    webutil.createAlert(describeFailure(error, prefix), true);
+  }
+
+  protected showModuleError(message: string): void {
+    webutil.createAlert(message, true);
+  }
+
+  /** Registers the scans with each other and with the template, and shows how well that went. */
+  protected async registerAll(): Promise<void> {
+    webutil.createAlert(await this.spectModule.computeAllRegistrations());
+    await this.spectModule.resliceImages("ictal2Atlas");
+    this.dataPanel.show();
+    await this.showRegistration("ictal2Atlas");
+  }
+
+  /** Compares the scans, and shows the map and the tables. */
+  protected async compare(): Promise<void> {
+    await this.spectModule.computeSpect();
+    markAsUnsaved(this.patient.tmap!);
+    this.showTmapImage();
+    this.generateCharts();
+    this.resultsPanel.show();
+  }
+
+  // The patient
+
+  showPatientInfoModal(): void {
+    if (this.refusesWork()) return;
+    this.patientInfoModal ??= new PatientDialog((facts) => this.setPatient(facts));
+    this.patientInfoModal.show(this.patient);
+  }
+
+  /** Also the map of the patient while another image is on show. */
+  override getShownImages(): (QivWebImage | null)[] {
+    return [...super.getShownImages(), this.patient.tmap];
+  }
+
+  /** Nothing of one patient may stand under the name of another. */
+  private async setPatient(facts: PatientFacts): Promise<void> {
+    const { patient, spectModule } = this;
+    const { patient_name, patient_number } = patient;
+    if (patient_name === facts.patient_name && patient_number === facts.patient_number) return;
+    if (!(await mayLose(this.getShownImages())) || this.refusesWork()) return;
+    const hadName = !["", "No Name"].includes(patient_name) || !["", "0"].includes(patient_number);
+    spectModule.clearSlots(
+      hadName
+        ? [...spectModule.saveList, ...spectModule.tempImageList]
+        : ["tmap", ...spectModule.resultsList],
+    );
+    Object.assign(patient, facts);
+    this.showNoResults();
+  }
+
+  private showNoResults(): void {
+    this.resultsToolsDiv.replaceChildren(noResults);
+    this.viewer.clearobjectmap();
+    if (this.patient.ATLAS_mri) this.viewer.setimage(this.patient.ATLAS_mri);
+    this.tree.refresh();
+  }
+
+  protected chooseStudy(name: Study): void {
+    if (this.refusesWork()) return;
+    const options = { title: `Load ${name} image`, filters: "NII", suffix: "NII" } as const;
+    webfileutil.genericFileCallback(options, (file) => void this.openStudy(name, file!));
+  }
+
+  private openStudy(name: Study, file: FileHandle): Promise<void> {
+    const filename = genericio.getFixedLoadFileName(file);
+    return this.doStep(`Loading the ${name} image from ${filename}`, async () => {
+      const image = new QivWebImage();
+      await image.load(file);
+      this.patient[name] = image;
+      this.spectModule.clearSlots(this.spectModule.clearList);
+      this.patient.does_have_mri = this.patient.mri !== null;
+      this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
+    });
+  }
+
+  // Displays
+
+  /** An overlay that fits by chance would seem to belong to the image. */
+  private showAlone(image: QivWebImage, message: string): void {
+    this.viewer.clearobjectmap();
+    this.viewer.setimage(image);
+    webutil.createAlert(message);
+  }
+
+  private showStudy(name: Study): void {
+    const image = this.patient[name];
+    if (image) return this.showAlone(image, `Displaying original ${name} image`);
+    void webutil.alertDialog(`No ${name === "mri" ? "MRI" : name} image loaded`);
+  }
+
+  private showTmapNode(): void {
+    if (this.patient.tmap) return this.showTmapImage();
+    void webutil.alertDialog("No diff-SPECT tmap image. You need to compute this first.");
+  }
+
+  private changeColors(settings: Partial<ColormapSettings>): void {
+    const controller = this.viewer.getColormapController();
+    controller?.setElementState({ ...controller.getElementState(), ...settings });
+    controller?.updateTransferFunctions(true);
+  }
+
+  /** From 0 to 1. */
+  setViewerOpacity(opacity = 0.5): void {
+    this.changeColors({ opacity });
+  }
+
+  showAtlasToInterictalRegistration(): Promise<void> {
+    return this.requestRegistrationDisplay("inter2Atlas");
+  }
+
+  showAtlasToIctalRegistration(): Promise<void> {
+    return this.requestRegistrationDisplay("ictal2Atlas");
+  }
+
+  showInterictalToIctalRegistration(): Promise<void> {
+    return this.requestRegistrationDisplay("inter2ictal");
+  }
+
+  private requestRegistrationDisplay(operation: ResliceOperation): Promise<void> {
+    return this.doStep("", () => this.showRegistration(operation), failurePrefix);
+  }
+
+  /** Shows a scan on the grid of the image that it was registered with. */
+  protected async showRegistration(operation: ResliceOperation): Promise<void> {
+    await this.spectModule.resliceImages(operation, false);
+    const { grid, output } = reslices[operation];
+    this.viewer.setimage(this.patient[grid]!);
+    this.viewer.setobjectmap(this.patient[output]!, false, "Auto");
+    this.setViewerOpacity(0.5);
+    webutil.createAlert(displayTexts[operation]);
+  }
+
+  showTmapImage(): void {
+    const { tmap, ATLAS_mri } = this.patient;
+    if (!tmap || !ATLAS_mri) {
+      const missing = tmap ? "No atlas MRI image in memory" : "No tmap in memory";
+      return this.showFailure(missing, failurePrefix);
+    }
+    this.viewer.setimage(ATLAS_mri);
+    this.viewer.setobjectmap(tmap, false, "Overlay");
+    this.changeColors({ minth: 1 });
+    webutil.createAlert("Displaying diff-spect TMAP over atlas MRI image");
+  }
+
+  // Results
+
+  generateCharts(): void {
+    const { hyper, hypo, patient_name, patient_number } = this.patient;
+    if (!hyper) return;
+    const heading = html`<h4>Results for ${patient_name} : ${patient_number}</h4>`;
+    this.resultsToolsDiv.replaceChildren(webutil.contentNode(heading));
+    this.generateChart(this.resultsToolsDiv, hyper, "Hyper");
+    this.generateChart(this.resultsToolsDiv, hypo ?? [], "Hypo");
+  }
+
+  generateChart(parent: HTMLElement, clusters: SpectCluster[], name: "Hyper" | "Hypo"): void {
+    const columns = [
+      { title: "#", width: 5 },
+      { title: `${name}-Coords`, width: 25 },
+      { title: "Size", width: 15 },
+      { title: "ClusterP", width: 20 },
+      { title: "CorrectP", width: 20 },
+      { title: "MaxT", width: 15 },
+    ];
+    const rows = clusters.map(({ index, coords, size, clusterPvalue, correctPvalue, maxt }) => {
+      const pvalues = [clusterPvalue, correctPvalue].map((p) => p.toFixed(4));
+      return {
+        cells: [index, coords.join(), size, ...pvalues, maxt.toFixed(3)],
+        show: () => this.showPlace(coords),
+      };
+    });
+    createPlaceTable(parent, columns, 1, rows);
+  }
+
+  /** Clusters lie in the map: in any other image their voxels are elsewhere. */
+  private showPlace(voxel: readonly number[]): void {
+    if (this.viewer.getimage() !== this.patient.ATLAS_mri) this.showTmapImage();
+    this.setVisibleTab(1);
+    this.viewer.setcoordinates(voxel);
+  }
+
+  async saveResults(target?: FileHandle | object | null): Promise<void> {
+    if (!this.patient.hyper) {
+      return webutil.createAlert("No results to save. Compute the diff SPECT maps first.", true);
+    }
+    try {
+      const name = this.getApplicationStateFilename(false, "csv");
+      const file = genericio.getFixedSaveFileName(target, name);
+      const saved = await genericio.write(file, resultsTable(this.patient));
+      webutil.createAlert(`Results saved in ${saved}`);
+    } catch (error) {
+      webutil.createAlert(`Failed to save results ${reasonText(error)}`, true);
+    }
+  }
+
+  // State
+
+  override getApplicationStateFilename(storeImages = true, extension = ""): string {
+    return patientFileName(
+      this.patient,
+      extension || this.getApplicationStateFilenameExtension(storeImages),
+    );
+  }
+
+  /** The viewers show what stands in the record of the patient, and keep no images themselves. */
+  override getElementState(storeImages = false): ApplicationState {
+    return { ...super.getElementState(false), spect: storePatient(this.patient, storeImages) };
+  }
+
+  override setElementState(state: Partial<ApplicationState> | null = null, name = ""): boolean {
+    if (!state) return true;
+    if (this.refusesWork()) return false;
+    const { spectModule, patient } = this;
+    spectModule.clearSlots(spectModule.tempImageList);
+    Object.assign(patient, readPatient(state.spect ?? {}));
+    // Patients whose scans were registered without their MRI go on so.
+    patient.does_have_mri = patient.mri !== null && patient.atlastointer_xform === null;
+    this.showNoResults();
+    const isRestored = super.setElementState(state, name);
+    if (patient.tmap) this.showTmapImage();
+    if (patient.hyper) {
+      this.generateCharts();
+      this.resultsPanel.show();
+    }
+    return isRestored;
+  }
+}

@@ -1,0 +1,177 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startLibrary } from "../dovozavadi/test/library.js";
+import { alertOf, chooseFile, returningUser } from "./applications.js";
+import { launchBrowser, openPage } from "./browser.js";
+import { choose } from "./gallery.js";
+import { createScan, loadTemplate, type Focus } from "./spectpatient.js";
+
+let browser: Browser;
+let user: BrowserContext;
+const folder = mkdtempSync(join(tmpdir(), "spect-"));
+const scan = (name: string) => join(folder, `${name}.nii.gz`);
+
+/** In the left temporal lobe; in RAS the left has the lower x. */
+const focus: Focus = { voxel: [20, 52, 24], radiusInMm: 18, factor: 1.25 };
+
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+  await startLibrary();
+  const flow = await loadTemplate("ISAS_SPECT_Template.nii.gz");
+  const brain = await loadTemplate("MNI_T1_2mm_stripped_ras.nii.gz");
+  const scans = {
+    interictal: createScan(flow, { seed: 1, move: [4, -6, 5, 5, -4, 6], orientation: "LPS" }),
+    ictal: createScan(flow, {
+      seed: 2,
+      move: [-5, 3, -4, -6, 3, -5],
+      orientation: "RAS",
+      foci: [focus],
+    }),
+    mri: createScan(brain, { seed: 3, move: [2, 4, -7, 3, 6, -4], orientation: "LAS", spacing: 2 }),
+  };
+  for (const [name, image] of Object.entries(scans)) await (await image).save(scan(name));
+}, 120_000);
+afterAll(async () => {
+  await browser.close();
+  rmSync(folder, { recursive: true });
+});
+
+const menu = "diff-SPECT";
+const register = "Register Images using Linear Registration (fast,incaccurate)";
+const compute = "Compute Diff Spect MAPS";
+
+/** Waits for an alert. */
+const says = (page: Page, text: string) =>
+  page.locator(".alert", { hasText: text }).last().waitFor({ timeout: 60_000 });
+
+async function openApplication() {
+  const opened = await openPage(user, "spectviewer.html");
+  await opened.page.waitForFunction(() =>
+    document.querySelector("qivweb-orthogonalviewer")?.getimage(),
+  );
+  return opened;
+}
+
+async function loadScans(page: Page): Promise<void> {
+  await chooseFile(page, menu, "Load Patient Ictal Image", scan("ictal"));
+  await says(page, "Loaded ictal: ictal.nii.gz");
+  await chooseFile(page, menu, "Load Patient Inter-Ictal Image", scan("interictal"));
+  await says(page, "Loaded interictal: interictal.nii.gz");
+}
+
+async function enterPatient(page: Page, name: string, number: string): Promise<void> {
+  await choose(page, menu, "Enter Patient Info");
+  await page.getByLabel("Patient Name:").fill(name);
+  await page.getByLabel("Patient ID:").fill(number);
+  await page.getByLabel("Patient ID:").press("Enter");
+}
+
+const onShow = (page: Page) =>
+  page.evaluate(() => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    return {
+      image: viewer.getimage()!.getFilename().split("/").at(-1),
+      hasOverlay: viewer.getobjectmap() !== null,
+      results: document.querySelector("qivweb-diffspectelementtwo")!.resultsToolsDiv.innerText,
+    };
+  });
+
+const template = { image: "MNI_T1_2mm_stripped_ras.nii.gz" };
+const nothing = { ...template, hasOverlay: false, results: "No results yet." };
+
+test("leads from scans to the place of the seizure, and keeps patients apart", async () => {
+  const { page, errors } = await openApplication();
+  await enterPatient(page, "Jane Doe", "12");
+  await loadScans(page);
+  await choose(page, menu, register);
+  await says(page, "Displaying resliced ictal image over atlas SPECT image");
+  await choose(page, menu, compute);
+  await says(page, "Displaying diff-spect TMAP over atlas MRI image");
+
+  const rows = page.locator("tr", { has: page.locator("td") });
+  expect(await rows.count()).toBe(1);
+  // A place in the map is another one in a scan, so the map comes back.
+  await page.getByRole("treeitem", { name: "Interictal", exact: true }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Show Image" }).click();
+  expect(await onShow(page)).toMatchObject({ image: "interictal.nii.gz", hasOverlay: false });
+  await rows.getByRole("button").click();
+  expect(await onShow(page)).toMatchObject({ ...template, hasOverlay: true });
+  const cursor = await page.evaluate(() =>
+    document.querySelector("qivweb-orthogonalviewer")!.getViewerCrossHairs().slice(0, 3),
+  );
+  const distance = Math.hypot(...cursor.map((index, axis) => 2 * (index - focus.voxel[axis])));
+  expect(distance).toBeLessThan(10);
+
+  const [table] = await Promise.all([
+    page.waitForEvent("download"),
+    choose(page, menu, "Save diff SPECT Text Results"),
+  ]);
+  expect(table.suggestedFilename()).toBe("Jane_Doe_12.csv");
+  expect(readFileSync(await table.path(), "utf8")).toContain(`\nHyper,1,${cursor.join()},`);
+  const [state] = await Promise.all([
+    page.waitForEvent("download"),
+    choose(page, "File", "Save Application State"),
+  ]);
+  expect(state.suggestedFilename()).toBe("Jane_Doe_12.diffspect");
+  const file = join(folder, "jane.diffspect");
+  await state.saveAs(file);
+
+  await enterPatient(page, "John Roe", "13");
+  await expect.poll(() => onShow(page)).toEqual(nothing);
+  await choose(page, menu, register);
+  await says(page, "Load the interictal image first.");
+  await loadScans(page);
+  await choose(page, menu, compute);
+  await says(page, "Register the images first.");
+  const empty = await Promise.all([
+    page.waitForEvent("download"),
+    choose(page, "File", "Save Application State"),
+  ]);
+  const emptyfile = join(folder, "john.diffspect");
+  await empty[0].saveAs(emptyfile);
+
+  await chooseFile(page, "File", "Load Application State", file);
+  await says(page, "Application state loaded");
+  expect(await onShow(page)).toMatchObject({ ...template, hasOverlay: true });
+  expect((await onShow(page)).results).toContain("Results for Jane Doe : 12");
+  await chooseFile(page, "File", "Load Application State", emptyfile);
+  await expect.poll(() => onShow(page)).toEqual(nothing);
+  await page.getByRole("treeitem", { name: "Registrations" }).dblclick();
+  await page.getByRole("treeitem", { name: "ATLAS to Ictal" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Show Registration" }).click();
+  await says(page, "Missing Transformation atlastointer_xform in reslice ictal2Atlas");
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
+test("goes through the MRI of a patient who has one, one step at a time", async () => {
+  const { page } = await openApplication();
+  const text = { name: "notes.nii", mimeType: "text/plain", buffer: Buffer.from("no image") };
+  await chooseFile(page, menu, "Load Patient MRI Image", text);
+  await alertOf(page, "danger").waitFor();
+  expect(await onShow(page)).toEqual(nothing);
+  await loadScans(page);
+  await chooseFile(page, menu, "Load Patient MRI Image", scan("mri"));
+  await says(page, "Loaded mri: mri.nii.gz");
+  await choose(page, menu, register);
+  await says(page, "Computing atlas2mri registration, using affine linear registration");
+  await choose(page, menu, compute);
+  await says(page, "Another step is still under way.");
+  await says(page, "Displaying resliced ictal image over atlas SPECT image");
+  await choose(page, menu, compute);
+  const place = page.locator(".qivplacetable button").first();
+  await place.waitFor();
+  // Nobody has saved the map yet.
+  await enterPatient(page, "Jane Doe", "12");
+  await page.locator(".modal.show", { hasText: "tmap.nii.gz has not been saved" }).waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  const voxel = (await place.innerText()).split(",").map(Number);
+  expect(Math.hypot(...voxel.map((index, axis) => 2 * (index - focus.voxel[axis])))).toBeLessThan(
+    10,
+  );
+  await page.close();
+});
