@@ -33,7 +33,7 @@ test("marks of an overlay show where the headers put them, however both images a
   for (const name of names) {
     const distances = await page.evaluate(
       async ({ url, marks, overlays }) => {
-        const { layout, viewers, QivWebImage, distanceToSpot } = viewerpage;
+        const { layout, viewers, QivWebImage, distanceToSpot, pixelOf } = viewerpage;
         const load = async (address: string) => {
           const image = new QivWebImage();
           await image.load(address, "None");
@@ -56,7 +56,8 @@ test("marks of an overlay show where the headers put them, however both images a
               viewer.setRenderMode(1 + image.getOrientation().invaxis[plane]);
               viewer.renderloop();
               const place = voxel.map((index, axis) => index * size[axis]) as Vec3;
-              const distance = distanceToSpot(layout.renderer, viewer.scenes.views[plane]!, place);
+              const view = viewer.scenes.views[plane]!;
+              const distance = distanceToSpot(layout.renderer, view, pixelOf(view, place));
               found.push([`${what}, ${mark} in plane ${plane}`, distance]);
             }
           }
@@ -123,7 +124,7 @@ test("a mosaic has marks where slices have them", async () => {
   const overlays = names.map((name) => [name, urlOf(name)] as const);
   const distances = await page.evaluate(
     async ({ url, marks, overlays }) => {
-      const { layout, mosaic, QivWebImage, distanceToSpot } = mosaicpage;
+      const { layout, mosaic, QivWebImage, distanceToSpot, pixelOf } = mosaicpage;
       const load = async (address: string) => {
         const image = new QivWebImage();
         await image.load(address, "None");
@@ -147,7 +148,8 @@ test("a mosaic has marks where slices have them", async () => {
             mosaic.setslices(Math.round(voxel[plane]) - 3, 1, 0);
             mosaic.renderloop();
             const place = voxel.map((index, axis) => index * size[axis]) as Vec3;
-            const distance = distanceToSpot(layout.renderer, mosaic.scenes.views[3]!, place);
+            const view = mosaic.scenes.views[3]!;
+            const distance = distanceToSpot(layout.renderer, view, pixelOf(view, place));
             found.push([`${other}, ${mark} in plane ${plane}`, distance]);
           }
         }
@@ -161,3 +163,110 @@ test("a mosaic has marks where slices have them", async () => {
   expect(errors).toEqual([]);
   await page.close();
 });
+
+/** NiBabel's names for the directions of the voxel axes. */
+const directions: Record<string, string> = {
+  ras: "RAS",
+  lps: "LPS",
+  las: "LAS",
+  sagittal: "ASR",
+  coronal: "LSA",
+};
+
+/**
+ * What the 3D view can show of a patient, by the arguments of `set3dview`, and the directions that are
+ * then on the right and on top of the screen.
+ */
+const sides = [
+  { plane: 1, back: true, screen: "LS" },
+  { plane: 1, back: false, screen: "RS" },
+  { plane: 0, back: false, screen: "PS" },
+  { plane: 0, back: true, screen: "AS" },
+  { plane: 2, back: false, screen: "RA" },
+  { plane: 2, back: true, screen: "LA" },
+];
+
+test.each(["cards", "volume"])(
+  "in 3D, as %s, nose, left ear and crown stand as in the patient",
+  async (kind) => {
+    const { page, errors } = await openViewer(browser, kind, { width: 800, height: 600 });
+    for (const [i, name] of names.entries()) {
+      const other = names[(i + 1) % names.length];
+      const found = await page.evaluate(
+        async ({ urls, marks, axes, sides }) => {
+          const { layout, viewers, QivWebImage, distanceToSpot, pixelOf, pixelsPerMm } = viewerpage;
+          const [viewer] = viewers;
+          const [image, overlay] = urls.map(() => new QivWebImage());
+          await image.load(urls[0], "None");
+          await overlay.load(urls[1], "None");
+          const [counts, size] = [image.getDimensions(), image.getSpacing()];
+
+          const letters: string[] = [];
+          const { fillText } = CanvasRenderingContext2D.prototype;
+          CanvasRenderingContext2D.prototype.fillText = function (text, ...place) {
+            if (!this.canvas.isConnected) letters.push(text);
+            fillText.call(this, text, ...place);
+          };
+          viewer.setimage(image);
+          CanvasRenderingContext2D.prototype.fillText = fillText;
+          viewer.setobjectmap(overlay, false, "Red");
+          const controller = viewer.getColormapController()!;
+          controller.setElementState({ minth: 100, maxth: 250, opacity: 1 });
+          controller.updateTransferFunctions(true);
+          viewer.setRenderMode(5);
+          viewer.internal.showdecorations = false;
+          viewer.setShow3DImage(true);
+
+          const view = viewer.scenes.views[3]!;
+          const middle = [0, 1, 2].map((axis) => 0.5 * (counts[axis] - 1));
+          /** Millimetres from the middle in a direction of the patient. */
+          const wayTo = (direction: string, voxel: number[]) => {
+            const ends = ["RL", "AP", "SI"].find((pair) => pair.includes(direction))!;
+            const axis = [...axes].findIndex((letter) => ends.includes(letter));
+            const way = (voxel[axis] - middle[axis]) * size[axis];
+            return axes[axis] === direction ? way : -way;
+          };
+          const distances: [string, number | null][] = [];
+          const look = (side: string, [right, top]: string) => {
+            viewer.renderloop();
+            for (const [mark, voxel] of Object.entries(marks)) {
+              if (!viewer.volumeRendering) {
+                viewer.setcoordinates(voxel);
+                viewer.renderloop();
+              }
+              const [x, y] = pixelOf(view, middle.map((index, axis) => index * size[axis]) as Vec3);
+              const scale = pixelsPerMm(view);
+              const pixel: [number, number] = [
+                x + scale * wayTo(right, voxel),
+                y - scale * wayTo(top, voxel),
+              ];
+              distances.push([`${mark} ${side}`, distanceToSpot(layout.renderer, view, pixel)]);
+            }
+          };
+          look("at first", "LS");
+          for (const { plane, back, screen } of sides) {
+            viewer.set3dview(plane, back);
+            look(`with ${screen} on the right and on top`, screen);
+          }
+          const lettersides = viewer.internal.letters.map(({ position }, i) => {
+            const voxel = position.toArray().map((mm, axis) => mm / size[axis]);
+            return wayTo(letters[i], voxel) > 0;
+          });
+          return { distances, letters: letters.join(""), lettersides };
+        },
+        {
+          urls: [name, other].map(urlOf),
+          marks: heads[name],
+          axes: directions[name],
+          sides,
+        },
+      );
+      const misplaced = found.distances.filter(([, distance]) => !(distance! < 4));
+      expect(misplaced, name).toEqual([]);
+      expect(found.distances.length).toBe(21);
+      expect([found.letters, found.lettersides]).toEqual(["RLAPSI", Array(6).fill(true)]);
+    }
+    expect(errors).toEqual([]);
+    await page.close();
+  },
+);

@@ -150,9 +150,7 @@ test("a volume shows its values from front to back and its overlay in colour", a
         element.interpolate(false);
         element.updateColormap({ ...stage.plainPayload, volumerendering }, mapper);
       }
-      // The volume is mirrored along the first axis.
-      const columns = [4, 10, 16].map((i) => 20 - i);
-      const places = [4, 10].flatMap((k) => columns.map((i) => stage.placeOf(3, [i, 300, k])));
+      const places = [4, 10].flatMap((k) => [4, 10, 16].map((i) => stage.placeOf(3, [i, 300, k])));
       return stage.colorsAt(places).map((color) => color.slice(0, 3).join(" "));
     };
     return {
@@ -203,7 +201,7 @@ test("near its surface an overlay's volume has the colours of its slices", async
       const { element } = stage.layers[1];
       element.interpolate(objinterpolate);
       element.updateColormap({ ...stage.plainPayload, objinterpolate, volumerendering }, mapper);
-      return stage.colorsAt([stage.placeOf(3, [10.5, 10, 10])])[0].slice(0, 3);
+      return stage.colorsAt([stage.placeOf(3, [8.5, 10, 10])])[0].slice(0, 3);
     };
     const signed = util.mapoverlayfactory(2, 5);
     return {

@@ -1,6 +1,7 @@
 import type { Mesh, OrthographicCamera, Scene, Vector3 } from "three";
 import type { Plane } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { aimAtPatient } from "./patientview.js";
 import type { Qiv2DImageSlice } from "./qiv_3dorthogonalslice.js";
 import { createImageFrame, createOutline, disposeMeshes } from "./sceneparts.js";
 import type { Viewer3DElement } from "./viewer3delement.js";
@@ -17,6 +18,7 @@ export class Qiv3DCardSlice implements Viewer3DElement {
   private frame: Mesh[] = [];
 
   constructor(
+    private readonly volume: QivWebImage,
     private readonly slices: readonly Qiv2DImageSlice[],
     private readonly hasdecorations: boolean,
     private readonly istransparent: boolean,
@@ -59,7 +61,7 @@ export class Qiv3DCardSlice implements Viewer3DElement {
   }
 
   positioncamera(camera: OrthographicCamera, plane: Plane = 1, fromback = true): Vector3 {
-    return this.slices[plane].positioncamera(camera, fromback);
+    return aimAtPatient(camera, this.volume, this.slices, plane, fromback);
   }
 
   /** The cards show the slices' own pictures, whatever their colours and filter. */
@@ -79,13 +81,13 @@ export class Qiv3DCardSlice implements Viewer3DElement {
 
 /** `slices` are those of planes 0, 1 and 2. Without cards there are no decorations either. */
 export function create3cardslice(
-  _volume: QivWebImage,
+  volume: QivWebImage,
   slices: readonly Qiv2DImageSlice[],
   decorations = false,
   transparent = false,
   imageplane = true,
 ): Viewer3DElement {
-  const element = new Qiv3DCardSlice(slices, decorations, transparent, imageplane);
+  const element = new Qiv3DCardSlice(volume, slices, decorations, transparent, imageplane);
   element.initialize();
   return element;
 }

@@ -33,8 +33,9 @@ export function getVolumeLimit(): number {
 
 /**
  * Casts a ray through a volume for every pixel, along the camera's line of sight, from where it
- * enters the volume's box to the face turned away from the camera. Scene places are in millimetres
- * with the centre of the first voxel at 0, 0, 0.
+ * enters the image's box to the face turned away from the camera. The box's own places are in
+ * millimetres, with the centre of the first voxel at 0, 0, 0. An overlay is drawn in the box of its
+ * image, and only looked up where that has it.
  */
 export const VolumeRenderShader = {
   vertexShader: `
@@ -45,10 +46,10 @@ export const VolumeRenderShader = {
     void main() {
       // Two points on the line of sight: beside the camera, since volumes can be smaller than a
       // millimetre and stand close before it, and one unit behind.
-      mat4 toScene = inverse(viewMatrix);
-      vec4 seen = viewMatrix * vec4(position, 1.0);
-      v_nearpos = toScene * vec4(seen.xy, 0.0, seen.w);
-      v_farpos = toScene * vec4(seen.xy, seen.w, seen.w);
+      mat4 toBox = inverse(modelViewMatrix);
+      vec4 seen = modelViewMatrix * vec4(position, 1.0);
+      v_nearpos = toBox * vec4(seen.xy, 0.0, seen.w);
+      v_farpos = toBox * vec4(seen.xy, seen.w, seen.w);
       v_position = position;
       gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
     }`,
@@ -57,9 +58,11 @@ export const VolumeRenderShader = {
     precision highp float;
     precision mediump sampler3D;
 
-    /** Voxels along each axis, and voxels in a millimetre. */
+    /** Voxels of the image along each axis, and in a millimetre. */
     uniform vec3 u_size;
     uniform vec3 u_spacing;
+    /** From places in the box to those in the data, both from 0 to 1. */
+    uniform mat4 u_todata;
     /** 0 the largest value along the ray, 1 the first surface. */
     uniform int u_renderstyle;
     /** Values run from 0 to 1, as the bytes of the volume do from 0 to 255. */
@@ -74,6 +77,8 @@ export const VolumeRenderShader = {
     uniform float u_opacity;
     /** In voxels. */
     uniform float u_stepsize;
+    /** How far surfaces look around for their slope: a little more than the larger voxels. */
+    uniform vec3 u_reach;
     uniform vec3 u_boundsmin;
     uniform vec3 u_boundsmax;
 
@@ -90,7 +95,9 @@ export const VolumeRenderShader = {
     }
 
     float sample_3d_texture(vec3 place) {
-      return is_inside(place) ? texture(u_data, place).r : u_zero;
+      vec3 found = (u_todata * vec4(place, 1.0)).xyz;
+      bool isInData = all(greaterThanEqual(found, vec3(0.0))) && all(lessThanEqual(found, vec3(1.0)));
+      return isInData && is_inside(place) ? texture(u_data, found).r : u_zero;
     }
 
     vec4 apply_colormap(float value) {
@@ -133,7 +140,7 @@ export const VolumeRenderShader = {
       float strongest = side * value;
       for (int axis = 0; axis < 3; axis++) {
         vec3 offset = vec3(0.0);
-        offset[axis] = 1.5 / u_size[axis];
+        offset[axis] = u_reach[axis];
         float before = sample_3d_texture(place - offset);
         float after = sample_3d_texture(place + offset);
         strongest = max(strongest, max(side * before, side * after));
@@ -180,7 +187,7 @@ export const VolumeRenderShader = {
 
       int steps = int(-distance / u_stepsize + 0.5);
       if (steps < 1) discard;
-      vec3 start = front / u_size;
+      vec3 start = (front + 0.5) / u_size;
       vec3 step = (end - front) / u_size / float(steps);
       vec4 color = u_renderstyle == 0
         ? cast_mip(start, step, steps)

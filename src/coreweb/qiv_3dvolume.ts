@@ -5,6 +5,7 @@ import {
   DoubleSide,
   GLSL3,
   LinearFilter,
+  Matrix4,
   Mesh,
   NearestFilter,
   RedFormat,
@@ -18,6 +19,8 @@ import {
 import type { ColorMapperFunction } from "../core/qiv_util.js";
 import type { Plane, Vec3, VoxelArray } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { VoxelMapping } from "../dataobjects/voxelmapping.js";
+import { aimAtPatient } from "./patientview.js";
 import type { ColorMapControllerPayload } from "./colormappayload.js";
 import { ImageVolumeGeometry } from "./qiv_3dimagevolumegeometry.js";
 import { create3cardslice, type Qiv2DImageSlice } from "./qiv_3dorthogonalslice.js";
@@ -42,9 +45,28 @@ function makeColorTable(): DataTexture {
   return table;
 }
 
-/** The first frame of an image, drawn by casting rays through it. */
+/** From places in an image to those in its overlay, both from 0 to 1 along each axis. */
+function placeInOverlay({ from, to, matrix }: VoxelMapping): Matrix4 {
+  const [counts, others] = [from, to].map((image) => image.getDimensions());
+  const rows = matrix.map((row, r) => {
+    const shift = row[3] + 0.5 - 0.5 * (row[0] + row[1] + row[2]);
+    return [...row.slice(0, 3).map((step, c) => step * counts[c]), shift].map((v) => v / others[r]);
+  });
+  const [x, y, z] = rows as [number, number, number, number][];
+  return new Matrix4(...x, ...y, ...z, 0, 0, 0, 1);
+}
+
+/** How many of an overlay's voxels lie side by side in one of its image, along each of its axes. */
+function finenessOf({ matrix }: VoxelMapping): number[] {
+  return [0, 1, 2].map((axis) => Math.hypot(...matrix.map((row) => row[axis])));
+}
+
+/** The first frame of an image or of its overlay, drawn by casting rays through the image's box. */
 export class Qiv3DVolume implements Viewer3DElement {
+  private readonly isoverlay: boolean;
+  /** Of the image, whose box it is. */
   private readonly dimensions: Vec3;
+  private readonly fineness: number[];
   private mapping!: ByteMapping;
   private data!: Data3DTexture;
   /** Those that `data` was made from. */
@@ -60,9 +82,11 @@ export class Qiv3DVolume implements Viewer3DElement {
     private readonly volume: QivWebImage,
     private readonly slices: readonly Qiv2DImageSlice[],
     private readonly hasdecorations: boolean,
-    private readonly isoverlay: boolean,
+    private readonly overlay: VoxelMapping | null,
   ) {
-    this.dimensions = volume.getDimensions().slice(0, 3) as Vec3;
+    this.isoverlay = overlay !== null;
+    this.dimensions = (overlay?.from ?? volume).getDimensions().slice(0, 3) as Vec3;
+    this.fineness = overlay ? finenessOf(overlay) : [1, 1, 1];
   }
 
   initialize(): void {
@@ -70,20 +94,24 @@ export class Qiv3DVolume implements Viewer3DElement {
   }
 
   createVolume(): void {
-    const { volume, dimensions, isoverlay } = this;
+    const { volume, overlay, dimensions, isoverlay, fineness } = this;
     this.mapping = chooseByteMapping(volume, isoverlay);
     this.voxels = volume.voxels;
-    this.data = new Data3DTexture(makeVolumeBytes(volume, this.mapping), ...dimensions);
+    const [x, y, z] = volume.getDimensions();
+    this.data = new Data3DTexture(makeVolumeBytes(volume, this.mapping), x, y, z);
     this.data.format = RedFormat;
     this.data.unpackAlignment = 1;
     this.data.magFilter = this.data.minFilter = isoverlay ? NearestFilter : LinearFilter;
     this.data.needsUpdate = true;
     this.colors = makeColorTable();
 
-    const spacing = volume.getSpacing().slice(0, 3) as Vec3;
+    const spacing = (overlay?.from ?? volume).getSpacing().slice(0, 3) as Vec3;
+    const reach = dimensions.map((count, axis) => 1.5 / Math.min(fineness[axis], 1) / count);
     const uniforms = {
       u_size: new Vector3(...dimensions),
       u_spacing: new Vector3(1, 1, 1).divide(new Vector3(...spacing)),
+      u_todata: overlay ? placeInOverlay(overlay) : new Matrix4(),
+      u_reach: new Vector3(...reach),
       u_renderstyle: 1,
       u_renderthreshold: isoverlay ? 0 : 0.15,
       u_clim: new Vector2(0, 1),
@@ -133,7 +161,7 @@ export class Qiv3DVolume implements Viewer3DElement {
   setnexttimeforce(): void {}
 
   positioncamera(camera: OrthographicCamera, plane: Plane = 1, fromback = true): Vector3 {
-    return this.slices[plane].positioncamera(camera, fromback);
+    return aimAtPatient(camera, this.volume, this.slices, plane, fromback);
   }
 
   showdecorations(show = false): void {
@@ -166,7 +194,7 @@ export class Qiv3DVolume implements Viewer3DElement {
       uniforms.u_renderthreshold.value = threshold;
     }
     uniforms.u_haslabels.value = this.isoverlay && !payload.objinterpolate;
-    uniforms.u_stepsize.value = stepSizeOf(quality);
+    uniforms.u_stepsize.value = stepSizeOf(quality) / Math.max(...this.fineness, 1);
     const [low, high] = cropBounds(crop, this.dimensions);
     uniforms.u_boundsmin.value.set(...low);
     uniforms.u_boundsmax.value.set(...high);
@@ -207,8 +235,9 @@ export class Qiv3DVolume implements Viewer3DElement {
 }
 
 /**
- * The first frame of an image as a volume. `slices` are those of planes 0, 1 and 2. An image too
- * large for the graphics processor becomes three cards instead, and the user is told.
+ * The first frame of an image as a volume. `slices` are those of planes 0, 1 and 2, and `overlay` says
+ * where the image lies in the one that it is shown upon. An image too large for the graphics processor
+ * becomes three cards instead, and the user is told.
  */
 export function qiv_3dvolume(
   volume: QivWebImage,
@@ -216,13 +245,13 @@ export function qiv_3dvolume(
   decorations = false,
   transparent = false,
   imageplane = true,
-  isoverlay = false,
+  overlay: VoxelMapping | null = null,
 ): Viewer3DElement {
   if (Math.max(...volume.getDimensions().slice(0, 3)) > getVolumeLimit()) {
     createAlert("This image is too large to be shown as a volume. The 3D view shows its slices.");
     return create3cardslice(volume, slices, decorations, transparent, imageplane);
   }
-  const element = new Qiv3DVolume(volume, slices, decorations, isoverlay);
+  const element = new Qiv3DVolume(volume, slices, decorations, overlay);
   element.initialize();
   element.createVolume();
   return element;

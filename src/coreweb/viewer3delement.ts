@@ -19,7 +19,10 @@ export interface Viewer3DElement {
   updatecoordinates(plane: Plane): void;
   /** Follows a slice of the image beneath, for an overlay. */
   updatecoordinatesinmm(master: Qiv2DImageSlice, plane: Plane): void;
-  /** Aims the camera as for the slice of this plane, and gives the point that it looks at. */
+  /**
+   * Aims the camera at the patient's sagittal, coronal or axial plane, from the left, from behind and
+   * from above, or with `fromback` from the other side. Gives the point that it looks at.
+   */
   positioncamera(camera: OrthographicCamera, plane?: Plane, fromback?: boolean): Vector3;
   setnexttimeforce(): void;
   interpolate(flag?: boolean): void;

@@ -29,20 +29,19 @@ test.each([
   const image = new QivWebImage();
   image.createImage({ type, dimensions: [3, 2, 1] });
   image.voxels.set([...values, ...values]);
-  const mirrored = bytes.toReversed();
   expect([...makeVolumeBytes(image, chooseByteMapping(image, isoverlay))]).toEqual([
-    ...mirrored,
-    ...mirrored,
+    ...bytes,
+    ...bytes,
   ]);
 });
 
-test("crops by voxel indices, mirrored along the first axis", () => {
+test("crops by voxel indices", () => {
   expect(cropBounds([0, 99, 0, 9, 0, 0], [100, 10, 1])).toEqual([
     [0, 0, 0],
     [1, 1, 1],
   ]);
   expect(cropBounds([20, 10, 3, 6, 0, 0], [101, 10, 1])).toEqual([
-    [0.8, 1 / 3, 0],
-    [0.9, 2 / 3, 1],
+    [0.1, 1 / 3, 0],
+    [0.2, 2 / 3, 1],
   ]);
 });

@@ -24,8 +24,8 @@ export function chooseByteMapping(image: QivWebImage, isoverlay: boolean): ByteM
 }
 
 /**
- * The first frame as bytes, mirrored along x. Infinite values take the ends of the range. `voxels`
- * may stand in for the image's own.
+ * The first frame as bytes. Infinite values take the ends of the range. `voxels` may stand in for the
+ * image's own.
  */
 export function makeVolumeBytes(
   image: QivWebImage,
@@ -40,20 +40,18 @@ export function makeVolumeBytes(
       bytes[start + i] = Math.ceil((values[i] - minintensity) * intensityscale - 0.5);
     }
   });
-  for (let row = 0; row < bytes.length; row += x) bytes.subarray(row, row + x).reverse();
   return bytes;
 }
 
 /**
- * Corners of the part that shows, from 0 to 1 along each axis of the mirrored volume. `crop` holds
- * the first and last voxel index along i, j and k.
+ * Corners of the part that shows, from 0 to 1 along each axis. `crop` holds the first and last voxel
+ * index along i, j and k.
  */
 export function cropBounds(crop: readonly number[], dimensions: Vec3): [low: Vec3, high: Vec3] {
   const bounds = dimensions.map((count, axis) => {
     if (count < 2) return [0, 1];
     const ends = [crop[2 * axis], crop[2 * axis + 1]].map((index) => index / (count - 1));
-    const [low, high] = ends.sort((a, b) => a - b);
-    return axis === 0 ? [1 - high, 1 - low] : [low, high];
+    return ends.sort((a, b) => a - b);
   });
   return [bounds.map(([low]) => low) as Vec3, bounds.map(([, high]) => high) as Vec3];
 }

@@ -13,7 +13,7 @@ import "../../src/webcomponents/page/qivweb_components.js";
 import "../../src/webcomponents/orthogonal/qivweb_orthogonalviewerelement.js";
 import "../../src/webcomponents/snapshot/qivweb_snapshotelement.js";
 import "../../src/webcomponents/page/qivweb_viewerlayoutelement.js";
-import { colorsAt, distanceToSpot, pixelOf } from "./viewpixels.js";
+import { colorsAt, distanceToSpot, pixelOf, pixelsPerMm } from "./viewpixels.js";
 
 void userpreferences.initialize();
 
@@ -110,6 +110,7 @@ const viewerpage = {
   storeOctants,
   colorsAt,
   distanceToSpot,
+  pixelsPerMm,
   pixelOf,
   QivWebImage,
   QivWebPanel,

@@ -6,14 +6,17 @@ import type { Plane, Vec3 } from "../../src/core/types.js";
 import {
   create2dslice,
   create3cardslice,
+  createoverlayslice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../src/coreweb/qiv_3dorthogonalslice.js";
 import { qivOrthographicCameraControls } from "../../src/coreweb/qiv_3dorthographiccameracontrols.js";
 import { qiv_3dvolume } from "../../src/coreweb/qiv_3dvolume.js";
+import { setsides } from "../../src/coreweb/patientview.js";
 import { createRenderer } from "../../src/coreweb/scenerenderer.js";
 import type { Viewer3DElement } from "../../src/coreweb/viewer3delement.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
+import { mapVoxels, type VoxelMapping } from "../../src/dataobjects/voxelmapping.js";
 import { QivImageSlicer } from "../../src/legacy/qiv_imageslicer.js";
 import { colorsAt, pixelOf } from "./viewpixels.js";
 
@@ -66,7 +69,8 @@ class Stage {
       .getDimensions()
       .slice(0, 3)
       .map((count) => Math.floor(count / 2)) as Vec3;
-    const layer = this.addLayer(image, 2, false);
+    const slices = [0, 1, 2].map((plane) => create2dslice(image, plane, 2));
+    const layer = this.addLayer(image, slices);
     const reach = Math.max(...image.getImageSize());
     corners.forEach(([x0, y0], plane) => {
       const scene = new Scene();
@@ -74,6 +78,7 @@ class Stage {
       const camera = new OrthographicCamera(-width, width, -width, width, 0.01, 4 * reach);
       const shown = plane === 3 ? layer.element : layer.slices[plane];
       shown.addtoscene(scene);
+      if (plane === 3) setsides(scene, image);
       const target = shown.positioncamera(camera);
       const controls = new qivOrthographicCameraControls(
         camera,
@@ -92,17 +97,26 @@ class Stage {
     });
   }
 
-  private addLayer(image: QivWebImage, decorations: 0 | 2, isOverlay: boolean): Layer {
-    const slices = [0, 1, 2].map((plane) => create2dslice(image, plane, decorations, isOverlay));
+  private addLayer(
+    image: QivWebImage,
+    slices: Qiv2DImageSlice[],
+    overlay: VoxelMapping | null = null,
+  ): Layer {
     const create3d = this.asVolume ? qiv_3dvolume : create3cardslice;
-    const element = create3d(image, slices, !isOverlay, isOverlay, true, isOverlay);
+    const element = create3d(image, slices, !overlay, overlay !== null, true, overlay);
     const layer = { image, slices, element };
     this.layers.push(layer);
     return layer;
   }
 
   setOverlay(image: QivWebImage): void {
-    const { slices, element } = this.addLayer(image, 0, true);
+    const mapping = mapVoxels(this.image, image);
+    const planes = [0, 1, 2] as const;
+    const { slices, element } = this.addLayer(
+      image,
+      planes.map((plane) => createoverlayslice(mapping, plane)),
+      mapping,
+    );
     slices.forEach((slice, plane) => slice.addtoscene(this.views[plane].scene));
     element.addtoscene(this.views[3].scene);
   }

@@ -2,7 +2,7 @@ import { Vector3, type WebGLRenderer } from "three";
 import type { Vec3 } from "../../src/core/types.js";
 import type { Qiv_SubViewer } from "../../src/coreweb/qiv_3dorthogonalslice.js";
 
-type Pixel = [fromLeft: number, fromTop: number];
+export type Pixel = [fromLeft: number, fromTop: number];
 
 /** Where a place of the scene, in millimetres, appears on the drawing surface. */
 export function pixelOf({ scene, camera, controls }: Qiv_SubViewer, placeInMm: Vec3): Pixel {
@@ -27,20 +27,20 @@ export function colorsAt(renderer: WebGLRenderer, pixels: readonly Pixel[]): num
   });
 }
 
-/**
- * How far, in millimetres, the red spot nearest to a place of the scene lies from it; null when there
- * is none within 16 mm.
- */
+/** How many pixels a millimetre of the scene takes. */
+export function pixelsPerMm({ camera, controls }: Qiv_SubViewer): number {
+  const { normViewport, screen } = controls;
+  return ((normViewport.x1 - normViewport.x0) * screen.width) / (camera.right - camera.left);
+}
+
+/** How far the red spot near a pixel lies from it, in millimetres; null without one within 16 mm. */
 export function distanceToSpot(
   renderer: WebGLRenderer,
   view: Qiv_SubViewer,
-  placeInMm: Vec3,
+  [x, y]: Pixel,
 ): number | null {
-  const [x, y] = pixelOf(view, placeInMm);
-  const { normViewport, screen } = view.controls;
-  const { left, right } = view.camera;
-  const pixelsPerMm = ((normViewport.x1 - normViewport.x0) * screen.width) / (right - left);
-  const reach = Math.ceil(16 * pixelsPerMm);
+  const scale = pixelsPerMm(view);
+  const reach = Math.ceil(16 * scale);
   const size = 2 * reach + 1;
   const [column, row] = [Math.floor(x) - reach, Math.floor(renderer.domElement.height - y) - reach];
   const context = renderer.getContext();
@@ -54,5 +54,5 @@ export function distanceToSpot(
     spot.up += Math.floor(i / size) - reach;
   }
   if (spot.count < 20) return null;
-  return Math.hypot(spot.across, spot.up) / spot.count / pixelsPerMm;
+  return Math.hypot(spot.across, spot.up) / spot.count / scale;
 }

@@ -3,6 +3,7 @@ import {
   BufferGeometry,
   Color,
   DoubleSide,
+  Group,
   Line,
   LineBasicMaterial,
   LineSegments,
@@ -27,7 +28,7 @@ export const lobeoffset = 10;
 /** How far the lines through the chosen point begin outside the brain, in millimetres. */
 const axisoffset: Vec3 = [0, 5, 20];
 
-/** The template's size along x: the scene shows the brain mirrored, as the viewer's volumes. */
+/** The template's size along x. */
 const width = 180;
 
 const converter = qiv_mni2tal();
@@ -117,13 +118,21 @@ export interface ConnectionStyle {
   radius: number;
 }
 
-/** The brain and its connections in the 3D view of a viewer. */
+/**
+ * The brain and its connections in the 3D view of a viewer. All its places count from the patient's
+ * right, as those of the connections do, while the viewer's scene counts from the left.
+ */
 export class BrainScene {
+  private readonly content = new Group();
   private readonly surfaces: Partial<Record<BrainSide, Mesh>> = {};
   private connections: Object3D[] = [];
   private axes: Line[] = [];
 
-  constructor(readonly scene: Scene) {}
+  constructor(readonly scene: Scene) {
+    this.content.scale.x = -1;
+    this.content.position.x = width;
+    scene.add(this.content);
+  }
 
   setSurface(brainside: BrainSide, { points, triangles }: BrainSurface): void {
     const aside = brainside === "right" ? -lobeoffset : lobeoffset;
@@ -137,7 +146,7 @@ export class BrainScene {
     this.remove(this.surfaces[brainside]);
     const mesh = new Mesh(geometry, createSurfaceMaterial(greys[brainside]));
     this.surfaces[brainside] = mesh;
-    this.scene.add(mesh);
+    this.content.add(mesh);
     if (this.axes.length === 0) this.createAxes();
   }
 
@@ -152,7 +161,7 @@ export class BrainScene {
       line.visible = false;
       return line;
     });
-    this.scene.add(...this.axes);
+    this.content.add(...this.axes);
   }
 
   /** Shows three lines that cross at a point of MNI space. */
@@ -187,7 +196,7 @@ export class BrainScene {
       objects.push(new Mesh(copies, createSphereMaterial(color, isright)));
     }
     this.connections.push(...objects);
-    this.scene.add(...objects);
+    this.content.add(...objects);
   }
 
   clearConnections(): void {
@@ -197,7 +206,7 @@ export class BrainScene {
 
   private remove(object: Object3D | undefined): void {
     if (!object) return;
-    this.scene.remove(object);
+    this.content.remove(object);
     dispose(object);
   }
 
@@ -205,5 +214,6 @@ export class BrainScene {
   cleanup(): void {
     this.clearConnections();
     for (const object of [...Object.values(this.surfaces), ...this.axes]) this.remove(object);
+    this.scene.remove(this.content);
   }
 }

@@ -108,10 +108,10 @@ export class LandmarkControlElement
     this.orthoviewer.addMouseObserver(this);
     this.releaseWork = holdWork(() => this.getpointsets());
     if (this.panel) return;
-    this.cursor = new ViewMarkers(this.orthoviewer);
+    this.cursor = new ViewMarkers();
     this.sets = setNames.map((_, i) => ({
       points: createset(i),
-      markers: new ViewMarkers(this.orthoviewer),
+      markers: new ViewMarkers(),
       iscustom: true,
     }));
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");

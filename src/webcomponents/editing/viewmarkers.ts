@@ -3,7 +3,6 @@ import type { Vec3 } from "../../core/types.js";
 import { createcopies, createcore } from "../../coreweb/qiv_3dcrosshairgeometry.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { CursorViewer } from "../viewer/viewer.js";
 
 /** A cross of three bars with a ball in its middle, all in millimetres. */
 interface Glyph {
@@ -13,7 +12,10 @@ interface Glyph {
 }
 
 /** A glyph at each of the places. */
-function createGlyphs({ length, thickness, radius }: Glyph, places: Vec3[]): BufferGeometry {
+function createGlyphs(
+  { length, thickness, radius }: Glyph,
+  places: readonly Vec3[],
+): BufferGeometry {
   return createcopies(createcore(length, thickness, true, radius), places);
 }
 
@@ -31,8 +33,6 @@ export class ViewMarkers {
   });
   private readonly solidmaterial = new MeshBasicMaterial();
 
-  constructor(private readonly viewer: CursorViewer) {}
-
   /** Marks points with glyphs of a size, in place of what was marked. */
   showpoints(
     views: readonly (Qiv_SubViewer | null)[],
@@ -43,10 +43,8 @@ export class ViewMarkers {
     const [width] = image.getImageSize();
     const [spacing] = image.getSpacing();
     const bars = { length: 0.02 * size * width, thickness: 0.5 * spacing };
-    const small = createGlyphs({ ...bars, radius: 0.5 * spacing }, [...points]);
-    const large = createGlyphs(
-      { ...bars, radius: 0.5 * bars.length },
-      points.map((point) => this.viewer.getplacein3dview(point)),
+    const [small, large] = [0.5 * spacing, 0.5 * bars.length].map((radius) =>
+      createGlyphs({ ...bars, radius }, points),
     );
     this.addmeshes(views, points.length > 0 ? [small, large] : null);
   }
@@ -83,10 +81,7 @@ export class ViewMarkers {
   }
 
   moveto(place: Vec3): void {
-    this.meshes.forEach((mesh, i) => {
-      const isvolume = i === this.meshes.length - 1;
-      mesh.position.set(...(isvolume ? this.viewer.getplacein3dview(place) : place));
-    });
+    for (const mesh of this.meshes) mesh.position.set(...place);
   }
 
   show(isvisible: boolean): void {

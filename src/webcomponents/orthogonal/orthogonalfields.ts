@@ -36,6 +36,8 @@ export interface OrthogonalFields extends ViewerFields {
   maxspa: number;
   /** Marks the first voxel in the 3D view. */
   origin: Mesh | null;
+  /** Name the patient's sides in the 3D view. */
+  letters: Mesh[];
   /** Unknown until the core controls are built. */
   show3dslices: boolean | undefined;
 }
@@ -49,6 +51,7 @@ export function createOrthogonalFields(): OrthogonalFields {
     slicecoord: [0, 0, 0, 0],
     maxspa: 1,
     origin: null,
+    letters: [],
     show3dslices: undefined,
   };
 }

@@ -2,6 +2,8 @@ import { Mesh, MeshBasicMaterial } from "three";
 import * as util from "../../core/qiv_util.js";
 import type { Plane, Vec3 } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
+import { createDirectionLetters } from "../../coreweb/directionletters.js";
+import { setsides } from "../../coreweb/patientview.js";
 import { createcrosshair } from "../../coreweb/qiv_3dcrosshairgeometry.js";
 import {
   create2dslice,
@@ -222,7 +224,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const mapping = this.getOverlayMapping()!;
     const slices = planes.map((plane) => createoverlayslice(mapping, plane));
     const drawimages = !this.internal.simplemode;
-    const element = this.create3DElement(image, slices, false, true, drawimages, true);
+    const element = this.create3DElement(image, slices, false, true, drawimages, mapping);
     const objects = [...slices, element] as ShownObjects;
     this.scenes.overlayobjects = objects;
     this.addtoviews(objects);
@@ -329,6 +331,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     element.showdecorations(showdecorations);
     element.showimage(internal.show3dslices);
     if (internal.origin) internal.origin.visible = showdecorations;
+    for (const letter of internal.letters) letter.visible = showdecorations;
     this.updateobjectmapdisplay();
     this.drawcrosshairs();
     this.requestDraw();
@@ -430,8 +433,17 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       rotateSpeed: 4,
       zoomSpeed: simplemode ? 3 : 1,
     });
+    setsides(view.scene, image);
+    view.scene.add(...this.createletters(image));
     if (!simplemode) view.scene.add(this.createorigin(image));
     return view;
+  }
+
+  private createletters(image: QivWebImage): Mesh[] {
+    const { internal } = this;
+    disposeMeshes(internal.letters);
+    internal.letters = createDirectionLetters(image);
+    return internal.letters;
   }
 
   private createorigin(image: QivWebImage): Mesh {
@@ -440,7 +452,6 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const [size] = image.getSpacing();
     const material = new MeshBasicMaterial({ color: 0xffffff });
     internal.origin = new Mesh(createcrosshair(4 * size, size), material);
-    internal.origin.position.set(...this.getplacein3dview([0, 0, 0]));
     return internal.origin;
   }
 
@@ -450,26 +461,17 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     decorations: boolean,
     transparent: boolean,
     drawimages: boolean,
-    isoverlay = false,
+    overlay: VoxelMapping | null = null,
   ): Viewer3DElement {
-    // An overlay takes after its image, since volumes have left and right exchanged.
-    const asvolume = isoverlay ? this.showsvolume() : this.volumeRendering;
+    // An image too large for a volume is shown as cards, and so is what lies upon it.
+    const asvolume = overlay
+      ? this.scenes.imageobjects[3] instanceof Qiv3DVolume
+      : this.volumeRendering;
     const create = asvolume ? qiv_3dvolume : create3cardslice;
-    return create(image, slices, decorations, transparent, drawimages, isoverlay);
+    return create(image, slices, decorations, transparent, drawimages, overlay);
   }
 
-  /** Images too large for a volume are shown as cards. */
-  private showsvolume(): boolean {
-    return this.scenes.imageobjects[3] instanceof Qiv3DVolume;
-  }
-
-  /** Volumes are shown with left and right exchanged. */
-  getplacein3dview([x, y, z]: Vec3): Vec3 {
-    const { imagedim, imagespa } = this.internal;
-    return [this.showsvolume() ? (imagedim[0] - 1) * imagespa[0] - x : x, y, z];
-  }
-
-  /** Other planes than 0 and 2 stand for 1. */
+  /** Shows the patient from the left (0), from behind (1) or from above (2), or from the other side. */
   set3dview(plane: number, back = false): void {
     const view = this.scenes.views[3];
     const element = shown(this.scenes.imageobjects)?.[3];

@@ -1,5 +1,4 @@
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
-import type { Vec3 } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
@@ -107,8 +106,9 @@ export interface CursorViewer extends Viewer {
   setRenderMode(mode?: number): { x0: number; y0: number; x1: number; y1: number }[];
   /** Draws in the next animation frame, for tools that change what stands in the scenes. */
   requestDraw(): void;
-  /** Turns the 3D view to face a plane: 0 sagittal, 1 coronal or 2 axial. */
+  /**
+   * Turns the 3D view to the patient's left side (0), back (1) or top (2), or with `back` to the side
+   * opposite.
+   */
   set3dview(plane: number, back?: boolean): void;
-  /** Where a place of the image, in millimetres, belongs in the scene of the 3D view. */
-  getplacein3dview(placeInMm: Vec3): Vec3;
 }

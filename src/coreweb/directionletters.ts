@@ -1,0 +1,95 @@
+import {
+  CanvasTexture,
+  Color,
+  DoubleSide,
+  Mesh,
+  PlaneGeometry,
+  ShaderMaterial,
+  Vector4,
+} from "three";
+import type { Vec3 } from "../core/types.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { directionInScene } from "./patientview.js";
+
+/** What lies along each axis of the patient, and against it. */
+const letters = [
+  ["R", "L"],
+  ["A", "P"],
+  ["S", "I"],
+];
+
+/** That of the letters around slices. */
+const letterColor = 0xcc6600;
+
+function drawLetter(letter: string): CanvasTexture {
+  const canvas = Object.assign(document.createElement("canvas"), { width: 64, height: 64 });
+  const context = canvas.getContext("2d")!;
+  context.font = "bold 52px Arial";
+  context.textAlign = "center";
+  context.textBaseline = "middle";
+  context.fillStyle = "#ffffff";
+  context.fillText(letter, 32, 35);
+  return new CanvasTexture(canvas);
+}
+
+/** Always of the same size and upright. A letter that would stand before the image or behind it fades. */
+function createLetter(letter: string, direction: Vec3): Mesh {
+  const viewport = new Vector4();
+  const material = new ShaderMaterial({
+    uniforms: {
+      letter: { value: drawLetter(letter) },
+      diffuse: { value: new Color(letterColor) },
+      direction: { value: direction },
+      viewport: { value: viewport },
+    },
+    transparent: true,
+    depthWrite: false,
+    // Mirrored scenes turn triangles round, but not these.
+    side: DoubleSide,
+    vertexShader: `
+      uniform vec3 direction;
+      uniform vec4 viewport;
+      varying vec2 place;
+      varying float opacity;
+      void main() {
+        place = uv;
+        vec3 seen = normalize((modelViewMatrix * vec4(direction, 0.0)).xyz);
+        opacity = 1.0 - smoothstep(0.8, 0.95, abs(seen.z));
+        float pixels = clamp(0.06 * min(viewport.z, viewport.w), 14.0, 28.0);
+        gl_Position = projectionMatrix * modelViewMatrix * vec4(0.0, 0.0, 0.0, 1.0);
+        gl_Position.xy += 2.0 * pixels * position.xy / viewport.zw;
+      }`,
+    fragmentShader: `
+      uniform sampler2D letter;
+      uniform vec3 diffuse;
+      varying vec2 place;
+      varying float opacity;
+      void main() {
+        float alpha = opacity * texture2D(letter, place).a;
+        if (alpha < 0.01) discard;
+        gl_FragColor = vec4(diffuse, alpha);
+      }`,
+  });
+  const mesh = new Mesh(new PlaneGeometry(1, 1), material);
+  mesh.onBeforeRender = (renderer) => renderer.getCurrentViewport(viewport);
+  mesh.frustumCulled = false;
+  return mesh;
+}
+
+/** Letters at the six sides of an image, for the scene of its 3D view. */
+export function createDirectionLetters(image: QivWebImage): Mesh[] {
+  const size = image.getImageSize();
+  const spacing = image.getSpacing();
+  const margin = 0.05 * Math.max(...size);
+  return letters.flatMap((pair, worldaxis) =>
+    pair.map((letter, end) => {
+      const direction = directionInScene(image, worldaxis, end === 0).toArray();
+      const mesh = createLetter(letter, direction);
+      const place = direction.map(
+        (step, axis) => 0.5 * (size[axis] - spacing[axis]) + step * (0.5 * size[axis] + margin),
+      );
+      mesh.position.fromArray(place);
+      return mesh;
+    }),
+  );
+}
