@@ -1,6 +1,7 @@
 /** Every module, under its key in `moduleindex`. */
 export { ApproximateFieldModule as approximatefield } from "./registration/approximatefield.js";
 export { BackProjectImageModule as backprojectimage } from "./geometry/backprojectimage.js";
+export { BidsModule as bidsconversion } from "./import/qiv_bidsmodule.js";
 export { BinaryThresholdImageModule as binarythresholdimage } from "./intensity/binarythresholdimage.js";
 export { BlankImageModule as blankimage } from "./geometry/blankimage.js";
 export { ButterworthFilterModule as butterworthfilter } from "./series/butterworthfilter.js";
@@ -12,6 +13,7 @@ export { ComputeGLMModule as computeglm } from "./series/computeglm.js";
 export { ComputeROIModule as computeroi } from "./series/computeroi.js";
 export { CropImageModule as cropimage } from "./geometry/cropimage.js";
 export { DefaceImageModule as defaceimage } from "./registration/defaceimage.js";
+export { DicomModule as dicomconversion } from "./import/dicommodule.js";
 export { DisplacementFieldModule as displacementfield } from "./registration/displacementfield.js";
 export { ExtractFrameModule as extractframe } from "./series/extractframe.js";
 export { ExtractSliceModule as extractslice } from "./geometry/extractslice.js";

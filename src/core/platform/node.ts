@@ -8,11 +8,12 @@ import { streamingCodec } from "./codec.js";
 import { localMachine } from "./localmachine.js";
 import type { Platform } from "./types.js";
 
+const programfolder = path.dirname(fileURLToPath(import.meta.url));
+
 /** The images lie beside a bundle or its folder, and beside the rooms of the sources. */
 function imagepath(): string {
-  const here = path.dirname(fileURLToPath(import.meta.url));
-  console.log("Dirname=", here);
-  const folders = ["images", "../../images", "../images"].map((name) => path.resolve(here, name));
+  console.log("Dirname=", programfolder);
+  const folders = ["images", "../../images", "../images"].map((name) => path.resolve(programfolder, name));
   return folders.find((folder) => fs.existsSync(folder)) ?? folders[2];
 }
 
@@ -34,6 +35,7 @@ export const platform: Platform = {
   filedownload: null,
   preferences: null,
   imagepath,
+  programfolder,
   systeminfo: () => ({
     os: os.platform(),
     arch: os.arch(),

@@ -70,6 +70,7 @@ function desktopPage(bridge: DesktopBridge): Platform {
     codec: streamingCodec,
     filedownload: null,
     preferences: null,
+    programfolder: qivpath,
     loadnn: bridge.loadnn,
     imagepath() {
       const folder = decodeURIComponent(new URL("images", location.href).pathname);

@@ -98,6 +98,8 @@ export interface Platform {
   preferences: KeyValueStore | null;
   /** The folder of the images that come with the system, as a path or an address. */
   imagepath(): string;
+  /** Where the program itself lies on the disk; unknown to pages of the web edition. */
+  programfolder?: string;
   /** The machine and the program on it, for notes on how a result was made. */
   systeminfo(): SystemInfo;
   /** See `DesktopBridge`; absent elsewhere. */

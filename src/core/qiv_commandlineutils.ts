@@ -1,0 +1,139 @@
+/** Runs other programs, and logs what they do. Only desktop pages and the command line can. */
+import { platform } from "#platform";
+import type { LocalMachine } from "./platform/types.js";
+import { reasonText } from "./reasontext.js";
+
+/** A program and its arguments. Each reaches the program as it stands: no shell reads them. */
+export type Command = readonly [program: string, ...args: string[]];
+
+/** Takes output as it comes. Answering `false` to plain output ends the reports. */
+export type OutputReader = (text: string, iserror: 0 | 1) => unknown;
+
+const isDesktop = platform.environment === "desktop";
+
+function machine(): LocalMachine {
+  if (platform.local) return platform.local;
+  throw new Error("Other programs can't be run from a page in a browser.");
+}
+
+/** The local time of day, as log lines begin with it. */
+export function getTime(): string {
+  const now = new Date();
+  const parts = [now.getHours(), now.getMinutes(), now.getSeconds()];
+  return `[${parts.map((part) => String(part).padStart(2, "0")).join(":")}]`;
+}
+
+/** Desktop pages have no folder of their own to start programs in. */
+function folderFor(dir: string | undefined): string | undefined {
+  return dir ?? (isDesktop ? undefined : platform.programfolder);
+}
+
+function logStart(command: Command, dir: string | undefined, colored: boolean): void {
+  const [place, line] = [`${dir}>`, `${command.join(" ")}\n`];
+  const colors = colored ? platform.local?.termcolors : undefined;
+  console.log(`${getTime()} ${colors?.green(place) ?? place}${colors?.red(line) ?? line}`);
+}
+
+/** What a program says also shows on the terminal, if there is one. */
+function showOnTerminal(text: string, iserror: boolean): void {
+  if (isDesktop) return;
+  const { red, yellow } = machine().termcolors;
+  process.stdout.write(iserror ? red(text) : yellow(text));
+}
+
+interface Reports {
+  take(text: string, iserror: boolean): void;
+  /** Null stands for a program that was killed. */
+  end(code: number | null): void;
+  fail(error: unknown): void;
+}
+
+function start([program, ...args]: Command, cwd: string | undefined, reports: Reports): void {
+  try {
+    const child = machine().child_process.spawn(program, args, { cwd });
+    // Characters may be cut in two between chunks.
+    child.stdout.setEncoding("utf8").on("data", (text: string) => reports.take(text, false));
+    child.stderr.setEncoding("utf8").on("data", (text: string) => reports.take(text, true));
+    child.on("error", reports.fail);
+    // When a program ends, its last words may still be on their way.
+    child.on("close", reports.end);
+  } catch (error) {
+    reports.fail(error);
+  }
+}
+
+function runAndWait([program, ...args]: Command, cwd: string | undefined): string {
+  try {
+    return machine().child_process.execFileSync(program, args, {
+      cwd,
+      encoding: "utf8",
+      maxBuffer: Infinity,
+    });
+  } catch (error) {
+    return `error ${reasonText(error)}`;
+  }
+}
+
+/**
+ * With `done` 0 it waits for the program and gives its output, or "error " and the reason. With a
+ * function it returns at once, and tells that function whether the program ran and its exit code.
+ */
+export function executeCommand(command: Command, dir?: string, done?: 0): string;
+export function executeCommand(
+  command: Command,
+  dir: string | undefined,
+  done: (ran: boolean, code: number | null) => void,
+  printfn?: OutputReader,
+): void;
+export function executeCommand(
+  command: Command,
+  dir?: string,
+  done: 0 | ((ran: boolean, code: number | null) => void) = 0,
+  printfn?: OutputReader,
+): string | void {
+  const folder = folderFor(dir);
+  logStart(command, folder, true);
+  if (done === 0) return runAndWait(command, folder);
+
+  const toLog: OutputReader = (text) => (console.log(text), true);
+  let reader = printfn ?? (isDesktop ? toLog : undefined);
+  let isOver = false;
+  const finish = (ran: boolean, code: number | null) => {
+    if (!isOver) done(ran, code);
+    isOver = true;
+  };
+  start(command, folder, {
+    take(text, iserror) {
+      showOnTerminal(iserror ? text : `${text.trim()}\n`, iserror);
+      const answer = reader?.(iserror ? text : text.trim(), iserror ? 1 : 0);
+      if (!iserror && !answer) reader = undefined;
+    },
+    end: (code) => finish(true, code),
+    fail(error) {
+      console.log(" error ", error);
+      finish(false, 1);
+    },
+  });
+}
+
+/** Gives all that the program said, with its exit code at the end, whatever the code is. */
+export function executeCommandAndLog(
+  command: Command,
+  dir?: string,
+  printfn?: OutputReader,
+): Promise<string> {
+  const folder = folderFor(dir);
+  logStart(command, folder, !isDesktop);
+  return new Promise((resolve, reject) => {
+    let log = "";
+    start(command, folder, {
+      take(text, iserror) {
+        printfn?.(text, iserror ? 1 : 0);
+        showOnTerminal(text, iserror);
+        log += text;
+      },
+      end: (code) => resolve(`${log}\n exit code =${code}`),
+      fail: reject,
+    });
+  });
+}

@@ -1,0 +1,139 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { executeCommand, executeCommandAndLog } from "../../core/qiv_commandlineutils.js";
+import { DicomModule } from "./dicommodule.js";
+import { BidsModule } from "./qiv_bidsmodule.js";
+
+const log = vi.spyOn(console, "log").mockImplementation(() => {});
+const terminal = vi.spyOn(process.stdout, "write").mockImplementation(() => true);
+afterAll(() => [log, terminal].forEach((spy) => spy.mockRestore()));
+
+let folder = "";
+// A blank, an apostrophe and a semicolon: names that a shell would take apart.
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), "my 'study'; "))));
+afterEach(() => rmSync(folder, { recursive: true }));
+
+describe("running other programs", () => {
+  const node = process.execPath;
+  const script = "console.log(process.argv[1]); console.error('oh'); process.exitCode = 3";
+
+  it("hands over arguments as they stand, and reports output and code", async () => {
+    const text = await executeCommandAndLog([node, "-e", script, `a "b" $HOME; c && d`]);
+    expect(text).toContain(`a "b" $HOME; c && d`);
+    expect(text).toContain("oh");
+    expect(text).toMatch(/\n exit code =3$/);
+    await expect(executeCommandAndLog([join(folder, "missing")])).rejects.toThrow("ENOENT");
+
+    const chunks: unknown[] = [];
+    const ended = await new Promise((resolve) =>
+      executeCommand(
+        [node, "-e", script, "x"],
+        folder,
+        (...end) => resolve(end),
+        (...chunk) => chunks.push(chunk),
+      ),
+    );
+    expect(ended).toEqual([true, 3]);
+    expect(chunks).toContainEqual(["x", 0]);
+    expect(chunks).toContainEqual(["oh\n", 1]);
+    expect(executeCommand([node, "-p", "6 * 7"])).toBe("42\n");
+    expect(executeCommand([join(folder, "missing")])).toMatch(/^error .*ENOENT/);
+  });
+});
+
+describe("sorting converted images", () => {
+  function fill(names: string[]): { inputDirectory: string; outputDirectory: string } {
+    const [input, output] = ["in", "My Study"].map((name) => join(folder, name));
+    for (const place of [input, output]) mkdirSync(place);
+    for (const name of names) {
+      writeFileSync(join(input, name), name.endsWith(".gz") ? gzipSync(name) : name);
+    }
+    return { inputDirectory: input, outputDirectory: output };
+  }
+
+  it("gives each image its folder, its side files, its tag and its own checksum", async () => {
+    const names = ["t1_2", "t1_20", "rest_BOLD_20190305140709", "localizer", "dwi", "t2_3D"];
+    const sides = ["t1_2.json", "dwi.bval", "dwi.bvec", "DWI.json", "readme"];
+    const params = fill([...names.map((name) => `${name}.nii.gz`), ...sides]);
+    const source = await new BidsModule().execute({}, params);
+    expect(source).toBe(join(params.outputDirectory, "source"));
+
+    const { job, ...rest } = JSON.parse(
+      readFileSync(join(String(source), "dicom_job.json"), "utf8"),
+    );
+    // The first image by name has no date.
+    expect(rest).toEqual({
+      qivformat: "DICOMImport",
+      bidsversion: "1.1.0",
+      description: "DICOM Dataset",
+    });
+    const rows = job.map((entry: Record<string, unknown>) => [
+      entry.filename,
+      entry.tag,
+      entry.supportingfiles,
+      entry.details,
+    ]);
+    expect(rows).toEqual([
+      ["diff/dwi.nii.gz", "DTI", ["diff/DWI.json", "diff/dwi.bval", "diff/dwi.bvec"], join(String(source), "diff/dwi.bvec")], // prettier-ignore
+      ["localizer/localizer.nii.gz", "None", [], ""],
+      ["func/rest_BOLD_20190305140709.nii.gz", "Functional", [], ""],
+      ["anat/t1_2.nii.gz", "Anatomical", ["anat/t1_2.json"], ""],
+      ["anat/t1_20.nii.gz", "Anatomical", [], ""],
+      ["anat/t2_3D.nii.gz", "3DAnatomical", [], ""],
+    ]);
+    for (const { filename, supportingfiles, hash, name } of job) {
+      for (const file of [filename, ...supportingfiles]) {
+        expect(existsSync(join(String(source), file)), file).toBe(true);
+      }
+      const expected = execFileSync("sha256sum", { input: `${name}.nii.gz`, encoding: "utf8" });
+      expect(hash).toBe(expected.slice(0, 64));
+    }
+  });
+
+  it("dates the study by its first image, and fails without images", async () => {
+    const params = fill(["a_20190305140709.nii.gz"]);
+    const source = String(await new BidsModule().execute({}, params));
+    const { description } = JSON.parse(readFileSync(join(source, "dicom_job.json"), "utf8"));
+    expect(description).toBe("DICOM Dataset generated on 03/05, 2019 at 14:07");
+    const empty = { ...params, inputDirectory: folder };
+    await expect(new BidsModule().execute({}, empty)).rejects.toThrow("An error occured during conversion"); // prettier-ignore
+  });
+});
+
+describe("converting DICOM files", () => {
+  /** Stands in for the converter: writes what its script says into the folder that it is given. */
+  function convertWith(script: string, convertbids: boolean) {
+    const program = join(folder, "converter");
+    writeFileSync(program, `#!${process.execPath}\nconst [,, ...args] = process.argv;\n${script}`, {
+      mode: 0o755,
+    });
+    const module = new DicomModule();
+    module.getdcm2niibinary = async () => program;
+    const [input, output] = ["in", "out"].map((name) => join(folder, name));
+    mkdirSync(input, { recursive: true });
+    return module.execute({}, { inputDirectory: input, outputDirectory: output, convertbids });
+  }
+  const write = `require("fs").writeFileSync(args[3] + "/s_20190305140709.nii.gz", require("zlib").gzipSync(args.join("|")));`;
+
+  it("tells success from failure by the images and the code", async () => {
+    const output = join(folder, "out");
+    await expect(convertWith(write, false)).resolves.toBe(output);
+    await expect(convertWith("process.exit(0)", false)).resolves.toBe(output);
+    const failure = `console.log("No DICOM here"); process.exit(2)`;
+    await expect(convertWith(failure, false)).rejects.toThrow("No DICOM here");
+    await expect(convertWith(`${write} process.exit(8)`, false)).resolves.toBe(output);
+    await expect(convertWith(write, true)).resolves.toBe(join(output, "source"));
+    await expect(convertWith(failure, true)).rejects.toThrow("No DICOM here");
+  });
+
+  it("refuses folders that aren't there or aren't named", async () => {
+    const module = new DicomModule();
+    await expect(module.execute()).rejects.toThrow("No input or output directory specified.");
+    const nowhere = { inputDirectory: folder, outputDirectory: join(folder, "a/b") };
+    await expect(module.execute({}, nowhere)).rejects.toThrow("Bad output directory");
+  });
+});
