@@ -103,6 +103,7 @@ export function stateFromStack(stack: ImportedStack, request = "None"): ImageSta
   // The stack's directions are those of its slide.
   markPlaceUnknown(state.header.struct);
   placeVoxels(state, stack.affine);
-  setVoxels(state, orientVoxels(state, stack.voxels, request));
+  orientVoxels(state, stack.voxels, request);
+  setVoxels(state, stack.voxels);
   return state;
 }

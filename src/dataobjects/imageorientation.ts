@@ -332,7 +332,8 @@ export function permuteHeaderDimensionsSpacing(state: ImageState): void {
 /**
  * Fills `output` with the voxels in the order of "RAS", "LPS" or "LAS" (any other name means RAS)
  * and makes header and record agree: no voxel moves in world space. `offset` says where
- * the input's first voxel lies, in voxels.
+ * the input's first voxel lies, in voxels. `output` may be the input: that
+ * takes memory for one frame only.
  */
 export function permuteDataToMatchDesiredOrientation(
   state: ImageState,
@@ -362,8 +363,16 @@ export function permuteDataToMatchDesiredOrientation(
     toStep *= count;
     return walk;
   });
-  walks.push({ count: volsize / volume, fromStep: volume, toStep: volume });
-  reorder(input, first, output, walks);
+  if (output === input) {
+    const frame = new state.imginfo.array(volume);
+    for (let start = 0; start < volsize; start += volume) {
+      reorder(input, first + start, frame, walks);
+      output.set(frame, start);
+    }
+  } else {
+    walks.push({ count: volsize / volume, fromStep: volume, toStep: volume });
+    reorder(input, first, output, walks);
+  }
 
   state.orient = {
     IJKToRAS: toMatrix(turnHeader(state.header.struct, affine, turns)),
@@ -425,15 +434,9 @@ export function keepsOrder(state: ImageState, orientation: string): boolean {
   return orientation === "None" || orientation === state.orient.name;
 }
 
-/** The voxels, or a copy in the order that is asked for. */
-export function orientVoxels(
-  state: ImageState,
-  voxels: VoxelArray,
-  orientation: string,
-): VoxelArray {
-  if (keepsOrder(state, orientation)) return voxels;
-  const output = new state.imginfo.array(voxels.length);
-  permuteDataToMatchDesiredOrientation(state, voxels, 0, output, orientation);
+/** Puts the voxels into the order that is asked for, in their own memory. */
+export function orientVoxels(state: ImageState, voxels: VoxelArray, orientation: string): void {
+  if (keepsOrder(state, orientation)) return;
+  permuteDataToMatchDesiredOrientation(state, voxels, 0, voxels, orientation);
   state.forcedorientationchange = true;
-  return output;
 }

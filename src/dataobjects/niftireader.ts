@@ -101,7 +101,8 @@ function takeVoxels(state: ImageState, bytes: Bytes, swapped: boolean, orientati
   if (swapped) swapBytes(bytes, imginfo.size);
   const voxels = new imginfo.array(bytes.buffer);
   clearNaN(voxels);
-  setVoxels(state, orientVoxels(state, voxels, orientation));
+  orientVoxels(state, voxels, orientation);
+  setVoxels(state, voxels);
 }
 
 /** Reads a whole NIfTI-1 file; `orientation` is "None" or the one that the voxels shall have. */

@@ -58,6 +58,8 @@ const refusals: Record<string, string> = {
   "computeglm slice": "one row of regressors for each of the 1 frames",
   approximatefield: "A displacement field has three frames",
   nnrecon: "Failed to load model",
+  dicomconversion: "No input or output directory specified.",
+  bidsconversion: "An error occured during conversion",
 };
 
 it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, image }) => {

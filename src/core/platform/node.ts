@@ -13,7 +13,9 @@ const programfolder = path.dirname(fileURLToPath(import.meta.url));
 /** The images lie beside a bundle or its folder, and beside the rooms of the sources. */
 function imagepath(): string {
   console.log("Dirname=", programfolder);
-  const folders = ["images", "../../images", "../images"].map((name) => path.resolve(programfolder, name));
+  const folders = ["images", "../../images", "../images"].map((name) =>
+    path.resolve(programfolder, name),
+  );
   return folders.find((folder) => fs.existsSync(folder)) ?? folders[2];
 }
 

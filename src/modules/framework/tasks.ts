@@ -31,7 +31,7 @@ const thisThread: TaskRunner = {
 
 let startRunner = () => thisThread;
 
-/** Background workers have helpers on other cores. */
+/** Pages and background workers have helpers on other cores. */
 export function setTaskRunner(start: () => TaskRunner): void {
   startRunner = start;
 }

@@ -3,6 +3,7 @@ import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { createPageWorkers } from "../../modules/background/pageworkers.js";
 import type { ProgressListener } from "../../modules/background/webworkermoduleutil.js";
 import type { NamedObjects, ParameterValues } from "../../modules/framework/basemodule.js";
+import { setTaskRunner } from "../../modules/framework/tasks.js";
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -15,6 +16,12 @@ export class WebWorkerController extends HTMLElement {
   private readonly workers = createPageWorkers();
 
   connectedCallback(): void {
+    // What runs in the page itself leaves its heavy steps to the workers too.
+    setTaskRunner(() => ({
+      places: this.workers.places,
+      run: ({ module, inputs, parameters }) => this.executeModule(module.name, inputs, parameters),
+      close: () => {},
+    }));
     try {
       this.workers.start();
     } catch (error) {

@@ -1,0 +1,183 @@
+/** Averages the images of a converted ParaVision study, and corrects its series for motion. */
+import * as genericio from "../../core/qiv_genericio.js";
+import type { VoxelArray } from "../../core/types.js";
+import { deriveImage } from "../../dataobjects/derivedimage.js";
+import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import type { BaseModule } from "../framework/basemodule.js";
+import type { NamedObjects, ParameterValues } from "../framework/records.js";
+import { runTasks } from "../framework/tasks.js";
+import { LinearRegistrationModule } from "../registration/linearregistration.js";
+import { MotionCorrectionModule } from "../series/motioncorrection.js";
+import { isAbsolute, jobFormat, readEntries, type JobEntry } from "./paravisionjob.js";
+
+/** Objects with the names of their files and those in lists, in the same order. */
+export interface Averages {
+  objlist: QivWebDataObject[];
+  outnamelist: string[];
+  names: string[];
+}
+
+/** The folder to which the names of a job belong, until the next call that sets it. */
+let globaldir = "";
+/** Files that a job's images give begin with this path. */
+let outfilename = "";
+
+/** Runs a module where work of modules runs here: beside a page, not in it. */
+async function runModule(
+  module: BaseModule,
+  inputs: NamedObjects,
+  parameters: ParameterValues,
+): Promise<NamedObjects> {
+  let found: NamedObjects = {};
+  await runTasks(
+    1,
+    () => ({ module, inputs, parameters }),
+    (outputs) => (found = outputs),
+  );
+  return found;
+}
+
+function registerRigidly(reference: QivWebImage, target: QivWebImage, doreslice: boolean) {
+  const parameters = { mode: "Rigid", debug: false, doreslice };
+  return runModule(new LinearRegistrationModule(), { reference, target }, parameters);
+}
+
+/**
+ * The mean of `count` images, each brought onto the first. One after the other is asked for: several
+ * large ones would not fit into memory.
+ */
+async function average(
+  count: number,
+  getImage: (index: number) => Promise<QivWebImage>,
+): Promise<QivWebImage> {
+  if (count === 0) throw new Error("There is no image to average.");
+  const first = await getImage(0);
+  const isSeries = first.getDimensions()[3] > 1;
+  const reference = isSeries ? imagesmoothreslice.imageExtractFrame(first, 0) : first;
+  const output = deriveImage(reference);
+  const sum: VoxelArray = new Float64Array(reference.voxels);
+  for (let index = 1; index < count; index++) {
+    const outputs = await registerRigidly(reference, await getImage(index), true);
+    const { voxels } = outputs.resliced as QivWebImage;
+    for (let v = 0; v < sum.length; v++) sum[v] += voxels[v];
+  }
+  for (let v = 0; v < sum.length; v++) sum[v] /= count;
+  output.voxels.set(sum);
+  return output;
+}
+
+function loadEntry({ filename }: JobEntry): () => Promise<QivWebImage> {
+  const path = isAbsolute(filename) ? filename : genericio.joinFilenames(globaldir, filename);
+  return async () => {
+    const image = new QivWebImage();
+    await image.load(path);
+    return image;
+  };
+}
+
+function setGlobalPaths(inpfilename: string, prefix: string): void {
+  globaldir = genericio.getDirectoryName(genericio.getNormalizedFilename(inpfilename));
+  outfilename = prefix;
+}
+
+async function loadJob(f: string): Promise<JobEntry[]> {
+  const { data } = await genericio.readJSON(f, jobFormat);
+  return readEntries(data);
+}
+
+function getItemsWithTag(lst: JobEntry[], tag: string): JobEntry[] {
+  return lst.filter((entry) => entry.tag === tag);
+}
+
+function loadList(lst: JobEntry[]): Promise<QivWebImage[]> {
+  return Promise.all(lst.map((entry) => loadEntry(entry)()));
+}
+
+function fuseImages(imagelist: QivWebImage[]): Promise<QivWebImage> {
+  return average(imagelist.length, async (index) => imagelist[index]);
+}
+
+async function averageImages(origlist: JobEntry[], name: string): Promise<QivWebImage> {
+  const loaders = getItemsWithTag(origlist, name).map(loadEntry);
+  if (loaders.length === 0) throw new Error(`No image has the tag ${name}.`);
+  return average(loaders.length, (index) => loaders[index]());
+}
+
+/** Leads from the first image, the reference, to the second. */
+async function registerAverageImages(
+  image1: QivWebImage,
+  image2: QivWebImage,
+): Promise<QivWebBaseTransformation> {
+  const { output } = await registerRigidly(image1, image2, false);
+  return output as QivWebBaseTransformation;
+}
+
+/** Corrects the first series with the tag "EPI" and saves it. */
+async function motionCorrectImages(
+  origlist: JobEntry[],
+  folder: string | null = null,
+): Promise<void> {
+  globaldir = folder ?? globaldir;
+  const [series] = getItemsWithTag(origlist, "EPI");
+  if (!series) throw new Error("No image has the tag EPI.");
+  const image = await loadEntry(series)();
+  const parameters = {
+    mode: "Rigid",
+    debug: false,
+    levels: 1,
+    steps: 1,
+    resolution: 2.0,
+    iterations: 1,
+    doreslice: true,
+  };
+  const inputs = { reference: image, target: image };
+  const { resliced } = await runModule(new MotionCorrectionModule(), inputs, parameters);
+  const name = genericio.getBaseName(series.filename).replace(/\.[^.]*$/, "");
+  await (resliced as QivWebImage).save(`${outfilename}_${name}_mot.nii.gz`);
+}
+
+/** Averages the anatomical images in 3D and in 2D, and registers the second average to the first. */
+async function createAverageAnatomical(obj: JobEntry[], prefix: string): Promise<Averages> {
+  setGlobalPaths(prefix, prefix);
+  return average3Dand2D(obj);
+}
+
+async function average3Dand2D(obj: JobEntry[]): Promise<Averages> {
+  const tags = ["3DAnatomical", "2DAnatomical"];
+  const [volume, slices] = [await averageImages(obj, tags[0]), await averageImages(obj, tags[1])];
+  const names = tags.map((tag) => `${outfilename}_average_${tag.toLowerCase()}.nii.gz`);
+  return {
+    objlist: [volume, slices, await registerAverageImages(volume, slices)],
+    outnamelist: [...names, `${outfilename}_3danat_2danat.matr`],
+    names: ["Average3D", "Average2D", "Map3Dto2D"],
+  };
+}
+
+/** Works on the images of a job file: "motion" corrects a series, all else makes the averages. */
+async function mainFunction(
+  inpfilename: string,
+  prefix: string,
+  opmode = "anatomical",
+): Promise<Averages | string> {
+  setGlobalPaths(inpfilename, prefix);
+  const job = await loadJob(inpfilename);
+  if (opmode !== "motion") return average3Dand2D(job);
+  await motionCorrectImages(job);
+  return `Done ${opmode}`;
+}
+
+export const misacUtil = {
+  loadJob,
+  getItemsWithTag,
+  loadList,
+  fuseImages,
+  averageImages,
+  registerAverageImages,
+  motionCorrectImages,
+  createAverageAnatomical,
+  setGlobalPaths,
+  mainFunction,
+};

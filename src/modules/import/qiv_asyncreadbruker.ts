@@ -1,0 +1,178 @@
+/** Converts the studies of ParaVision scanners to images. */
+import * as genericio from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import { readParameterFile } from "./parameterfile.js";
+import {
+  saveMultiPartDTIFile,
+  saveMultiPartReconstructedDTIFile,
+  saveRegularImage,
+  type ImageListener,
+} from "./paravisionimages.js";
+import { formatJob, type JobEntry } from "./paravisionjob.js";
+import { dualPrint } from "./paravisionlog.js";
+import { asNamePart, parseTextFiles, type Series, type SeriesRecord } from "./paravisionseries.js";
+
+export interface Matches {
+  names: string[];
+  /** So many characters of each name lead to the folder that holds the one that was searched. */
+  len: number;
+}
+
+/** Where the images lie in a study, in a scan, in its "pdata" and in one reconstruction. */
+const places = ["/*/pdata/*/2dseq", "/pdata/*/2dseq", "/*/2dseq", "/2dseq"];
+
+export async function getMatchingFilenames(f: string): Promise<Matches> {
+  const folder = genericio.getNormalizedFilename(f);
+  const len = folder.length - genericio.getBaseName(folder).length;
+  for (const place of places) {
+    const pattern = genericio.getNormalizedFilename(genericio.escapePattern(folder) + place);
+    const names = await genericio.getMatchingFiles(pattern);
+    if (names.length > 0) return { names, len };
+  }
+  return { names: [], len };
+}
+
+/** Converts one file "2dseq". The record carries an `error` when that can't be done. */
+export async function readFile(
+  filename: string,
+  outprefix: string,
+  forceorient: string,
+  debug = false,
+  onimage: ImageListener = () => {},
+): Promise<SeriesRecord> {
+  const record = await parseTextFiles(filename, outprefix, debug, forceorient);
+  if (record.error) return record;
+  const series = record as Series;
+  dualPrint("+++++ ", series.basename);
+  if (series.ndir > 0 && series.repeats > 1) {
+    dualPrint("_____ Processing as multi part raw dti file.");
+    await saveMultiPartDTIFile(series, debug, onimage);
+  } else if (series.names[0] !== "<DTI_FA>") {
+    dualPrint("_____ Processing as normal file.");
+    await saveRegularImage(series, debug, onimage);
+  } else {
+    dualPrint("_____ Processing as multi part reconstructed dti file.");
+    await saveMultiPartReconstructedDTIFile(series, debug, onimage);
+  }
+  return series;
+}
+
+interface Output {
+  name: string;
+  /** The number of the scan, by which series are sorted. */
+  scan: number;
+}
+
+/** Names an output by the folders that lead to its "2dseq": study1/5/pdata/2 gives study1_s5_2. */
+export function nameOutput(folders: string[], subject: string): Output {
+  const parts = [...folders];
+  if (subject.length > 1 && parts.length > 0) parts[0] = subject;
+  if (parts.at(-1) === "1") parts.pop();
+  let [name, pending, scan] = ["", "", 0];
+  parts.forEach((part, k) => {
+    if (part === "pdata") {
+      scan = parseInt(pending, 10) || 0;
+      name += scan > 0 ? `s${pending}` : pending;
+      pending = "";
+    } else {
+      name += pending;
+      pending = part;
+    }
+    if (k === 0) return;
+    name += k < parts.length - 1 ? "_" : pending;
+  });
+  return { name, scan };
+}
+
+/** What the study calls the animal or person; empty when it doesn't tell. */
+async function readSubject(image: string): Promise<string> {
+  const scan = genericio.getNormalizedFilename(`${genericio.getDirectoryName(image)}/../..`);
+  const parameters = await readParameterFile(genericio.joinFilenames(scan, "visu_pars"));
+  const id = [parameters?.get("VisuSubjectId") ?? ""].flat()[0] ?? "";
+  return asNamePart(id.replace(/^</, "").replace(/>$/, ""));
+}
+
+interface Conversion extends Output {
+  path: string;
+}
+
+async function planConversions({ names, len }: Matches): Promise<Conversion[]> {
+  const subject = await readSubject(names[0]);
+  const separator = genericio.getPathSeparator();
+  const conversions = names.map((path) => {
+    const folders = genericio.getDirectoryName(path).split(separator);
+    const inside = genericio.getDirectoryName(path.slice(len)).split(separator).filter(Boolean);
+    const output = nameOutput(inside, subject);
+    // A folder inside a scan was searched: its own path says too little.
+    return { path, ...(output.name ? output : nameOutput(folders.slice(-3), "")) };
+  });
+  return conversions.sort((a, b) => a.scan - b.scan);
+}
+
+const roundedExtents = (fov: number[]) => fov.map((extent) => Math.round(extent * 100) / 100);
+
+export type AddCallback = (name: string, fname: string, infoname: string) => void;
+
+/**
+ * Whether there is a job file, what to tell the user, and a line for each series that could not be
+ * converted.
+ */
+export type BatchResult = [success: boolean, message: unknown, failures: string[]];
+
+/** Converts all series below a folder into the folder `outprefix`, and lists them in a job file. */
+export async function readMultiple(
+  filename: string,
+  outprefix: string,
+  forceorient: string | undefined,
+  addcallback?: AddCallback | null,
+  infoCallback: ((text: string) => Promise<unknown>) | null = null,
+  debug = false,
+): Promise<BatchResult> {
+  try {
+    if (!(await genericio.isDirectory(outprefix))) {
+      return [false, ` cannot write to ${outprefix}. It is not a directory\n`, []];
+    }
+  } catch (error) {
+    return [false, error, []];
+  }
+  const orientation = forceorient ?? "";
+  try {
+    const log = [filename, outprefix, orientation].join(" ");
+    await genericio.write(genericio.joinFilenames(outprefix, "log.txt"), log);
+  } catch {
+    return [false, `Cannot write to output directory ${outprefix}`, []];
+  }
+  const matches = await getMatchingFilenames(filename);
+  if (matches.names.length === 0) return [false, "no files found", []];
+
+  const job: JobEntry[] = [];
+  const failures: string[] = [];
+  for (const { path, name } of await planConversions(matches)) {
+    const prefix = genericio.joinFilenames(outprefix, name);
+    await infoCallback?.(`Converting ${path} ->${prefix}`);
+    const written: [string, number[]][] = [];
+    try {
+      const record = await readFile(path, prefix, orientation, debug, (...image) =>
+        written.push(image),
+      );
+      if (record.error) throw new Error(record.error);
+      written.forEach(([image, dimensions], i) => {
+        const { displaynames, fov, detailsname } = record as Series;
+        const entry = `${displaynames[i]} (${dimensions}) (${roundedExtents(fov)})`;
+        displaynames[i] = entry;
+        const [file, details] = [image, detailsname].map((file) => genericio.getBaseName(file));
+        job.push({ name: entry, filename: file, details });
+        if (addcallback) addcallback(entry, image, detailsname);
+        else dualPrint("+++++ adding ", entry, " ", image, ",", detailsname);
+      });
+    } catch (error) {
+      dualPrint("----- ERROR: ", reasonText(error));
+      failures.push(`${path.slice(matches.len)}: ${reasonText(error)}`);
+    }
+  }
+
+  const suffix = ["RAS", "LPS"].includes(orientation) ? `_${orientation}` : "";
+  const jobname = genericio.joinFilenames(outprefix, `paravisionconvert${suffix}.json`);
+  await genericio.write(jobname, formatJob(job));
+  return [true, `saved job in ${jobname}`, failures];
+}
