@@ -91,14 +91,24 @@ test("the main button picks the voxel under the pointer until it leaves the view
   expect((await getPicks()).map(([, plane, state]) => [plane, state])).toEqual(pressedAndReleased);
 });
 
-test("the picture follows a pan and the near side of a 3D view follows a turn", async () => {
+test("what is grabbed by a pan stays under the pointer, in every view and zoom", async () => {
   const center: Vec3 = [30, 40, 35];
-  const before = await placeOf(2, center);
-  await drag([100, 500], [104, 507], "right");
-  const after = await placeOf(2, center);
-  expect(after[0]).toBeGreaterThan(before[0]);
-  expect(after[1]).toBeGreaterThan(before[1]);
+  const way = [24, -13];
+  for (const zoom of [1, 0.3]) {
+    await page.evaluate((zoom) => {
+      for (const { controls } of stage.views) controls.zoomCamera(zoom);
+    }, zoom);
+    expect(await zoomFactors()).toEqual([zoom, zoom, zoom, zoom]);
+    for (const view of [0, 1, 2, 3]) {
+      const [x, y] = await placeOf(view, center);
+      await drag([x, y], [x + way[0], y + way[1]], "right");
+      const [newX, newY] = await placeOf(view, center);
+      expect([newX - x, newY - y].map(Math.round)).toEqual(way);
+    }
+  }
+});
 
+test("the near side of a 3D view follows a turn", async () => {
   // The 3D view starts with the end of the second axis towards the viewer.
   const nearSide: Vec3 = [30, 79, 35];
   const [x, y] = await placeOf(3, nearSide);

@@ -42,7 +42,6 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
   screen = { left: 0, top: 0, width: 0, height: 0 };
   rotateSpeed = 1;
   zoomSpeed = 1.2;
-  panSpeed = 0.3;
   noRotate = false;
   noZoom = false;
   noPan = false;
@@ -192,16 +191,17 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     if (factor) this.dispatchEvent({ type: "redraw" });
   }
 
+  /** What was grabbed stays under the pointer. */
   panCamera(): void {
-    const { eye, camera, target, panDrag } = this;
+    const { eye, camera, target, panDrag, normViewport } = this;
     const { start, end } = panDrag;
     if (start.equals(end)) return;
-    const way = end
-      .clone()
-      .sub(start)
-      .multiplyScalar(eye.length() * this.panSpeed);
-    const pan = eye.clone().cross(camera.up).setLength(way.x);
-    pan.add(camera.up.clone().setLength(-way.y));
+    const { x0, y0, x1, y1 } = normViewport;
+    const toRight = ((end.x - start.x) / (x1 - x0)) * (camera.right - camera.left);
+    const upwards = ((start.y - end.y) / (y1 - y0)) * (camera.top - camera.bottom);
+    const right = camera.up.clone().cross(eye).normalize();
+    const up = eye.clone().cross(right).normalize();
+    const pan = right.multiplyScalar(-toRight).addScaledVector(up, -upwards);
     camera.position.add(pan);
     target.add(pan);
     start.copy(end);

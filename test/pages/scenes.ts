@@ -86,7 +86,6 @@ class Stage {
         target,
         domElement,
       );
-      controls.panSpeed = 5;
       controls.rotateSpeed = plane === 3 ? 4 : 10;
       controls.zoomSpeed = 1;
       controls.normViewport = { x0, y0, x1: x0 + 0.5, y1: y0 + 0.5 };

@@ -62,7 +62,6 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     const controls = new qivOrthographicCameraControls(camera, plane, target, renderer.domElement);
     controls.rotateSpeed = options.rotateSpeed;
     controls.zoomSpeed = options.zoomSpeed;
-    controls.panSpeed = 5;
     controls.normViewport = options.viewport;
     controls.addEventListener("redraw", () => this.requestDraw());
     return { scene, camera, controls };
