@@ -134,7 +134,11 @@ export async function writeLocalFile(
 }
 
 /** Whether the name is the folder or lies somewhere in it. Both are real paths. */
-export function liesIn({ path }: LocalMachine, folder: string, name: string): boolean {
+export function liesIn(
+  { path }: Pick<LocalMachine, "path">,
+  folder: string,
+  name: string,
+): boolean {
   const way = path.relative(folder, name);
   return !path.isAbsolute(way) && way.split(path.sep)[0] !== "..";
 }

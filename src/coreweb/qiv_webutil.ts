@@ -85,6 +85,7 @@ export {
   disableDrag,
   enablebutton,
   removeallchildren,
+  createform,
   removedatclose,
   tooltip,
   type ButtonOptions,

@@ -46,7 +46,7 @@ const brightcolors: ColorSet = {
 
 let dark = true;
 let applied = false;
-let sheet: HTMLStyleElement | null = null;
+let sheet: CSSStyleSheet | null = null;
 
 /** A background that parts which must be opaque, such as a table's fixed head, can ask for. */
 function surface(color: string): string {
@@ -100,10 +100,13 @@ export function getDarkModeCSSString(darkmodeon: boolean): string {
 
 /** Puts the rules behind every other sheet of the page, in place of those put there before. */
 export function applycss(css: string): void {
-  sheet?.remove();
-  sheet = document.createElement("style");
-  sheet.textContent = css;
-  document.head.append(sheet);
+  // Pages may not bring styles as elements or attributes; see their content policy.
+  sheet ??= new CSSStyleSheet();
+  sheet.replaceSync(css);
+  document.adoptedStyleSheets = [
+    ...document.adoptedStyleSheets.filter((other) => other !== sheet),
+    sheet,
+  ];
 }
 
 /** Lets the next page start with this theme, before it knows what the user prefers. */

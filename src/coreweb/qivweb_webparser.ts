@@ -1,5 +1,5 @@
 /** Turns the description of a module into the form of its panel. */
-import { GUI, NumberController, type Controller } from "lil-gui";
+import { NumberController, type Controller, type GUI } from "lil-gui";
 import type {
   InputItem,
   ModuleDescription,
@@ -206,7 +206,7 @@ export function parseDescriptionAndCreateGUI(
   description: FormDescription,
   numViewers: number,
 ): GeneratedContent {
-  const mainGUI = new GUI({ autoPlace: false });
+  const mainGUI = webutil.createform();
   webutil.removeallchildren(frame);
   const inputs = createInputsGUI(mainGUI, description, numViewers);
   const outputs = createOutputsGUI(mainGUI, description, numViewers);

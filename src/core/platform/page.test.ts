@@ -4,14 +4,17 @@ import os from "node:os";
 import path from "node:path";
 import zlib from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { localMachine } from "./localmachine.js";
 import type { DesktopBridge } from "./types.js";
+
+const modules = { fs, path, os, zlib, child_process };
 
 /** Loads the file functions as a page of the desktop does, or as a background worker. */
 async function openPage(address?: string, bridge?: Partial<DesktopBridge>) {
   vi.resetModules();
   vi.stubGlobal("document", address && {});
   vi.stubGlobal("location", address && new URL(address));
-  vi.stubGlobal("QIVDESKTOP", bridge && { fs, path, os, zlib, child_process, ...bridge });
+  vi.stubGlobal("QIVDESKTOP", bridge && { ...localMachine(modules), ...bridge });
   vi.doMock("#platform", () => import("./page.js"));
   return import("../qiv_genericio.js");
 }

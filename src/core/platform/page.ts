@@ -1,6 +1,5 @@
 import * as dbase from "../qivweb_dbase.js";
 import { streamingCodec } from "./codec.js";
-import { localMachine } from "./localmachine.js";
 import { besideThePage, startCodecWorker } from "./pagecodec.js";
 import { publicAddress } from "./publicaddress.js";
 import { describeBrowser } from "./useragent.js";
@@ -50,16 +49,16 @@ const backgroundWorker: Platform = {
 };
 
 function desktopPage(bridge: DesktopBridge): Platform {
-  const { path, os, qivpath } = bridge;
+  const { fs, path, os, zlib, child_process, filematch, removetree, termcolors } = bridge;
   const onWindows = os.platform() === "win32";
   const locate = (name: string) => {
     const cleaned = onWindows ? name.trim().replaceAll("%20", " ") : name;
-    return path.isAbsolute(cleaned) ? cleaned : path.resolve(qivpath, cleaned);
+    return path.isAbsolute(cleaned) ? cleaned : path.resolve(bridge.qivpath, cleaned);
   };
   return {
     ...browserPage,
     environment: "desktop",
-    local: localMachine(bridge, locate),
+    local: { fs, path, os, zlib, child_process, filematch, removetree, termcolors, locate },
     dialogs: bridge.dialog,
     shell: {
       send: (message, text) => bridge.ipc.send(message, text),
@@ -70,7 +69,7 @@ function desktopPage(bridge: DesktopBridge): Platform {
     codec: streamingCodec,
     filedownload: null,
     preferences: null,
-    programfolder: qivpath,
+    programfolder: bridge.qivpath,
     loadnn: bridge.loadnn,
     imagepath() {
       const folder = decodeURIComponent(new URL("images", location.href).pathname);

@@ -36,24 +36,57 @@ export interface FileDialogs {
   save(request: FileDialogRequest): Promise<string | null | undefined>;
 }
 
+/** What pages tell the desktop's shell. */
+export type PageMessage =
+  /** A line for the shell's own log. */
+  | "ping"
+  /** Asks for the developer tools of the window in use. */
+  | "show-devtools"
+  /** Asks for the console window, which shows the lines that pages send. */
+  | "show-console"
+  /** Says that the console's page takes lines from now on. */
+  | "open-console"
+  /** A line for the console. */
+  | "console-line"
+  | "clear-console"
+  /** Asks for the files of the command line, with the page's title. */
+  | "arguments";
+
+/** What the shell tells pages. */
+export type ShellMessage =
+  /** The files of the command line; only the first application that asks hears of them. */
+  | "arguments-reply"
+  /** A line for the console's page. */
+  | "add-text"
+  | "clear-text";
+
 /** The desktop program around a page. */
 export interface DesktopShell {
-  send(message: string, text: string): void;
-  listen(message: string, callback: (payload: unknown) => void): void;
+  send(message: PageMessage, text: string): void;
+  listen(message: ShellMessage, callback: (payload: unknown) => void): void;
   /** 1 is the usual size. */
   setZoomFactor(factor: number): void;
   /** Shows or hides the developer tools of the page's window. */
   toggleDevTools(): void;
 }
 
-/** What this layer needs of the object that the desktop's bridge script puts on its pages. */
-export interface DesktopBridge extends RuntimeModules {
+/** The runtime for neural networks that a machine has, with a name for where it computes. */
+export interface FoundRuntime {
+  /** Null where there is none. */
+  nn: unknown;
+  name: string;
+}
+
+/** What the desktop's bridge gives its pages: their only way to the disk and to the shell. */
+export interface DesktopBridge extends Omit<LocalMachine, "locate"> {
+  version: string;
   /** The folder of the application and its pages. */
   qivpath: string;
+  Buffer: typeof Buffer;
   dialog: FileDialogs;
   ipc: {
-    send(message: string, payload: unknown): void;
-    on(message: string, callback: (event: unknown, payload: unknown) => void): void;
+    send(message: PageMessage, payload: unknown): void;
+    on(message: ShellMessage, callback: (event: unknown, payload: unknown) => void): void;
   };
   desktopshell: Pick<DesktopShell, "setZoomFactor">;
   /** The page's own window. */
@@ -62,7 +95,7 @@ export interface DesktopBridge extends RuntimeModules {
    * A runtime for neural networks that is faster than a page's own, if the machine has one: on the
    * graphics card (2), on the processor (1), or plain (0).
    */
-  loadnn?(mode: 0 | 1 | 2): { nn: unknown; name: string };
+  loadnn(mode: 0 | 1 | 2): FoundRuntime;
 }
 
 declare global {

@@ -1,5 +1,5 @@
 import { Tooltip } from "bootstrap";
-import type { GUI } from "lil-gui";
+import { GUI } from "lil-gui";
 import { html } from "lit-html";
 import { contentNode, elementOf, type Content, type Styles } from "./content.js";
 import { getuniqueid } from "./templates.js";
@@ -261,6 +261,11 @@ export function removeallchildren(element: HTMLElement): void {
     Tooltip.getInstance(child)?.dispose();
   }
   element.replaceChildren();
+}
+
+/** A panel of form controls. Its look comes with qivweb.css: pages may not add styles later. */
+export function createform(container?: HTMLElement): GUI {
+  return new GUI({ autoPlace: false, injectStyles: false, container });
 }
 
 /** Leaves a parameter panel without the title bar that folds it. */

@@ -740,9 +740,9 @@ export class ConnectivityControl {
       });
     parent.classList.add("qivkeynodes", "qivnodrag");
     const head = html`<tr>
-      <th style="width: 5%">#</th>
-      <th style="width: 15%">Node</th>
-      <th style="width: 80%">Details</th>
+      <th .style=${"width: 5%"}>#</th>
+      <th .style=${"width: 15%"}>Node</th>
+      <th .style=${"width: 80%"}>Details</th>
     </tr>`;
     parent.querySelector(".qivthead")!.append(webutil.contentNode(head));
     parent.querySelector(".qivtbody")!.append(webutil.contentNode(html`${rows}`));

@@ -1,4 +1,4 @@
-import { GUI, type Controller } from "lil-gui";
+import type { Controller, GUI } from "lil-gui";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { gui_Lines, gui_Modes, type ConnectivityParameters } from "./linesets.js";
 import { gui_Lobes_Values, gui_Networks_Values } from "./vocabulary.js";
@@ -32,7 +32,7 @@ export class ConnectivityForm {
     this.parent.replaceChildren();
     const { parameters, actions } = this;
     const container = webutil.creatediv({ parent: this.parent });
-    this.gui = new GUI({ autoPlace: false, container });
+    this.gui = webutil.createform(container);
     webutil.removedatclose(this.gui);
 
     const core = this.gui.addFolder("Core");

@@ -1,4 +1,4 @@
-import { GUI } from "lil-gui";
+import type { GUI } from "lil-gui";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
@@ -84,7 +84,7 @@ export class LandmarkPanel {
   }
 
   private createForm(parent: HTMLElement): GUI {
-    const form = new GUI({ autoPlace: false, container: webutil.creatediv({ parent }) });
+    const form = webutil.createform(webutil.creatediv({ parent }));
     webutil.removedatclose(form);
     return form;
   }

@@ -1,4 +1,4 @@
-import { GUI, type Controller } from "lil-gui";
+import type { Controller, GUI } from "lil-gui";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { LabelButtons } from "./labelbuttons.js";
@@ -28,7 +28,7 @@ export class PaintPanel {
   ) {
     this.createCheckboxes(parent);
     const formparent = webutil.creatediv({ parent });
-    const gui = new GUI({ autoPlace: false, container: formparent });
+    const gui = webutil.createform(formparent);
     webutil.removedatclose(gui);
     this.form = gui.addFolder("Brush Parameters");
     this.form.add(settings, "brushsize", 1, 25, 1).name("Brush Size");

@@ -1,4 +1,3 @@
-import { GUI } from "lil-gui";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { RegularizeSettings } from "./regularization.js";
@@ -17,7 +16,7 @@ export class RegularizeDialog {
 
   constructor(private readonly regularize: (settings: RegularizeSettings) => Promise<void>) {
     const { modal, settings } = this;
-    const form = new GUI({ autoPlace: false, container: modal.body });
+    const form = webutil.createform(modal.body);
     form.add(settings, "smoothness", [1, 2, 4, 8, 16, 32]).name("Smoothness");
     form.add(settings, "iterations", [1, 2, 4, 8, 12, 16]).name("Iterations");
     form.add(settings, "convergence", [0.05, 0.1, 0.2, 0.4]).name("Convergence");

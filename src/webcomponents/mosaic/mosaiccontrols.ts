@@ -1,4 +1,4 @@
-import { GUI, type NumberController, type OptionController } from "lil-gui";
+import type { GUI, NumberController, OptionController } from "lil-gui";
 import type { Plane } from "../../core/types.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { MAXCOLS, MAXROWS } from "./mosaiclayout.js";
@@ -37,7 +37,7 @@ export function buildMosaicControls(viewer: MosaicViewerElement): void {
   const { datgui, plane, imagedim, displaymodes } = internal;
   const isfirst = datgui.gui === null;
   const parent = internal.layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
-  datgui.gui ??= new GUI({ autoPlace: false, container: parent });
+  datgui.gui ??= webutil.createform(parent);
   datgui.data.displaymode = displaymodes[plane];
   internal.corefolder ??= datgui.coords = createCoreFolder(viewer, datgui.gui);
   for (const control of internal.corefolder.controllers) {

@@ -1,4 +1,4 @@
-import { GUI } from "lil-gui";
+import type { GUI } from "lil-gui";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { displayModeNames, offeredModes } from "./displaymodes.js";
 import type { OrthogonalControls } from "./orthogonalfields.js";
@@ -85,7 +85,7 @@ export function buildCoreControls(viewer: OrthogonalViewerElement, samesize: boo
   const isfirst = datgui.gui === null;
   if (!samesize) fillRecord(viewer);
   const parent = layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
-  datgui.gui ??= new GUI({ autoPlace: false, container: parent });
+  datgui.gui ??= webutil.createform(parent);
   if (!samesize && !simplemode) {
     datgui.coords ??= datgui.gui.addFolder("Core");
     fillCoreFolder(viewer, datgui.coords);

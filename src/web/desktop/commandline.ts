@@ -1,0 +1,31 @@
+export interface CommandLine {
+  /** The file name of the page to begin with; empty for the launcher. */
+  startpage: string;
+  /** The name by which a window is sized that opens without an address. */
+  toolname: string;
+  /** What the first application is to open. */
+  files: string[];
+}
+
+/** While developing, the platform's own program runs, and gets the application's folder first. */
+export function readCommandLine(words: string[], isDevelopment: boolean): CommandLine {
+  const given = words.slice(1);
+  // Switches for the platform may stand before all else.
+  const first = given.findIndex((word) => !word.startsWith("-"));
+  const [name = "", ...files] = first < 0 ? [] : given.slice(first + (isDevelopment ? 1 : 0));
+  const isComplete = !name || name.split(".").at(-1) === "html";
+  return isComplete
+    ? { startpage: name, toolname: "index", files }
+    : { startpage: `${name}.html`, toolname: name, files };
+}
+
+/** What to tell the user of a script runtime that the program can't run on; else nothing. */
+export function complaintAboutRuntime(version: string): string[] {
+  const [major, minor] = version.split(".").map(Number);
+  const begin = "---- You are using a version of node.js";
+  if (major < 8 || (major === 8 && minor < 9)) {
+    const advice = "Please update to version 2.0 of Electron or newer.";
+    return ["----", `${begin} older than 8.9 (actual version=${version}). ${advice}`];
+  }
+  return major === 9 ? ["----", `${begin} that is 9.x (actual version=${version})`] : [];
+}

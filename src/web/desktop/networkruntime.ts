@@ -1,0 +1,34 @@
+import type { DesktopBridge } from "../../core/platform/types.js";
+
+/**
+ * Finds the runtime for neural networks among the packages that somebody has put beside the
+ * program: the fastest one that loads. It never throws; pages have a runtime of their own.
+ */
+export function networkLoader(load: (name: string) => unknown): DesktopBridge["loadnn"] {
+  const loads = (name: string, kind: string) => {
+    try {
+      load(name);
+      return true;
+    } catch (error) {
+      console.log(`Failed to load ${kind} version ${String(error)}`);
+      return false;
+    }
+  };
+  return (mode) => {
+    let nn: unknown;
+    try {
+      nn = load("@tensorflow/tfjs");
+    } catch {
+      console.log("---- No runtime for neural networks is installed beside the program");
+      return { nn: null, name: "" };
+    }
+    // These register themselves with the runtime.
+    if (mode > 1 && loads("@tensorflow/tfjs-node-gpu", "gpu")) return { nn, name: "desktop gpu" };
+    if (mode > 0 && loads("@tensorflow/tfjs-node", "cpu")) {
+      console.log("Loaded the cpu version");
+      return { nn, name: "desktop cpu" };
+    }
+    if (mode > 0) console.log("---- No native modules for neural networks are available");
+    return { nn, name: "desktop browser" };
+  };
+}

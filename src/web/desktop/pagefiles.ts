@@ -1,0 +1,98 @@
+import fs from "node:fs";
+import path from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { liesIn } from "../../core/localfiles.js";
+
+/**
+ * Pages here reach the disk, so nothing runs in them that doesn't come with the program. Data may
+ * come from any address that the user gives.
+ */
+const contentPolicy = [
+  "default-src 'none'",
+  "script-src 'self' 'wasm-unsafe-eval'",
+  "style-src 'self'",
+  "img-src 'self' data: blob:",
+  "font-src 'self' data:",
+  "connect-src 'self' http: https: ws: wss: data: blob:",
+  "worker-src 'self' blob:",
+  "manifest-src 'self'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+].join("; ");
+
+const contentTypes: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".json": "application/json",
+  ".wasm": "application/wasm",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".ico": "image/x-icon",
+  ".woff2": "font/woff2",
+};
+
+/**
+ * The files of the program as its windows address them: by an origin of their own, followed by the
+ * path on the disk.
+ */
+export class PageFiles {
+  /** A page that the user has named on the command line, which may lie outside of the folder. */
+  private startpage = "";
+
+  constructor(
+    /** Scheme and host, without a slash behind them. */
+    private readonly origin: string,
+    /** Holds the pages and all that they load. */
+    readonly folder: string,
+  ) {}
+
+  /** The address of a file, whose path may be given from the application's folder on. */
+  addressOf(file: string): string {
+    return this.origin + pathToFileURL(path.resolve(this.folder, file)).pathname;
+  }
+
+  /** Finds the page that the user named, beside the others or one folder higher. */
+  findStartPage(name: string): string | null {
+    const places = [name, path.join("..", name)].map((place) => path.resolve(this.folder, place));
+    this.startpage = places.find((place) => fs.existsSync(place)) ?? "";
+    return this.startpage || null;
+  }
+
+  /** Whether a window may show what lies at the address. */
+  isOwnPage(address: string): boolean {
+    const file = this.fileAt(address);
+    if (!file?.endsWith(".html")) return false;
+    return file === this.startpage || liesIn({ path }, this.folder, file);
+  }
+
+  /** Null for what no window may load. */
+  private fileAt(address: string): string | null {
+    if (!address.startsWith(`${this.origin}/`)) return null;
+    let file: string;
+    try {
+      file = fileURLToPath(`file://${new URL(address).pathname}`);
+    } catch {
+      return null;
+    }
+    const folders = [this.folder, ...(this.startpage ? [path.dirname(this.startpage)] : [])];
+    return folders.some((folder) => liesIn({ path }, folder, file)) ? file : null;
+  }
+
+  /** What a window gets when it loads the address. */
+  async answer(address: string): Promise<Response> {
+    const file = this.fileAt(address);
+    const headers = {
+      "Content-Type": contentTypes[path.extname(file ?? "")] ?? "application/octet-stream",
+      "Content-Security-Policy": contentPolicy,
+      "X-Content-Type-Options": "nosniff",
+    };
+    try {
+      if (file) return new Response(await fs.promises.readFile(file), { headers });
+    } catch {
+      // As if it had never been there.
+    }
+    return new Response("There is no such file.", { status: 404 });
+  }
+}

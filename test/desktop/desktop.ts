@@ -1,0 +1,294 @@
+/**
+ * The desktop program without Electron: the same shell, pages and bridge, with Chromium's windows and
+ * this process's disk. What a user would do outside of the pages, a test does here.
+ */
+import child_process from "node:child_process";
+import fs from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import os from "node:os";
+import path from "node:path";
+import zlib from "node:zlib";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { build } from "vite";
+import type { PageMessage } from "../../src/core/platform/types.js";
+import type { FileDialogRequest } from "../../src/core/types.js";
+import type {
+  HostWindow,
+  MenuEntry,
+  PageLink,
+  Question,
+  ShellHost,
+  WindowRequest,
+} from "../../src/web/desktop/host.js";
+import { PageFiles } from "../../src/web/desktop/pagefiles.js";
+import { Shell } from "../../src/web/desktop/shell.js";
+import { launchBrowser } from "../browser.js";
+import type { LentParts } from "./bridge.js";
+import { MachineServer } from "./machineserver.js";
+
+const root = path.join(import.meta.dirname, "../..");
+
+/** Builds the pages as they are shipped; the folder is the application's. */
+export async function buildApplication(): Promise<string> {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "application-"));
+  const configFile = path.join(root, "vite.config.ts");
+  await build({ configFile, logLevel: "error", build: { outDir: folder } });
+  return folder;
+}
+
+/** The bridge as one script, which defines `standin`. */
+async function buildBridge(): Promise<string> {
+  const entry = path.join(import.meta.dirname, "bridge.ts");
+  const lib = { entry, name: "standin", formats: ["iife" as const] };
+  const settings = {
+    configFile: false as const,
+    logLevel: "error" as const,
+    publicDir: false as const,
+  };
+  const built = await build({ ...settings, root, build: { lib, write: false, minify: false } });
+  const [{ output }] = built as { output: { code: string }[] }[];
+  return output[0].code;
+}
+
+interface DialogAnswer {
+  path: string | null;
+  asked(request: FileDialogRequest): void;
+}
+
+class ChromiumWindow implements HostWindow {
+  readonly page: Promise<Page>;
+  isVisible: boolean;
+  private open: ((address: string) => void) | null = null;
+
+  constructor(
+    readonly request: WindowRequest,
+    load: (window: ChromiumWindow) => Promise<Page>,
+  ) {
+    this.isVisible = !request.isKept;
+    this.page = load(this);
+  }
+
+  show(): void {
+    this.isVisible = true;
+  }
+
+  hide(): void {
+    this.isVisible = false;
+  }
+
+  routeLinks(open: (address: string) => void): void {
+    this.open = open;
+  }
+
+  follow(address: string): void {
+    this.open?.(address);
+  }
+}
+
+export interface DesktopOptions {
+  /** Where `buildApplication` has put the pages. */
+  application: string;
+  /** What stands behind the program's name on the command line. */
+  words?: string[];
+  workingfolder?: string;
+  system?: NodeJS.Platform;
+}
+
+export class Desktop implements ShellHost {
+  readonly isDevelopment = false;
+  readonly system: NodeJS.Platform;
+  /** What the shell has printed. */
+  readonly lines: string[] = [];
+  /** Addresses that the system's browser was given. */
+  readonly browsed: string[] = [];
+  readonly questions: Question[] = [];
+  readonly windows: ChromiumWindow[] = [];
+  menus: { dock: MenuEntry[]; application: MenuEntry[] } | null = null;
+  /** Number of the button that the user will press. */
+  answer = 0;
+  exitcode: number | null = null;
+  /** The user's home folder, which holds the preferences. */
+  readonly home = fs.mkdtempSync(path.join(os.tmpdir(), "home-"));
+  /** Errors of the pages, and what their policy has refused. */
+  readonly errors: string[] = [];
+  private readonly dialogs: DialogAnswer[] = [];
+  private receive: Parameters<ShellHost["onMessage"]>[0] = () => {};
+
+  private constructor(
+    private readonly context: BrowserContext,
+    private readonly pages: PageFiles,
+    private readonly origin: string,
+    private readonly bridge: string,
+    private readonly machine: MachineServer,
+    private readonly server: Server,
+    system: NodeJS.Platform,
+  ) {
+    this.system = system;
+  }
+
+  static async start(options: DesktopOptions): Promise<Desktop> {
+    const server = createServer();
+    await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+    const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const pages = new PageFiles(origin, options.application);
+    server.on("request", async (request, response) => {
+      const { status, headers, body } = await pages.answer(origin + request.url);
+      response.writeHead(status, Object.fromEntries(headers));
+      for await (const piece of body ?? []) response.write(piece);
+      response.end();
+    });
+    const machine = new MachineServer(origin);
+    await machine.listen();
+    const browser = await launchBrowser();
+    const context = await browser.newContext();
+    const system = options.system ?? "linux";
+    const bridge = await buildBridge();
+    const desktop = new Desktop(context, pages, origin, bridge, machine, server, system);
+    const words = ["qivara", ...(options.words ?? [])];
+    new Shell(desktop, pages, words, options.workingfolder ?? os.tmpdir()).start();
+    return desktop;
+  }
+
+  // What the user does
+
+  /** The page of the window that was opened as this one, once it has loaded; counts from 0. */
+  async page(index: number): Promise<Page> {
+    while (!this.windows[index]) await new Promise((done) => setTimeout(done, 50));
+    return this.windows[index].page;
+  }
+
+  /** Presses the window's close button. */
+  async closeWindow(index: number): Promise<void> {
+    const window = this.windows[index];
+    if (window.request.isKept) return window.hide();
+    await (await window.page).close();
+    window.request.onClosed?.();
+  }
+
+  /** Answers the next file dialog, by null as cancelled, and gives what the page asked for. */
+  answerDialog(path: string | null): Promise<FileDialogRequest> {
+    return new Promise((asked) => this.dialogs.push({ path, asked }));
+  }
+
+  async close(): Promise<void> {
+    await (this.context.browser() as Browser).close();
+    this.machine.close();
+    this.server.close();
+    this.server.closeAllConnections();
+    fs.rmSync(this.home, { recursive: true });
+  }
+
+  // What the shell asks for
+
+  print(line: string): void {
+    this.lines.push(line);
+  }
+
+  getDisplay() {
+    return { width: 1440, height: 900, scale: 1 };
+  }
+
+  openWindow(request: WindowRequest): HostWindow {
+    const window = new ChromiumWindow(request, (window) => this.load(window));
+    this.windows.push(window);
+    return window;
+  }
+
+  openInBrowser(address: string): void {
+    this.browsed.push(address);
+  }
+
+  ask(question: Question): Promise<number> {
+    this.questions.push(question);
+    return Promise.resolve(this.answer);
+  }
+
+  setMenus(dock: MenuEntry[], application: MenuEntry[]): void {
+    this.menus = { dock, application };
+  }
+
+  showToolsOfFocusedWindow(): void {}
+
+  onMessage(receive: Parameters<ShellHost["onMessage"]>[0]): void {
+    this.receive = receive;
+  }
+
+  exit(code: number): void {
+    this.exitcode = code;
+  }
+
+  private async load(window: ChromiumWindow): Promise<Page> {
+    const { address, width, height } = window.request;
+    const page = await this.context.newPage();
+    await page.setViewportSize({ width, height });
+    page.on("pageerror", (error) => this.errors.push(String(error.stack)));
+    page.on("console", (message) => {
+      if (message.type() === "error")
+        this.errors.push(message.text() + JSON.stringify(message.location()));
+    });
+    await this.keepOnOwnPages(page, window);
+    const machine = this.machine.open(() => this.lend(page));
+    const call = `standin.install(${JSON.stringify(this.origin)}, ${JSON.stringify(machine)});`;
+    await page.addInitScript(`(() => { ${this.bridge}\n${call} })()`);
+    await page.goto(address);
+    return page;
+  }
+
+  /** As Electron lets the shell do it: before anything has loaded. */
+  private async keepOnOwnPages(page: Page, window: ChromiumWindow): Promise<void> {
+    const tools = await this.context.newCDPSession(page);
+    tools.on("Page.windowOpen", ({ url }) => window.follow(url));
+    page.on("popup", (popup) => void popup.close());
+    await tools.send("Page.enable");
+    tools.on("Fetch.requestPaused", ({ requestId, request }) => {
+      const isAllowed = this.pages.isOwnPage(request.url);
+      const answer = isAllowed
+        ? tools.send("Fetch.continueRequest", { requestId })
+        : tools.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      // The page may be closed by now.
+      answer.catch(() => {});
+    });
+    await tools.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
+  }
+
+  /** What the bridge of a page that has just loaded gets from here. */
+  private lend(page: Page): LentParts {
+    const listeners = new Map<string, (event: unknown, payload: unknown) => void>();
+    const link: PageLink = {
+      send: (message, payload) => listeners.get(message)?.({}, payload),
+    };
+    const ask = (request: FileDialogRequest) => {
+      const answer = this.dialogs.shift();
+      if (!answer) throw new Error(`Nobody answers the dialog "${request.title}".`);
+      answer.asked(request);
+      return Promise.resolve(answer.path);
+    };
+    return {
+      qivpath: this.pages.folder,
+      modules: {
+        fs,
+        path,
+        os: { ...os, homedir: () => this.home },
+        zlib,
+        child_process,
+        Buffer,
+      },
+      shell: {
+        dialog: { open: ask, save: ask },
+        ipc: {
+          send: (message: PageMessage, payload) => this.receive(message, payload, link),
+          on: (message, callback) => void listeners.set(message, callback),
+        },
+        desktopshell: {
+          setZoomFactor: (factor) =>
+            void page.evaluate(
+              (zoom) => (document.documentElement.style.zoom = zoom),
+              String(factor),
+            ),
+        },
+        remote: { toggleDevTools: () => {} },
+      },
+    };
+  }
+}
