@@ -1,15 +1,12 @@
 import type { Browser, Page } from "playwright-core";
-import type { WebGLRenderer } from "three";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser, moduleUrl, openPage } from "../test/browser.js";
 import type { MosaicPage } from "../test/pages/mosaic.js";
 import type { ViewerPage } from "../test/pages/orthogonal.js";
-import type * as measuring from "./measure.js";
+import { prepareMeasuring } from "./pages.js";
 
 declare const mosaicpage: MosaicPage;
 declare const viewerpage: ViewerPage;
-declare const measure: typeof measuring.measure;
-declare const skipDrawing: (renderer: WebGLRenderer) => void;
 
 let browser: Browser;
 beforeAll(async () => {
@@ -17,24 +14,9 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** What a page measures is printed as if it were measured here. */
 async function openMeasuringPage(name: string): Promise<Page> {
   const { page } = await openPage(browser, moduleUrl(`test/pages/${name}.html`));
-  page.on("console", (message) => {
-    if (message.text().includes(" copies ")) console.log(message.text());
-  });
-  await page.evaluate(async (address) => {
-    const { measure } = (await import(/* @vite-ignore */ address)) as typeof measuring;
-    /** Does everything but drawing: pictures are coloured when they are about to be drawn. */
-    const skipDrawing = (renderer: WebGLRenderer) => {
-      renderer.render = (scene, camera) =>
-        scene.traverseVisible((object) => {
-          const nothing = null as never;
-          object.onBeforeRender(renderer, scene as never, camera, nothing, nothing, nothing);
-        });
-    };
-    Object.assign(globalThis, { measure, skipDrawing });
-  }, moduleUrl("bench/measure.ts"));
+  await prepareMeasuring(page);
   return page;
 }
 
