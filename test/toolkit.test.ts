@@ -381,27 +381,26 @@ test("an alert takes the place of what informs or shows progress, never of a fai
   await page.locator(".alert button").click();
   await expect.poll(texts).toEqual([]);
 
-  // Of two that work in the background, one is done.
+  // What works in the background stays on show, whatever is reported meanwhile.
   const endOther = await page.evaluateHandle(() => {
     const endWork = gallery.webutil.announceWork("smoothing");
     const endOther = gallery.webutil.announceWork("registering");
-    gallery.webutil.createAlert("smoothed");
+    gallery.webutil.createAlert("loaded");
     endWork();
     return endOther;
   });
-  expect(await texts()).toEqual(["smoothed"]);
+  expect(await texts()).toEqual(["registering", "loaded"]);
+  const boxes = await page.locator(".alert").evaluateAll((all) =>
+    all.map((alert) => {
+      const { top, bottom } = alert.getBoundingClientRect();
+      return { top, bottom };
+    }),
+  );
+  expect(boxes[1].top).toBeGreaterThan(boxes[0].bottom);
   await page.clock.runFor(8_100);
+  await page.evaluate(() => gallery.webutil.dismissAlerts());
   expect(await texts()).toEqual(["registering"]);
-  await page.evaluate(() => {
-    gallery.webutil.createAlert("loading", "progress");
-    gallery.webutil.dismissAlerts();
-  });
-  expect(await texts()).toEqual(["registering"]);
-  await page.evaluate((endOther) => {
-    gallery.webutil.createAlert("registered");
-    endOther();
-  }, endOther);
-  await page.clock.runFor(8_100);
+  await page.evaluate((endOther) => endOther(), endOther);
   expect(await texts()).toEqual([]);
 });
 
@@ -431,7 +430,7 @@ describe("a tree", () => {
     const menu = page.locator(".qivcontextmenu");
     await row("t1.nii.gz").click({ button: "right" });
     await row("anat").click({ button: "right" });
-    expect(await menu.count()).toBe(1);
+    await expect.poll(() => menu.count()).toBe(1);
     await menu.getByRole("menuitem", { name: "Load Image" }).click({ force: true });
     expect(await page.locator(".alert").count()).toBe(0);
     await row("anat").getByRole("button").click();

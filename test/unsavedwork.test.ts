@@ -110,9 +110,8 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
     await started;
     await dropFiles(page, [{ name, buffer: readFileSync(`src/${atlas}`) }]);
     await expect.poll(() => shownIn(page)).toBe(name);
-    // What the page does meanwhile hides the job for a while only.
     await page.getByText("Image loaded from").waitFor();
-    await page.getByText("Invoking Module smoothImage").waitFor();
+    expect(await page.getByText("Invoking Module smoothImage").count()).toBe(1);
     await page.evaluate(() => window.dispatchEvent(new Event("release")));
     return page.locator(".modal.show", { hasText: "its viewer shows another image by now" });
   };

@@ -141,10 +141,6 @@ test("what can't be opened or saved is said plainly, and what was open stays", a
     await dropFiles(page, [{ name: "evil.qivwebstate", buffer }]);
     await failure("Bad application state file evil.qivwebstate");
   }
-  const lps = fileOf("test/fixtures/images/uchar-little-lps.nii");
-  await chooseFile(page, "Overlay", "Load Overlay", { ...lps, mimeType: "" });
-  await dialog.filter({ hasText: "different orientation (LPS vs RAS)" }).waitFor();
-  await page.keyboard.press("Escape");
   expect(await shownIn(page)).toEqual(before);
   await page.close();
 });

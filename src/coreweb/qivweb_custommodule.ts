@@ -281,7 +281,7 @@ export class CustomModule {
     this.setBusy(true);
     const progress = document.createElement("span");
     const text = html`Invoking Module ${this.module.name} ${progress}`;
-    const endWork = webutil.announceWork(text, 10);
+    const endWork = webutil.announceWork(text);
     try {
       await new Promise((resolve) => setTimeout(resolve, startDelay));
       await this.executeModuleInWorker((fraction) => {

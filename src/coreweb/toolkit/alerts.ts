@@ -16,39 +16,53 @@ export function setAlertTop(offset: number): void {
   alerttop = offset;
 }
 
-/** Shows the progress of work that is under way; the latest is last. */
-const workUnderWay = new Set<() => void>();
+/** Has a line for each work that is under way; null when there is none. */
+let workList: HTMLElement | null = null;
 
-function getPassingAlerts(): NodeListOf<HTMLElement> {
-  return document.querySelectorAll(".alert-info, .alert-success");
+/** Pixels between the list and the alerts below it. */
+const workListGap = 10;
+
+function showWork(line: HTMLElement): void {
+  if (!workList) {
+    workList = elementOf(html`<div class="alert alert-success qivalert" role="status"></div>`);
+    workList.style.top = `${alerttop}px`;
+    document.body.append(workList);
+  }
+  workList.append(line);
+  makeRoomForWork();
 }
 
-function showWorkUnderWay(): void {
-  if (getPassingAlerts().length === 0) [...workUnderWay].at(-1)?.();
+function removeWork(line: HTMLElement): void {
+  line.remove();
+  if (!workList?.hasChildNodes()) {
+    workList?.remove();
+    workList = null;
+  }
+  makeRoomForWork();
 }
 
-/** Removes what informs and what shows progress; failures stay for their reader. */
+function makeRoomForWork(): void {
+  const room = workList ? workList.offsetHeight + workListGap : 0;
+  document.body.style.setProperty("--qiv-worklist", `${room}px`);
+}
+
+/** Removes what informs; failures stay for their reader, and work that is under way stays on show. */
 export function dismissAlerts(): void {
-  for (const alert of getPassingAlerts()) alert.remove();
-  showWorkUnderWay();
+  for (const alert of document.querySelectorAll(".alert-info, .alert-success")) {
+    if (alert !== workList) alert.remove();
+  }
 }
 
 /**
- * Shows the progress of work beside which the page can be used. Other alerts take its place for
- * their time only. Gives what to call at the end of the work.
+ * Shows that work is under way, beside which the page can be used, whatever else is reported
+ * meanwhile. Gives what to call at the end of the work.
  */
-export function announceWork(text: Content, top = 0): () => void {
-  let alert: HTMLElement;
-  const show = () => {
-    alert = showAlert(text, "progress", top, { makeLoadSpinner: true });
-  };
-  workUnderWay.add(show);
-  show();
-  return () => {
-    workUnderWay.delete(show);
-    alert.remove();
-    showWorkUnderWay();
-  };
+export function announceWork(text: Content): () => void {
+  const line = elementOf(html`
+    <div><span class="spinner-border spinner-border-sm" aria-hidden="true"></span> ${text}</div>
+  `);
+  showWork(line);
+  return () => removeWork(line);
 }
 
 /** Time in which a page draws what has changed, in milliseconds. */
@@ -59,7 +73,7 @@ export async function withProgress<Result>(
   text: Content,
   work: () => Result | Promise<Result>,
 ): Promise<Result> {
-  const endWork = announceWork(text, 30);
+  const endWork = announceWork(text);
   try {
     await new Promise((resolve) => setTimeout(resolve, drawingTime));
     return await work();
@@ -73,13 +87,15 @@ function alertStyle(kind: AlertKind): string {
   return kind === "progress" ? "success" : "info";
 }
 
-function showAlert(
+/** Reports to the user; `top` in pixels and `timeout` in milliseconds add to the usual values. */
+export function createAlert(
   text: Content,
-  error: AlertKind,
-  top: number | null,
-  { makeLoadSpinner = false },
-): HTMLElement {
-  for (const alert of getPassingAlerts()) alert.remove();
+  error: AlertKind = false,
+  top: number | null = 0,
+  timeout: number | null = 0,
+  { makeLoadSpinner = false }: { makeLoadSpinner?: boolean } = {},
+): void {
+  dismissAlerts();
   const alert = elementOf(html`
     <div class="alert alert-${alertStyle(error)} alert-dismissible qivalert" role="alert">
       ${
@@ -95,22 +111,6 @@ function showAlert(
   alert.style.zIndex = String(1000 + alertcount);
   alertcount += 1;
   document.body.append(alert);
-  return alert;
-}
-
-/** Reports to the user; `top` in pixels and `timeout` in milliseconds add to the usual values. */
-export function createAlert(
-  text: Content,
-  error: AlertKind = false,
-  top: number | null = 0,
-  timeout: number | null = 0,
-  options: { makeLoadSpinner?: boolean } = {},
-): void {
-  const alert = showAlert(text, error, top, options);
   if (error) return;
-  const end = () => {
-    alert.remove();
-    showWorkUnderWay();
-  };
-  setTimeout(end, Math.min((timeout ?? 0) + alerttimeout, longestLife));
+  setTimeout(() => alert.remove(), Math.min((timeout ?? 0) + alerttimeout, longestLife));
 }

@@ -304,7 +304,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     const file = fileOf(source);
     const name = file ? genericio.getFixedLoadFileName(file) : "";
     if (!file || name.length < 2) return;
-    const endWork = webutil.announceWork(`Loading objectmap from ${name}`, 30);
+    const endWork = webutil.announceWork(`Loading objectmap from ${name}`);
     try {
       const image = new QivWebImage();
       await image.load(file);

@@ -252,7 +252,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   private showProgress(text: string): void {
     const endLast = this.endProgress;
-    this.endProgress = webutil.announceWork(text, 30);
+    this.endProgress = webutil.announceWork(text);
     endLast?.();
   }
 
