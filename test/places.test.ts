@@ -164,6 +164,24 @@ test("a mosaic has marks where slices have them", async () => {
   await page.close();
 });
 
+test("an overlay whose place and sides are unknown is announced once, whoever shows it", async () => {
+  const { page } = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
+  await page.waitForFunction(() => "mosaicpage" in globalThis);
+  await page.evaluate(() => {
+    const { orthogonal, makeImage, link } = mosaicpage;
+    link();
+    const make = () => makeImage([12, 12, 12], [1, 1, 1], "short", (i, j) => i - j);
+    const overlay = make();
+    overlay.getHeader().struct.sform_code = 0;
+    orthogonal.setimage(make());
+    orthogonal.setobjectmap(overlay);
+    orthogonal.setimage(make());
+  });
+  await page.locator(".alert", { hasText: "which of its sides is left is unknown" }).waitFor();
+  expect(await page.locator(".alert").count()).toBe(1);
+  await page.close();
+});
+
 /** NiBabel's names for the directions of the voxel axes. */
 const directions: Record<string, string> = {
   ras: "RAS",

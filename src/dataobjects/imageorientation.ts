@@ -95,6 +95,15 @@ export function placeInScanner({ header, spacing }: ImageState): Rows | null {
   return Math.abs(volume) > 1e-6 && Math.abs(volume) < Infinity ? rows : null;
 }
 
+/**
+ * The name of the order of the voxels by their place in the scanner. Where a header holds two matrices
+ * that disagree, it isn't the image's orientation, which follows the other one.
+ */
+export function orientationByPlace(state: ImageState): string | null {
+  const rows = placeInScanner(state);
+  return rows && matchAxes(rows, state.spacing).name;
+}
+
 /** Makes the quaternion say the same as the rows, whose voxel axes stand at right angles. */
 function writeQuaternion(struct: NiftiFields, rows: Rows): void {
   const [x, y, z] = [0, 1, 2].map((voxel) => {

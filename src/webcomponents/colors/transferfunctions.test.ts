@@ -40,6 +40,20 @@ test("thresholds begin where they suit signed and other values", () => {
   expect(usualThresholds("Orange", [-4, 6])).toEqual({ limits: [-4, 6], minth: -3.5, maxth: 6 });
 });
 
+test.each(["Orange", "Gray", "Overlay"] as const)(
+  "of an overlay with one value, shown as %s, all voxels or none show",
+  (funcmode) => {
+    const opacities = [0, 7].map((value) => {
+      const { minth, maxth } = usualThresholds(funcmode, [value, value]);
+      return colorAt(overlayColors(settingsWith({ funcmode, minth, maxth })).objectmap, [value]);
+    });
+    expect(opacities.map(([red, , , alpha]) => [red > 0, alpha > 0])).toEqual([
+      [false, false],
+      [true, true],
+    ]);
+  },
+);
+
 describe("colours of an overlay", () => {
   test("differ in hue and opacity from mode to mode", () => {
     const seen = (["Red", "Green", "Blue", "Orange", "Gray", "Objectmap"] as const).map(

@@ -43,11 +43,18 @@ export function chooseOverlayMode(
   return range[0] < 0 ? "Overlay" : "Orange";
 }
 
+/** With 0 when all values are the same, so that nothing shows of an overlay without any. */
+function widened([low, high]: Range): Range {
+  if (low !== high) return [low, high];
+  return high === 0 ? [0, 1] : [Math.min(low, 0), Math.max(high, 0)];
+}
+
 /** What the threshold sliders span, and where they stand at first. */
 export function usualThresholds(
   mode: string,
-  [low, high]: Range,
+  range: Range,
 ): { limits: Range; minth: number; maxth: number } {
+  const [low, high] = widened(range);
   if (!isFunctionalMode(mode)) {
     return { limits: [low, high], minth: 0.95 * low + 0.05 * high, maxth: high };
   }

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { labelView, limitGrid, limitSlices, viewportInGrid } from "./mosaiclayout.js";
+import { labelGrid, labelView, limitGrid, limitSlices, viewportInGrid } from "./mosaiclayout.js";
 
 const canvas = { width: 1000, height: 800 };
 const whole = [0, 1] as const;
@@ -73,6 +73,27 @@ test("labels stand inside their view, and only where they can be read", () => {
   expect(top.y).toBeLessThan(bottom.y);
   const small = viewportInGrid(0, { rows: 8, columns: 8 }, canvas, whole);
   expect(labelView(small, canvas, "Axial-ij=45", "RLAP", 18).labels).toEqual([]);
+});
+
+test.each([
+  { width: 1000, height: 600 },
+  { width: 600, height: 1000 },
+])("on $width × $height pixels a grid of small views has its letters at its edges", (surface) => {
+  const grid = { rows: 8, columns: 8 };
+  const [first, last] = [0, 63].map((view) => viewportInGrid(view, grid, surface, whole));
+  const place = { x0: first.x0, y0: first.y0, x1: last.x1, y1: last.y1 };
+  const [left, right, top, bottom] = labelGrid(place, surface, "RLAP", 18);
+  expect([left, right, top, bottom].map(({ text }) => text).join("")).toBe("RLAP");
+  expect(left.x).toBeLessThan((place.x0 + 0.01) * surface.width);
+  expect(right.x).toBeGreaterThan((place.x1 - 0.01) * surface.width);
+  expect(top.y).toBeLessThan((1.03 - place.y1) * surface.height);
+  expect(bottom.y).toBeGreaterThan((0.97 - place.y0) * surface.height);
+  for (const { x, y } of [left, right, top, bottom]) {
+    expect(x).toBeGreaterThan(0);
+    expect(x).toBeLessThan(surface.width);
+    expect(y).toBeGreaterThan(9);
+    expect(y).toBeLessThan(0.95 * surface.height);
+  }
 });
 
 test.each([

@@ -68,20 +68,26 @@ export function limitSlices(
   };
 }
 
+export function hasLabels({ x0, x1 }: Qiv_Viewport, { width }: SurfaceSize): boolean {
+  return (x1 - x0) * width > narrowestLabelled;
+}
+
 /**
  * The name of a view, and letters for what lies at its left, right, top and bottom. They stand inside
  * the view, in a font that small views shrink; views with no room for them have none.
  */
 export function labelView(
-  { x0, y0, x1, y1 }: Qiv_Viewport,
-  { width, height }: SurfaceSize,
+  view: Qiv_Viewport,
+  canvas: SurfaceSize,
   name: string,
   [left, right, top, bottom]: string,
   usualfont: number,
 ): { labels: ViewLabel[]; fontsize: number } {
+  const { x0, y0, x1, y1 } = view;
+  const { width, height } = canvas;
   const size = (x1 - x0) * width;
   const fontsize = Math.min(Math.max(usualfont, smallestLabel), Math.round(0.06 * size));
-  if (size <= narrowestLabelled) return { labels: [], fontsize };
+  if (!hasLabels(view, canvas)) return { labels: [], fontsize };
   const across = (part: number) => Math.round(((1 - part) * x0 + part * x1) * width);
   const down = (part: number) => Math.round((1 - ((1 - part) * y0 + part * y1)) * height);
   const labels: ViewLabel[] = [
@@ -99,6 +105,31 @@ export function labelView(
     },
   ];
   return { labels, fontsize };
+}
+
+/**
+ * For a grid whose views are too small for labels: letters for what lies at the left, right, top and
+ * bottom of all of them, at the edges of the grid, and outside where there is room. `grid` is the place
+ * of the whole grid.
+ */
+export function labelGrid(
+  { x0, y0, x1, y1 }: Qiv_Viewport,
+  { width, height }: SurfaceSize,
+  [left, right, top, bottom]: string,
+  fontsize: number,
+): ViewLabel[] {
+  const room = fontsize + 4;
+  const [start, end] = [x0 * width, x1 * width];
+  const [upper, lower] = [(1 - y1) * height, (1 - y0) * height];
+  const isbeside = start > room && width - end > room;
+  const isabove = upper > room;
+  const [across, down] = [0.5 * (start + end), 0.5 * (upper + lower)];
+  return [
+    { text: left, x: start + (isbeside ? -4 : 2), y: down, align: isbeside ? "right" : "left" },
+    { text: right, x: end + (isbeside ? 4 : -2), y: down, align: isbeside ? "left" : "right" },
+    { text: top, x: across, y: isabove ? upper - 0.6 * room : upper + 0.6 * room },
+    { text: bottom, x: across, y: isabove ? lower + 0.6 * room : lower - 0.6 * room },
+  ].map((label) => ({ align: "center", baseline: "middle", ...label }) as ViewLabel);
 }
 
 /** Half the width that a view must show for the whole slice, in millimetres. */

@@ -13,12 +13,20 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
 import { buildMosaicControls } from "./mosaiccontrols.js";
 import { createMosaicFields } from "./mosaicfields.js";
-import { labelView, limitGrid, limitSlices, viewportInGrid, widthOfView } from "./mosaiclayout.js";
+import {
+  hasLabels,
+  labelGrid,
+  labelView,
+  limitGrid,
+  limitSlices,
+  viewportInGrid,
+  widthOfView,
+} from "./mosaiclayout.js";
 import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { writeLabels } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
-import { anatomy, axesInPlane } from "../viewer/anatomy.js";
+import { anatomy, axesInPlane, smallestLabel } from "../viewer/anatomy.js";
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -179,8 +187,19 @@ export class MosaicViewerElement extends BaseViewerElement {
     if (showdecorations) {
       context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dd7700" : "#884400";
       for (let view = 0; view < this.getmaxviewers(); view++) this.labelview(view, volume, context);
+      if (!hasLabels(this.computeviewport(0), canvas)) this.labelgrid(volume, context);
     }
     this.drawcolorscale();
+  }
+
+  private labelgrid(volume: QivWebImage, context: CanvasRenderingContext2D): void {
+    const first = this.computeviewport(0);
+    const last = this.computeviewport(this.getmaxviewers() - 1);
+    const grid = { x0: first.x0, y0: first.y0, x1: last.x1, y1: last.y1 };
+    const { letters } = anatomy[volume.getOrientation().invaxis[this.internal.plane]];
+    const fontsize = Math.max(webutil.getfontsize(context.canvas), smallestLabel);
+    context.font = `${fontsize}px Arial`;
+    writeLabels(context, labelGrid(grid, context.canvas, letters, fontsize));
   }
 
   private labelview(view: number, volume: QivWebImage, context: CanvasRenderingContext2D): void {
@@ -234,6 +253,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
     this.setimageplane(internal.plane, true);
     if (!samesize) this.handleresize();
+    this.warnofplace();
     this.updateImageChangedObservers("image");
   }
 
@@ -286,6 +306,7 @@ export class MosaicViewerElement extends BaseViewerElement {
       plainmode ?? colormapmode === "Objectmap",
       colormapmode,
     );
+    this.warnofplace();
     this.updateImageChangedObservers("overlay");
   }
 

@@ -125,6 +125,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.initializeMouseObservers(samesize);
     if (samesize) this.drawlabels();
     else this.handleresize();
+    this.warnofplace();
     this.updateImageChangedObservers("image");
     return true;
   }
@@ -211,6 +212,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const isplain = plainmode ?? colormapmode === "Objectmap";
     internal.cmapcontroller!.addobjectmap(image, isplain, colormapmode);
     this.drawlabels();
+    this.warnofplace();
     this.updateImageChangedObservers("overlay");
     return true;
   }

@@ -1,17 +1,16 @@
 import * as util from "../../core/qiv_util.js";
-import type { Plane } from "../../core/types.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { DragListeners, DragMode, DraggableLine } from "../page/draggableline.js";
 import { smallestLabel } from "../viewer/anatomy.js";
-import { readoutWidth, stripTop } from "../viewer/bottomstrip.js";
+import { isStripWide, readoutWidth, stripTop } from "../viewer/bottomstrip.js";
 import { writeLabels } from "../viewer/viewlabel.js";
 import { ArrowButtons, firstMovieButton } from "./arrowbuttons.js";
 import { describeCursor, type ReadableImage } from "./cursorreadout.js";
 import type { PlacedViewport } from "./displaymodes.js";
 import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
 import { createDivider } from "./viewdivider.js";
-import { hasLabels, labelSlice, placeArrows } from "./viewlabels.js";
+import { hasAllLabels, isVisible, labelSlices, placeArrows } from "./viewlabels.js";
 
 /** In pixels; a line of figures can still be read where single letters can't. */
 const smallestReadout = 10;
@@ -101,13 +100,12 @@ export class ViewDecorations {
       context.fillStyle = simplemode ? "#884400" : "#cc6600";
       context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
       context.lineWidth = 1;
-      viewer.getplacedviewports().forEach((view, index) => {
-        if (!hasLabels(view, canvas)) return;
-        this.strokeFrame(index === 3 ? view.old : view);
-        if (index === 3) return;
-        const { invaxis } = volume.getOrientation();
-        writeLabels(context, labelSlice(view, canvas, index as Plane, invaxis, fontsize));
+      const views = viewer.getplacedviewports();
+      views.forEach((view, index) => {
+        if (isVisible(view, canvas)) this.strokeFrame(index === 3 ? view.old : view);
       });
+      const { invaxis } = volume.getOrientation();
+      writeLabels(context, labelSlices(views, canvas, invaxis, fontsize));
       this.drawReadout();
     }
     // It stands in the part that was cleared.
@@ -147,7 +145,7 @@ export class ViewDecorations {
     this.buttons?.hide(from);
   }
 
-  /** Puts the buttons beside the views that have labels, and those for frames below. */
+  /** Puts the buttons beside the views that have room for them, and those for frames below. */
   placeButtons(): void {
     const { viewer, layout } = this;
     const { volume, showdecorations } = viewer.internal;
@@ -158,7 +156,7 @@ export class ViewDecorations {
     const { buttons } = this;
     const views = viewer.getplacedviewports().slice(0, 3);
     views.forEach((view, plane) => {
-      if (!hasLabels(view, layout.canvas)) return;
+      if (!hasAllLabels(view, layout.canvas)) return;
       const { left, right, top } = placeArrows(view, layout.canvas, iconsize);
       const y = top + layout.getviewertop();
       buttons?.show(2 * plane, left + layout.getviewerleft(), y);
@@ -171,7 +169,7 @@ export class ViewDecorations {
   private placeMovieButtons(iconsize: number): void {
     const { layout } = this;
     const { left, width, height } = this.getShare();
-    if (this.viewer.internal.maxnumframes < 2 || layout.canvas.width < 500) return;
+    if (this.viewer.internal.maxnumframes < 2 || !isStripWide(layout.canvas.width)) return;
     const button = iconsize + 6;
     const [margin, gap] = [50, 20];
     const step = Math.min((readoutWidth(width) - margin - gap - button) / 5, 40);

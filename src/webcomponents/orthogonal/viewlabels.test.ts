@@ -1,39 +1,44 @@
 import { expect, test } from "vitest";
 import type { Plane, Vec3 } from "../../core/types.js";
-import { displayModeNames, makeSquare, viewportsOf } from "./displaymodes.js";
-import { hasLabels, labelSlice } from "./viewlabels.js";
+import { displayModeNames, makeSquare, viewportsOf, type PlacedViewport } from "./displaymodes.js";
+import { labelSlices } from "./viewlabels.js";
+
+const upright: Vec3 = [0, 1, 2];
+const nowhere = { x0: 0, y0: 0, x1: 0, y1: 0, shiftx: 0, shifty: 0, old: {} } as PlacedViewport;
 
 test.each([
+  { width: 700, height: 713 },
   { width: 1100, height: 810 },
   { width: 1620, height: 810 },
   { width: 1620, height: 510 },
   { width: 3140, height: 1210 },
-])("on $width × $height pixels no label stands in the place of another view", (canvas) => {
+])("on $width × $height pixels all slices tell left and right, in their own place", (canvas) => {
   const shares = [
     [0, 1],
     [0, 0.5],
     [0.5, 0.5],
   ];
-  const strayed = shares.flatMap((share) =>
+  const wrong = shares.flatMap((share) =>
     displayModeNames.flatMap((name, mode) =>
-      viewportsOf(mode, share)
-        .slice(0, 3)
-        .map((place) => makeSquare(place, canvas))
-        .filter((view) => hasLabels(view, canvas))
-        .filter((view) => {
-          const places = labelSlice(view, canvas, 2, [0, 1, 2], 18).map(({ x }) => x);
+      ([0, 1, 2] as const)
+        .filter((plane) => {
+          const view = makeSquare(viewportsOf(mode, share)[plane], canvas);
+          const isparked = view.old.x1 - view.old.x0 <= 0.011;
+          const views = [nowhere, nowhere, nowhere].with(plane, view);
+          const labels = labelSlices(views, canvas, upright, 18);
+          const places = labels.map(({ x }) => x);
           // Views stand a little apart.
           const gap = 3;
           const { x0, x1 } = view.old;
-          return (
+          const isstrayed =
             Math.min(...places) < x0 * canvas.width - gap ||
-            Math.max(...places) > x1 * canvas.width + gap
-          );
+            Math.max(...places) > x1 * canvas.width + gap;
+          return isstrayed || labels.length >= 2 === isparked;
         })
-        .map(() => `${name} in ${share.join()}`),
+        .map((plane) => `${name} in ${share.join()}, plane ${plane}`),
     ),
   );
-  expect(strayed).toEqual([]);
+  expect(wrong).toEqual([]);
 });
 
 test.each<{ stored: string; invaxis: Vec3; plane: Plane; name: string; around: string }>([
@@ -44,8 +49,11 @@ test.each<{ stored: string; invaxis: Vec3; plane: Plane; name: string; around: s
   { stored: "sagittal", invaxis: [1, 2, 0], plane: 1, name: "Axial-ik", around: "RLAP" },
 ])("plane $plane of $stored slices is $name with $around around", ({ invaxis, plane, ...view }) => {
   const canvas = { width: 1000, height: 800 };
-  const place = makeSquare(viewportsOf(3, [0, 1])[2], canvas);
-  const labels = labelSlice(place, canvas, plane, invaxis, 18);
+  const views = [nowhere, nowhere, nowhere].with(
+    plane,
+    makeSquare(viewportsOf(3, [0, 1])[2], canvas),
+  );
+  const labels = labelSlices(views, canvas, invaxis, 18);
   const letters = labels.filter(({ text }) => text.length === 1);
   const by = (axis: "x" | "y") => [...letters].sort((a, b) => a[axis] - b[axis]);
   const [columns, rows] = [by("x"), by("y")];

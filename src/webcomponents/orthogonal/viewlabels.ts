@@ -4,11 +4,23 @@ import { anatomy, axesInPlane } from "../viewer/anatomy.js";
 import type { ViewLabel } from "../viewer/viewlabel.js";
 import type { PlacedViewport } from "./displaymodes.js";
 
-/** Narrower views, in pixels, have no labels. */
-const narrowestLabelled = 200;
+/** Narrower views, in pixels, have room for the letters at their sides only. */
+const narrowestNamed = 200;
+/** Narrower ones are parked out of sight. */
+const narrowestShown = 30;
 
-export function hasLabels({ x0, x1 }: PlacedViewport, canvas: SurfaceSize): boolean {
-  return (x1 - x0) * canvas.width > narrowestLabelled;
+function widthOf({ x0, x1 }: PlacedViewport, canvas: SurfaceSize): number {
+  return (x1 - x0) * canvas.width;
+}
+
+/** Whether a view can be seen at all. */
+export function isVisible(view: PlacedViewport, canvas: SurfaceSize): boolean {
+  return widthOf(view, canvas) >= narrowestShown;
+}
+
+/** Whether a view has room for its name, letters on all sides and buttons. */
+export function hasAllLabels(view: PlacedViewport, canvas: SurfaceSize): boolean {
+  return widthOf(view, canvas) > narrowestNamed;
 }
 
 /** How far letters and buttons stand outside a view, in pixels: beyond its place are neighbours. */
@@ -17,10 +29,10 @@ function marginBeside({ x0, shiftx, old }: PlacedViewport, { width }: SurfaceSiz
 }
 
 /**
- * The name of the view that shows a plane of the image, and letters for what lies at its four sides.
- * `invaxis` gives for each voxel axis the patient's axis that it runs along.
+ * Letters for what lies at the four sides of the view that shows a plane of the image, those for left
+ * and right first, and the name of the view.
  */
-export function labelSlice(
+function labelSlice(
   view: PlacedViewport,
   canvas: SurfaceSize,
   plane: Plane,
@@ -45,6 +57,24 @@ export function labelSlice(
     { text: letters[3], x, y: bottom, align: "center", baseline: "alphabetic" },
     { text: name + axesInPlane[plane], x: left, y: top, align: "left", baseline: "alphabetic" },
   ];
+}
+
+/**
+ * What stands around the views of planes 0, 1 and 2. `invaxis` gives for each voxel axis the patient's
+ * axis that it runs along. Whatever else there is no room for, left and right are always told.
+ */
+export function labelSlices(
+  views: readonly PlacedViewport[],
+  canvas: SurfaceSize,
+  invaxis: Vec3,
+  fontsize: number,
+): ViewLabel[] {
+  return ([0, 1, 2] as const).flatMap((plane) => {
+    const view = views[plane];
+    if (!isVisible(view, canvas)) return [];
+    const labels = labelSlice(view, canvas, plane, invaxis, fontsize);
+    return hasAllLabels(view, canvas) ? labels : labels.slice(0, 2);
+  });
 }
 
 /** Where the arrow buttons of a view stand: pixels from the canvas's top left corner. */

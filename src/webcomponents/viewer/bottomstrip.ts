@@ -9,14 +9,15 @@ export const stripPart = 0.09;
 /** A little below the views, as a part of the canvas's height from its top. */
 export const stripTop = 0.92;
 
-/** Narrower viewers, in pixels, have no colour scale. */
+/** In pixels. */
 const narrowestWithScale = 500;
 
-export function hasColorScale(viewerwidth: number): boolean {
+/** Whether the strip has room for more than the read-out: a colour scale and buttons. */
+export function isStripWide(viewerwidth: number): boolean {
   return viewerwidth >= narrowestWithScale;
 }
 
 /** What the read-out may fill of its viewer's width, in pixels. */
 export function readoutWidth(viewerwidth: number): number {
-  return hasColorScale(viewerwidth) ? 0.5 * viewerwidth : viewerwidth;
+  return isStripWide(viewerwidth) ? 0.5 * viewerwidth : viewerwidth;
 }

@@ -1,7 +1,7 @@
 import * as util from "../../core/qiv_util.js";
 import type { ColorMapperFunction } from "../../core/qiv_util.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { hasColorScale, readoutWidth, stripTop } from "./bottomstrip.js";
+import { isStripWide, readoutWidth, stripTop } from "./bottomstrip.js";
 import { baseline, layOutColorScale, tickEnd, type ScaleSpace } from "./colorscale.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
@@ -26,7 +26,7 @@ function spaceOf(viewer: BaseViewerElement): ScaleSpace {
 /** Clears the strip at the bottom of the viewer's part of the layout. */
 export function clearColorScale(viewer: BaseViewerElement): void {
   const { left, width, canvasheight, ismosaic } = spaceOf(viewer);
-  if (!hasColorScale(width)) return;
+  if (!isStripWide(width)) return;
   const top = stripTop * canvasheight - 5;
   const { overlaycontext } = viewer.internal.layoutcontroller!;
   // A mosaic has no read-out beside its colour scale.
@@ -45,7 +45,7 @@ export function drawColorScale(viewer: BaseViewerElement): void {
   clearColorScale(viewer);
   const { objectmap, objectmaptransferinfo, objectmaptransferfunction } = viewer.internal;
   const space = spaceOf(viewer);
-  if (!objectmap || !objectmaptransferinfo.isfunctional || !hasColorScale(space.width)) return;
+  if (!objectmap || !objectmaptransferinfo.isfunctional || !isStripWide(space.width)) return;
 
   const { bars, top, cellwidth, height } = layOutColorScale(objectmaptransferinfo, space);
   const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;

@@ -11,6 +11,7 @@ import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
 import { FrameMovie } from "./framemovie.js";
 import type { Viewer } from "./viewer.js";
 import { createViewerFields, type ViewerFields } from "./viewerfields.js";
+import { warnOfPlace } from "./placewarning.js";
 import { showInformation } from "./viewerinformation.js";
 import { ViewerLinks } from "./viewerlinks.js";
 import type {
@@ -210,6 +211,15 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     internal.objectmap = overlay;
     internal.objectmapnumframes = this.foldeddimensions(overlay)[3];
     return true;
+  }
+
+  /** Warns once when headers leave sides or places in doubt; who follows another viewer leaves it to that. */
+  protected warnofplace(): void {
+    const { internal, links } = this;
+    const warning = warnOfPlace(internal.volume!, this.getOverlayMapping());
+    const isnew = warning !== "" && warning !== internal.placewarning;
+    internal.placewarning = warning;
+    if (isnew && !links.images.isClosed) webutil.createAlert(warning, true);
   }
 
   /** Frees the overlay and what shows it. */

@@ -34,6 +34,8 @@ export interface ViewerFields {
   imagedim: number[];
   /** Made when it is first needed, and dropped with the image or the overlay. */
   overlaymapping: VoxelMapping | null;
+  /** What people were told last about sides and places. */
+  placewarning: string;
   objectmapnumframes: number;
   /** Of the image or the overlay, whichever has more. */
   maxnumframes: number;
@@ -68,6 +70,7 @@ export function createViewerFields(): ViewerFields {
     imagespa: [1, 1, 1],
     imagedim: [0, 0, 0],
     overlaymapping: null,
+    placewarning: "",
     objectmapnumframes: 1,
     maxnumframes: 0,
     showdecorations: true,
