@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startLibrary } from "../dovozavadi/test/library.js";
-import { alertOf, chooseFile, returningUser } from "./applications.js";
+import { alertOf, chooseFile, dropFiles, returningUser } from "./applications.js";
 import { launchBrowser, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 import { createScan, loadTemplate, type Focus } from "./spectpatient.js";
@@ -48,8 +48,8 @@ const compute = "Compute Diff Spect MAPS";
 const says = (page: Page, text: string) =>
   page.locator(".alert", { hasText: text }).last().waitFor({ timeout: 60_000 });
 
-async function openApplication() {
-  const opened = await openPage(user, "spectviewer.html");
+async function openApplication(context = user) {
+  const opened = await openPage(context, "spectviewer.html");
   await opened.page.waitForFunction(() =>
     document.querySelector("qivweb-orthogonalviewer")?.getimage(),
   );
@@ -138,11 +138,18 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   await says(page, "Application state loaded");
   expect(await onShow(page)).toMatchObject({ ...template, hasOverlay: true });
   expect((await onShow(page)).results).toContain("Results for Jane Doe : 12");
-  await chooseFile(page, "File", "Load Application State", emptyfile);
-  await expect.poll(() => onShow(page)).toEqual(nothing);
+  const showRegistration = async () => {
+    await page.getByRole("treeitem", { name: "ATLAS to Ictal" }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Show Registration" }).click();
+  };
   await page.getByRole("treeitem", { name: "Registrations" }).dblclick();
-  await page.getByRole("treeitem", { name: "ATLAS to Ictal" }).click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Show Registration" }).click();
+  await showRegistration();
+  await says(page, "Displaying resliced ictal image over atlas SPECT image");
+  await dropFiles(page, [{ name: "john.diffspect", buffer: readFileSync(emptyfile) }]);
+  await expect.poll(() => onShow(page)).toEqual(nothing);
+  // Failures stay on show, this one from before too.
+  await page.evaluate(() => document.querySelectorAll(".alert").forEach((old) => old.remove()));
+  await showRegistration();
   await says(page, "Missing Transformation atlastointer_xform in reslice ictal2Atlas");
   expect(errors).toEqual([]);
   await page.close();
@@ -174,4 +181,40 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
     10,
   );
   await page.close();
+});
+
+test("the first form of the application keeps the record itself, and how it was made", async () => {
+  const visitor = await browser.newContext();
+  await visitor.route("**/spectviewer.html", async (route) => {
+    const response = await route.fetch();
+    const body = (await response.text()).replaceAll("diffspectelementtwo", "diffspectelement");
+    await route.fulfill({ response, body });
+  });
+  const { page } = await openApplication(visitor);
+  await page.getByRole("button", { name: "Do not show this next time" }).click();
+  await choose(page, menu, register);
+  await says(page, "Load the interictal image first.");
+  expect(await alertOf(page, "danger").count()).toBe(0);
+  await loadScans(page);
+  await choose(page, menu, register);
+  await says(page, "Displaying resliced ictal image over atlas SPECT image");
+  await choose(page, menu, compute);
+  await says(page, "Displaying diff-spect TMAP over atlas MRI image");
+  const record = await page.evaluate(() => {
+    const element = document.querySelector("qivweb-diffspectelement")!;
+    const { app_state, allList } = element;
+    const { atlastointer_xform } = element.getElementState(true).spect as Record<string, string>;
+    return {
+      empty: allList.filter((slot) => !app_state[slot]),
+      saysHow: /"comments":\[.*linearRegistration/.test(atlastointer_xform),
+    };
+  });
+  expect(record).toEqual({
+    empty: [
+      ...["mri", "atlastomri_xform", "mritointerictal_xform"],
+      ...["atlastomri_reslice", "mritointerictal_reslice"],
+    ],
+    saysHow: true,
+  });
+  await visitor.close();
 });

@@ -28,7 +28,7 @@ export class PatientDialog {
       <label class="form-label" for=${id}>${label}</label>
       <input class="form-control mb-3" type="text" autocomplete="off" id=${id} />
     `;
-    const note = "Another patient starts empty: what is not saved of the present one will be gone.";
+    const note = "Another name or ID means another patient, who starts without images and results.";
     modal.body.append(
       webutil.contentNode(html`
         <div @keydown=${saveByEnter}>

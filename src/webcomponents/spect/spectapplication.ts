@@ -355,10 +355,13 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     void webutil.alertDialog("No diff-SPECT tmap image. You need to compute this first.");
   }
 
+  /** In both viewers, since one follows only the first change of colours that an event brings. */
   private changeColors(settings: Partial<ColormapSettings>): void {
-    const controller = this.viewer.getColormapController();
-    controller?.setElementState({ ...controller.getElementState(), ...settings });
-    controller?.updateTransferFunctions(true);
+    for (const viewer of this.VIEWERS) {
+      const controller = viewer.getColormapController();
+      controller?.setElementState(settings);
+      controller?.updateTransferFunctions(true);
+    }
   }
 
   /** From 0 to 1. */
