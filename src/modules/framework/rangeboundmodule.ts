@@ -7,15 +7,19 @@ import {
   type ParameterValues,
 } from "./basemodule.js";
 
+type Range = [min: number, max: number];
+
+/** Maps of probabilities differ by far less than images of millions of counts. */
+function hasChanged(difference: number, [min, max]: Range): boolean {
+  return difference > 0 && difference >= Math.min(1, 0.01 * (max - min));
+}
+
 /** A module whose parameters follow the intensities of an input. */
 export abstract class RangeBoundModule extends BaseModule {
-  lastInputRange: [min: number, max: number] = [0, 0];
+  lastInputRange: Range = [0, 0];
   protected watchedInput = "input";
 
-  protected abstract getChanges(
-    range: [min: number, max: number],
-    image: QivWebImage,
-  ): Record<string, ParameterChange>;
+  protected abstract getChanges(range: Range, image: QivWebImage): Record<string, ParameterChange>;
 
   override updateOnChangedInput(
     inputs: NamedObjects | null = null,
@@ -23,8 +27,9 @@ export abstract class RangeBoundModule extends BaseModule {
   ): ModuleDescription {
     const image = this.findInput(QivWebImage, this.watchedInput, inputs);
     const range = image?.getIntensityRange();
-    if (!image || !range || this.compareArrays(range, this.lastInputRange) < 1.0)
-      return this.getDescription();
+    if (!image || !range) return this.getDescription();
+    const difference = this.compareArrays(range, this.lastInputRange);
+    if (!hasChanged(difference, range)) return this.getDescription();
     this.lastInputRange = range;
     return this.adaptParameters(this.getChanges(range, image), guiVars);
   }

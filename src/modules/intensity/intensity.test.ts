@@ -134,6 +134,9 @@ describe("ranges that follow the input", () => {
     expect(threshold.ranges).toMatchObject({ low: [-100, 100, -80], high: [-100, 100, 100] });
     expect(threshold.values).toEqual({ low: -80, high: 100 });
     expect(threshold.rebuild).toBe(true);
+    // As in maps of probabilities.
+    const mask = adapt("binaryThresholdImage", line("float", [0, 0.5]));
+    expect(mask.ranges).toMatchObject({ low: [0, 0.5, 0.05], high: [0, 0.5, 0.5] });
 
     const shift = adapt("shiftScaleImage", line("short", [-300, 1200]));
     expect(shift.ranges).toMatchObject({ shift: [-2400, 2400, 0], scale: [0.001, 1000, 1] });
@@ -149,13 +152,15 @@ describe("ranges that follow the input", () => {
   });
 
   it("leaves them alone while the intensities stay about the same", async () => {
-    const { ranges, rebuild, values } = adapt("binaryThresholdImage", line("float", [0, 0.5]));
-    expect([rebuild, values, ranges.high]).toEqual([false, {}, [undefined, undefined, 1000]]);
-
     const { module } = adapt("thresholdImage", line("float", [0, 50]), null);
-    module.recreateGUI = false;
-    module.updateOnChangedInput({ input: line("float", [0.9, 50.9]) });
-    expect(module.recreateGUI).toBe(false);
+    for (const [moved, isnew] of [
+      [0.4, false],
+      [0.6, true],
+    ] as const) {
+      module.recreateGUI = false;
+      module.updateOnChangedInput({ input: line("float", [moved, 50 + moved]) });
+      expect(module.recreateGUI).toBe(isnew);
+    }
     // Whoever gives no thresholds gets the adapted ones.
     await module.execute({ input: line("float", [4, 6, 50]) });
     expect([...(module.getOutputObject() as QivWebImage).voxels]).toEqual([0, 6, 50]);
