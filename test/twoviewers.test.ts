@@ -51,6 +51,12 @@ test("two images of other sizes and directions show the same place", async () =>
     .slice(0, 3)
     .forEach((index, axis) => expect(Math.abs(2 * index - first[axis])).toBeLessThan(2));
 
+  // By ear, too, the viewers and their views can be told apart.
+  await page.getByRole("button", { name: "Next axial slice of viewer 2" }).click();
+  await expect
+    .poll(() => page.getByRole("status", { name: "Cursor viewer 2" }).textContent())
+    .toContain(`(${second[0]},${second[1]},${second[2] + 1})`);
+
   // The same image again, stored from right to left and from front to back.
   await page.evaluate(() => {
     const { QivWebImage } = globalThis.qivaraweb;

@@ -219,6 +219,8 @@ test("what the user has set holds for the next pages too", async () => {
   await page.getByLabel("Axial LPS (DICOM, Qivara legacy)").check();
   const close = page.locator(".modal.show").getByRole("button", { name: "Close" });
   await changePreferences(page, () => close.click());
+  // Keys go on where the dialog was asked for.
+  await expect.poll(() => page.locator(":focus").innerText()).toBe("Help");
   await page.reload();
 
   const greeting = page.locator(".modal.show");

@@ -12,6 +12,14 @@ function keepInside(list: HTMLElement): void {
   if (excess > 0) list.style.marginLeft = `${-Math.ceil(excess)}px`;
 }
 
+/** What was chosen in the list may open a dialog later, which then gives the focus back to the button. */
+function keepFocus(entry: HTMLElement): void {
+  entry.addEventListener("hide.bs.dropdown", () => {
+    const button = entry.querySelector<HTMLElement>("[data-bs-toggle=dropdown]")!;
+    if (entry.querySelector(".dropdown-menu")!.contains(document.activeElement)) button.focus();
+  });
+}
+
 /** Adds a menu to a menu bar's list and gives the list of its items. */
 export function createTopMenuBarMenu(name: Content, parent: HTMLElement): HTMLElement {
   const entry = elementOf(html`
@@ -31,6 +39,7 @@ export function createTopMenuBarMenu(name: Content, parent: HTMLElement): HTMLEl
   const list = entry.querySelector("ul")!;
   disableDrag(list);
   entry.addEventListener("shown.bs.dropdown", () => keepInside(list));
+  keepFocus(entry);
   parent.append(entry);
   return list;
 }
@@ -55,6 +64,7 @@ export function createDropdownMenu(name: Content, parent: HTMLElement): HTMLElem
       <ul class="dropdown-menu" role="menu" aria-labelledby=${id}></ul>
     </div>
   `);
+  keepFocus(menu);
   parent.append(menu);
   return menu.querySelector("ul")!;
 }

@@ -47,6 +47,13 @@ function raise(dialog: HTMLElement): void {
   if (shade) shade.style.zIndex = String(layer);
 }
 
+/** Goes back to what had the focus. The menu of an entry has closed, and its button stands for it. */
+function focusAgain(element: Element | null): void {
+  const menu = element?.closest(".dropdown-menu");
+  const target = menu ? menu.parentElement!.querySelector("[data-bs-toggle=dropdown]") : element;
+  if (target instanceof HTMLElement) target.focus();
+}
+
 /** Makes a hidden dialog at the end of the page; `extra` is a size class such as "modal-lg". */
 export function createmodal(title: Content, extra = ""): ModalDialog {
   const wrapper = instantiate(getTemplates().qivmodal, document.body);
@@ -61,9 +68,7 @@ export function createmodal(title: Content, extra = ""): ModalDialog {
   let focused: Element | null = null;
   dialog.addEventListener("show.bs.modal", () => (focused = document.activeElement));
   dialog.addEventListener("shown.bs.modal", () => raise(dialog));
-  dialog.addEventListener("hidden.bs.modal", () => {
-    if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
-  });
+  dialog.addEventListener("hidden.bs.modal", () => focusAgain(focused));
 
   return {
     dialog,

@@ -1,4 +1,5 @@
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { anatomy } from "../viewer/anatomy.js";
 
 export interface ArrowActions {
   /** Moves the cursor by a slice along an image axis, or by a frame along axis 3. */
@@ -54,10 +55,22 @@ export class ArrowButtons {
           action(actions);
         },
       });
-      button.setAttribute("aria-label", label);
       button.hidden = true;
       webutil.tooltip(button);
       return button;
+    });
+  }
+
+  /**
+   * Tells buttons apart that look alike. `invaxis` gives for each voxel axis the patient's axis that it
+   * runs along, and `owner` stands for one of two viewers.
+   */
+  nameFor(invaxis: readonly number[], owner: string): void {
+    this.buttons.forEach((button, i) => {
+      const { label } = arrows[i];
+      const plane = anatomy[invaxis[i >> 1]]?.name.toLowerCase();
+      const name = i < firstMovieButton ? label.replace("slice", `${plane} slice`) : label;
+      button.ariaLabel = owner ? `${name} of ${owner}` : name;
     });
   }
 

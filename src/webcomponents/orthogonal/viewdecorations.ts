@@ -29,6 +29,8 @@ function readable(image: QivWebImage, frames: number): ReadableImage {
 export class ViewDecorations {
   private buttons: ArrowButtons | null = null;
   private divider: DraggableLine | null = null;
+  /** The line on the canvas, for those who have it read out to them. */
+  private readonly readout = document.createElement("output");
 
   constructor(private readonly viewer: OrthogonalViewerElement) {}
 
@@ -53,6 +55,7 @@ export class ViewDecorations {
     if (width < 200) return;
     const { context, canvas } = this.layout;
     const text = this.describe(volume);
+    this.showReadoutText(text);
     const crowding = Math.min(width / text.length / 20, 1);
     const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * crowding), smallestReadout);
     const room = readoutWidth(width);
@@ -64,6 +67,22 @@ export class ViewDecorations {
     context.textBaseline = "alphabetic";
     const margin = 0.01 * canvas.width;
     context.fillText(text, left + margin, 0.99 * height, room - margin - 4);
+  }
+
+  private showReadoutText(text: string): void {
+    const { readout } = this;
+    readout.className = "visually-hidden";
+    // Each move of the mouse would interrupt what is being read.
+    readout.ariaLive = "off";
+    readout.ariaLabel = `Cursor ${this.getOwner()}`.trim();
+    readout.textContent = text;
+    if (!readout.isConnected) this.layout.append(readout);
+  }
+
+  /** Names this viewer where two share the layout. */
+  private getOwner(): string {
+    if (this.viewer.is_slave_viewer) return "viewer 2";
+    return this.viewer.slave_viewer ? "viewer 1" : "";
   }
 
   private describe(volume: QivWebImage): string {
@@ -154,6 +173,7 @@ export class ViewDecorations {
     this.hideButtons();
     if (!showdecorations) return;
     const { buttons } = this;
+    buttons?.nameFor(volume.getOrientation().invaxis, this.getOwner());
     const views = viewer.getplacedviewports().slice(0, 3);
     views.forEach((view, plane) => {
       if (!hasAllLabels(view, layout.canvas)) return;

@@ -27,6 +27,9 @@ export class DrawingSurface {
 
   constructor() {
     this.elements.canvases.append(this.canvas, this.overlaycanvas);
+    this.canvas.role = "img";
+    this.canvas.ariaLabel = "Labels and colour scale";
+    this.overlaycanvas.ariaHidden = "true";
   }
 
   /** Gives whether there is a graphics processor to draw with; else the user is told. */
@@ -38,6 +41,8 @@ export class DrawingSurface {
     this.webglrenderer = createRenderer();
     const { domElement } = this.webglrenderer;
     this.elements.renderer.append(domElement);
+    domElement.role = "img";
+    domElement.ariaLabel = "Slices and 3D views";
     // The graphics processor forgets everything when it is reset.
     domElement.addEventListener("webglcontextrestored", onreset);
     return true;
