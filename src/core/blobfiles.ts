@@ -1,6 +1,6 @@
 import { reasonText } from "./reasontext.js";
 import { type Fill, type OpenedFile, openPacked, PlainFile } from "./openedfile.js";
-import type { GzipCodec } from "./platform/types.js";
+import type { BlobCodec } from "./platform/types.js";
 
 const pieceSize = 2 ** 24;
 
@@ -8,7 +8,7 @@ const pieceSize = 2 ** 24;
 export async function openBlob(
   content: Blob,
   filename: string,
-  codec: GzipCodec | false,
+  codec: BlobCodec | false,
 ): Promise<OpenedFile> {
   const facts = {
     filename,

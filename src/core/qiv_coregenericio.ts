@@ -216,7 +216,7 @@ export async function writebinarydata(
   const path = await nameToWrite(target);
   const packed = iscompressed(path);
   const pieces = [bytes].flat();
-  if (!local) return offerDownload(await collect(pieces, packed), path);
+  if (!local) return offerDownload(await collectBytes(pieces, packed), path);
   try {
     await writeLocalFile(local, path, pieces, packed);
     const { size } = await local.fs.promises.stat(path);
@@ -245,8 +245,8 @@ function* copiesOf(arrays: Uint8Array[]): Generator<Bytes> {
   }
 }
 
-/** Makes what a download needs, while the page goes on. */
-async function collect(arrays: Uint8Array[], packed: boolean): Promise<Blob> {
+/** A copy outside the page's own memory, packed if asked for, made while the page goes on. */
+export async function collectBytes(arrays: Uint8Array[], packed: boolean): Promise<Blob> {
   const pieces = packed ? platform.codec.gzip(copiesOf(arrays)) : copiesOf(arrays);
   const parts: Blob[] = [];
   for await (const piece of pieces) {

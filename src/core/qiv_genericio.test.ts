@@ -256,10 +256,9 @@ test("plain names go to the server that is set, cloud picks to their own reader"
   genericio.setFileServerObject(server as unknown as genericio.ServerClient);
   const file = await genericio.open("a.nii.gz");
   expect(sample.equals(await file.readRest())).toBe(true);
-  expect(await genericio.write("b", sample.subarray(1, 4), true)).toBe("stored");
-  // The client sends whatever lies under the array.
-  const [, sent] = server.uploadFile.mock.calls[0] as unknown as [string, Uint8Array];
-  expect([...new Uint8Array(sent.buffer)]).toEqual([...sample.subarray(1, 4)]);
+  const pieces = [sample.subarray(1, 4), sample];
+  expect(await genericio.write("b", pieces, true)).toBe("stored");
+  expect(server.uploadFile).toHaveBeenCalledWith("b", pieces, true);
 
   const responseFunction = vi.fn(async () => ({ data: "text", filename: "c" }));
   const pick = { name: "c", url: "", id: "", mimeType: "", sourcetype: "", responseFunction };

@@ -6,7 +6,14 @@ import type { OpenedFile } from "./openedfile.js";
 import { openBlob } from "./blobfiles.js";
 import { getFixedLoadFileName } from "./filenames.js";
 import { getFileServerObject, isSaveDownload } from "./fileoperations.js";
-import type { Bytes, FileDialogRequest, JsonRecord, PickedFile, ReadResult } from "./types.js";
+import type {
+  Bytes,
+  FileContent,
+  FileDialogRequest,
+  JsonRecord,
+  PickedFile,
+  ReadResult,
+} from "./types.js";
 
 export * from "./filenames.js";
 export * from "./fileoperations.js";
@@ -68,7 +75,10 @@ export interface FileStats {
 /** A remote file source. While one is set, plain names and the file operations go there. */
 export interface ServerClient {
   downloadFile(name: string, binary: boolean): Promise<ReadResult<Content>>;
-  uploadFile(name: string, data: string | Uint8Array, binary: boolean): Promise<string>;
+  /** Opens a file of bytes to be read in pieces; see `open`. */
+  openFile?(name: string): Promise<OpenedFile>;
+  /** Bytes are packed under ".gz" names. Answers with the name of the file. */
+  uploadFile(name: string, data: FileContent, binary: boolean): Promise<string>;
   getFileSize(name: string): Promise<number>;
   getFileStats(name: string): Promise<FileStats>;
   isDirectory(name: string): Promise<boolean>;
@@ -133,6 +143,8 @@ export async function readTextBytes(handle: FileHandle): Promise<ReadResult<Byte
  * first, then the rest straight into its place. Close it in `finally`.
  */
 export async function open(handle: FileHandle): Promise<OpenedFile> {
+  const remote = serverFor(handle);
+  if (remote?.server.openFile) return remote.server.openFile(remote.name);
   const found = await readRemotely(handle, true);
   if (!found) return coregenericio.openbinarydata(handle);
   return openBlob(new Blob([found.data]), found.filename, false);
@@ -170,11 +182,11 @@ export function write(
 ): Promise<string>;
 export async function write(
   handle: FileHandle,
-  data: string | string[] | Uint8Array | Uint8Array[],
+  data: FileContent,
   binary = false,
 ): Promise<string> {
   const remote = serverFor(handle);
-  if (remote) return remote.server.uploadFile(remote.name, inOnePiece(data), binary);
+  if (remote) return remote.server.uploadFile(remote.name, data, binary);
   if (isCloudPick(handle)) {
     return handle.responseFunction(handle, inOnePiece(data), binary) as Promise<string>;
   }
@@ -183,8 +195,8 @@ export async function write(
     : coregenericio.writetextdata(handle, data as string | string[]);
 }
 
-/** Remote sources take one text, or all of the buffer under an array. */
-function inOnePiece(data: string | string[] | Uint8Array | Uint8Array[]): string | Uint8Array {
+/** Cloud drives take one text, or all of the buffer under an array. */
+function inOnePiece(data: FileContent): string | Uint8Array {
   if (typeof data === "string") return data;
   if (Array.isArray(data)) {
     return typeof data[0] === "string" ? data.join("") : joinBytes(data as Uint8Array[]);

@@ -36,6 +36,9 @@ export type VoxelTypeName =
 /** What a user may ask for when images load; "None" leaves the voxels as they are stored. */
 export type OrientationRequest = "RAS" | "LPS" | "LAS" | "None";
 
+/** What a file shall hold: a text or bytes, in pieces where they are too long for one. */
+export type FileContent = string | string[] | Uint8Array | Uint8Array[];
+
 /** A file that the user picked or dropped in a page. On the desktop it also knows its path. */
 export interface PickedFile {
   name: string;

@@ -1,6 +1,7 @@
+import { sha256 } from "@noble/hashes/sha2.js";
 import { gunzip } from "../gzip.js";
 import type { Bytes } from "../types.js";
-import type { GzipCodec } from "./types.js";
+import type { BlobCodec } from "./types.js";
 
 async function* piecesOf(stream: ReadableStream<Bytes>): AsyncGenerator<Bytes> {
   const reader = stream.getReader();
@@ -29,7 +30,7 @@ function streamOf(pieces: Pieces): ReadableStream<Bytes> {
   });
 }
 
-/** Gzip by the platform's streams, which every page and script runtime has. */
+/** Works with the platform's streams, which every page and script runtime has. */
 export const streamingCodec = {
   gzip: (pieces: Pieces) => piecesOf(streamOf(pieces).pipeThrough(new CompressionStream("gzip"))),
 
@@ -46,4 +47,10 @@ export const streamingCodec = {
       yield gunzip(new Uint8Array(await packed.arrayBuffer())).subarray(delivered);
     }
   },
-} satisfies GzipCodec;
+
+  async *sha256(data: Blob): AsyncGenerator<Bytes> {
+    const digest = sha256.create();
+    for await (const piece of piecesOf(data.stream())) digest.update(piece);
+    yield digest.digest() as Bytes;
+  },
+} satisfies BlobCodec;

@@ -2,7 +2,7 @@ import type { Bytes } from "../types.js";
 import { streamingCodec } from "./codec.js";
 
 /** Bytes to pack come when they are asked for. */
-export type CodecJob = { task: "gunzip"; data: Blob } | { task: "gzip" };
+export type CodecJob = { task: "gunzip" | "sha256"; data: Blob } | { task: "gzip" };
 
 /** What the page says on the way of a job; it ends the pieces to pack with null. */
 export type CodecRequest = "more" | "stop" | { piece: Bytes | null };
@@ -27,7 +27,7 @@ function work(job: CodecJob, port: MessagePort): void {
     }
   }
   const results =
-    job.task === "gzip" ? streamingCodec.gzip(piecesToPack()) : streamingCodec.gunzip(job.data);
+    job.task === "gzip" ? streamingCodec.gzip(piecesToPack()) : streamingCodec[job.task](job.data);
   const iterator = results[Symbol.asyncIterator]();
 
   const answer = async () => {

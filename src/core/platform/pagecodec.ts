@@ -1,7 +1,7 @@
 import type { Bytes } from "../types.js";
 import { streamingCodec } from "./codec.js";
 import type { CodecAnswer, CodecJob, CodecRequest } from "./codecworker.js";
-import type { GzipCodec } from "./types.js";
+import type { BlobCodec } from "./types.js";
 
 /** Below this, the messages to the worker take longer than the work. */
 const smallData = 2 ** 20;
@@ -10,7 +10,7 @@ let worker: Worker | null = null;
 const failures = new EventTarget();
 
 /**
- * Loads the worker for packed files. A page does so at once: files can then be opened and saved when
+ * Loads the worker for large files. A page does so at once: files can then be opened and saved when
  * its server is gone.
  */
 export function startCodecWorker(): Worker {
@@ -67,9 +67,13 @@ async function* runInWorker(job: CodecJob, input?: Iterator<Bytes>): AsyncGenera
   }
 }
 
-/** Keeps the page alive while large files are packed or unpacked. */
-export const besideThePage: GzipCodec = {
+/** Keeps the page alive while it works on large files. */
+export const besideThePage: BlobCodec = {
   gzip: (pieces) => runInWorker({ task: "gzip" }, pieces[Symbol.iterator]()),
-  gunzip: (data) =>
-    data.size < smallData ? streamingCodec.gunzip(data) : runInWorker({ task: "gunzip", data }),
+  gunzip: (data) => read("gunzip", data),
+  sha256: (data) => read("sha256", data),
 };
+
+function read(task: "gunzip" | "sha256", data: Blob): AsyncIterable<Bytes> {
+  return data.size < smallData ? streamingCodec[task](data) : runInWorker({ task, data });
+}

@@ -103,11 +103,13 @@ declare global {
   var QIVDESKTOP: DesktopBridge | undefined;
 }
 
-/** Gzip for data that don't lie on the local disk. */
-export interface GzipCodec {
+/** What takes long with large files that don't lie on the local disk. */
+export interface BlobCodec {
   /** The pieces must have memory of their own, and may lose it. */
   gzip(pieces: Iterable<Bytes>): AsyncIterable<Bytes>;
   gunzip(packed: Blob): AsyncIterable<Bytes>;
+  /** Gives the digest in one piece. */
+  sha256(data: Blob): AsyncIterable<Bytes>;
 }
 
 /** A store of named values that outlives the page. */
@@ -124,7 +126,7 @@ export interface Platform {
   dialogs: FileDialogs | null;
   /** Only pages of the desktop have one. */
   shell: DesktopShell | null;
-  codec: GzipCodec;
+  codec: BlobCodec;
   /** Offers data to the user as a download. */
   filedownload: ((data: Blob, filename: string) => void) | null;
   /** Where a page of the web edition keeps the preferences; elsewhere they are a file. */

@@ -1,0 +1,111 @@
+/** The sockets on which the contents of files travel to the file server and from it. */
+import type { TransferDisplay } from "../qiv_baseserverclient.js";
+import { parseMessage, payloadText } from "./messages.js";
+
+/** Milliseconds without a sign of life after which a transfer counts as broken. */
+const longestSilence = 60_000;
+const timeBetweenLooks = 5_000;
+
+/** The server asks for the file once more, in smaller slices. */
+export class TryAgain extends Error {
+  constructor() {
+    super("tryagain");
+  }
+}
+
+interface Transfer {
+  socket: WebSocket;
+  display: TransferDisplay;
+}
+
+/**
+ * Gives `work` the ways to end the transfer. It fails by itself when the socket closes before that
+ * or falls silent, and leaves no timer behind.
+ */
+function attend<Result>(
+  socket: WebSocket,
+  work: (resolve: (result: Result) => void, reject: (reason: Error) => void) => void,
+): Promise<Result> {
+  let silence = 0;
+  let unsent = 0;
+  const hear = () => {
+    silence = 0;
+    unsent = socket.bufferedAmount;
+  };
+  let watch: ReturnType<typeof setInterval>;
+  const transfer = new Promise<Result>((resolve, reject) => {
+    watch = setInterval(() => {
+      // A slow line may take minutes for one slice.
+      if (socket.bufferedAmount < unsent) return hear();
+      silence += timeBetweenLooks;
+      if (silence >= longestSilence) {
+        reject(new Error("The file server does not answer any more."));
+      }
+    }, timeBetweenLooks);
+    // The work hears of everything first: it sends the next slice, or waited for the closing.
+    work(resolve, reject);
+    socket.addEventListener("open", hear);
+    socket.addEventListener("message", hear);
+    socket.addEventListener("close", () =>
+      reject(new Error("The connection to the file server broke off.")),
+    );
+  });
+  return transfer.finally(() => clearInterval(watch));
+}
+
+/** Sends a body in slices, each when the server asks for it. */
+export async function sendBody(
+  { socket, display }: Transfer,
+  body: Blob,
+  packetSize: number,
+): Promise<void> {
+  let sent = 0;
+  const sendSlice = () => {
+    display.update(sent, body.size);
+    socket.send(body.slice(sent, sent + packetSize));
+    sent += packetSize;
+  };
+  let isComplete = false;
+  await attend<void>(socket, (resolve, reject) => {
+    socket.addEventListener("open", sendSlice);
+    socket.addEventListener("close", () => isComplete && resolve());
+    socket.addEventListener("message", ({ data }: MessageEvent) => {
+      const message = parseMessage(data);
+      if (!message) {
+        reject(new Error("error -- an error occured while parsing event.data"));
+      } else if (message.type === "nextpacket") {
+        if (sent < body.size) sendSlice();
+      } else if (message.type === "uploadcomplete") {
+        isComplete = true;
+        socket.close(1000, "Transfer completed successfully ");
+      } else if (message.type === "uploadfailed") {
+        console.log("Update failed");
+        reject(new TryAgain());
+      } else {
+        reject(new Error(`Error-${payloadText(message.payload)}`));
+      }
+    });
+  });
+}
+
+/** Collects a file that the server sends in chunks, until an empty one ends it. */
+export async function receiveStream(
+  { socket, display }: Transfer,
+  size: Promise<number>,
+): Promise<Blob> {
+  const chunks: Blob[] = [];
+  let received = 0;
+  let total = 0;
+  void size.then((bytes) => (total = bytes));
+  const content = await attend<Blob>(socket, (resolve) => {
+    socket.addEventListener("message", ({ data }: MessageEvent) => {
+      const chunk = new Blob([data]);
+      if (chunk.size === 0) return resolve(new Blob(chunks));
+      chunks.push(chunk);
+      received += chunk.size;
+      display.update(received, total);
+    });
+  });
+  socket.close();
+  return content;
+}

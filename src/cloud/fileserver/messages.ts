@@ -1,0 +1,34 @@
+import type { JsonRecord } from "../../core/types.js";
+
+/** What the file server says in texts. */
+export interface ServerMessage {
+  type: string;
+  /** A record, or a text for notices of progress. */
+  payload: unknown;
+}
+
+export function asRecord(value: unknown): JsonRecord {
+  return typeof value === "object" && value !== null ? (value as JsonRecord) : {};
+}
+
+export function parseMessage(text: unknown): ServerMessage | null {
+  try {
+    const { type, payload } = asRecord(JSON.parse(String(text)));
+    return typeof type === "string" ? { type, payload } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The server's reason in words for the user. */
+export function payloadText(payload: unknown): string {
+  if (typeof payload === "string") return payload;
+  const { text, error, output, payload: inner } = asRecord(payload);
+  const reason = [text, error, output, inner].find((part) => part && typeof part === "string");
+  return String(reason ?? "The file server could not do it.");
+}
+
+/** The failure that reaches the caller; the server's own words stand in its `cause`. */
+export function failureOf(reason: unknown): Error {
+  return reason instanceof Error ? reason : new Error(payloadText(reason), { cause: reason });
+}

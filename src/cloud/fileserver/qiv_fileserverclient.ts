@@ -1,0 +1,537 @@
+import { openBlob } from "../../core/blobfiles.js";
+import { collectBytes, iscompressed } from "../../core/qiv_coregenericio.js";
+import type { ModuleResult, OpenedFile } from "../../core/qiv_genericio.js";
+import { filenameWindowsToUnix } from "../../core/qiv_util.js";
+import type { Bytes, FileContent, JsonRecord, ReadResult } from "../../core/types.js";
+import { platform } from "#platform";
+import { type DirectoryListing, QivBaseServerClient } from "../qiv_baseserverclient.js";
+import { receiveStream, sendBody, TryAgain } from "./filetransfers.js";
+import { asRecord, failureOf, parseMessage, payloadText } from "./messages.js";
+import {
+  addEventTimeout,
+  addServerEvent,
+  checksumOf,
+  printEvent,
+  rejectServerEvent,
+  resolveBinaryData,
+  resolveServerEvent,
+  type ServerEvent,
+} from "./qiv_asyncutils.js";
+import { initialPort, maxPayloadSize } from "./qiv_wsutil.js";
+
+/** Makes a socket where the platform has none of its own. */
+export type SocketFactory = new (address: string) => WebSocket;
+
+interface Command extends JsonRecord {
+  command: string;
+  id?: number;
+  /** Milliseconds that the client waits for the answer. */
+  timeout?: number;
+}
+
+const fileTimeout = 999_999;
+const moduleTimeout = 300_000;
+
+const localAddress = `ws://localhost:${initialPort}`;
+
+/** Messages that end a request badly, with what the log says about them. */
+const failures = new Map([
+  ["filesystemoperationserror", "File system operation failed"],
+  ["dicomConversionError", "Dicom Conversion/Tidying up Failed"],
+  ["qivModuleFailed", "qivModule Failed"],
+]);
+
+const answers = new Set([
+  ...["filelist", "serverbasedirectory", "servertempdirectory", "gettempfilename"],
+  ...["uploadmessage", "filesystemoperations", "checksum", "initiatefilestream"],
+  ...["dicomConversionDone", "qivModuleDone"],
+]);
+
+/** Upload tries of this page, of all its clients. */
+let uploadcount = 0;
+
+/** How the server writes names. It joins two of them by "&&", so that none may hold these. */
+function nameOnServer(name: string): string {
+  if (name.includes("&&")) throw new Error(`The file server can't take the name ${name}.`);
+  return name.includes("\\") ? filenameWindowsToUnix(name) : name;
+}
+
+function logProgress(text: unknown): void {
+  console.log(text);
+}
+
+/** What the server keeps of a text is one byte a character; others have to go as bytes. */
+const isPlainText = (text: string) => /^[\0-\x7f]*$/.test(text);
+
+async function bodyOf(
+  name: string,
+  data: FileContent,
+  isbinary: boolean,
+): Promise<{ body: Blob; isbinary: boolean }> {
+  if (isbinary) {
+    const pieces = [data as Uint8Array | Uint8Array[]].flat();
+    return { body: await collectBytes(pieces, iscompressed(name)), isbinary };
+  }
+  const pieces = [data as string | string[]].flat();
+  if (!pieces.every(isPlainText)) return { body: new Blob(pieces), isbinary: true };
+  return { body: new Blob([...pieces, " \0"]), isbinary };
+}
+
+/**
+ * Reaches the files of another machine, or of this one, through the file server that runs there.
+ * Commands and answers travel on one socket, files mostly on sockets of their own.
+ */
+export class QivFileServerClient extends QivBaseServerClient {
+  /** The socket for commands that was opened last. */
+  socket: WebSocket | null = null;
+  /** The login that somebody waits for. */
+  authenticatingEvent: ServerEvent | null = null;
+  /** The address of the connection. */
+  hostname: string | null = null;
+  /** Never written anywhere, and told to the server only. */
+  password: string | null = null;
+  /** Repeated when the server asks for it. */
+  lastCommand: Command | null = null;
+  /** The server was told to end, so its silence is no surprise. */
+  terminating = false;
+  /** 1 logs commands and messages. */
+  verbose = 0;
+  /** Hears what running modules say. */
+  updateCallback: (payload: unknown) => void = logProgress;
+
+  private pendingLogin: Promise<void> | null = null;
+  /** Numbers of the events that wait for an answer on the present socket. */
+  private readonly waiting = new Set<number>();
+
+  constructor(private readonly ExternalWebSocket: SocketFactory | null = null) {
+    super();
+  }
+
+  override getServerType(): string {
+    return "qivfileserver";
+  }
+
+  isConnected(): boolean {
+    return this.socket?.readyState === 1;
+  }
+
+  sendCommand(command: Command): void {
+    if (!this.socket || !this.isConnected()) {
+      throw new Error("There is no connection to the file server.");
+    }
+    const text = JSON.stringify(command);
+    if (this.verbose > 0) console.log("Sending", text, text.length);
+    this.socket.send(`${text} `);
+    this.lastCommand = command;
+    if (command.command === "terminate") this.terminating = true;
+    if (command.id) addEventTimeout(command.id, command.timeout);
+  }
+
+  sendPassword(text: string): void {
+    this.socket?.send(text);
+    if (this.authenticatingEvent) addEventTimeout(this.authenticatingEvent.id);
+  }
+
+  closeConnection(): void {
+    if (!this.socket) return;
+    console.log("---- closing connection");
+    this.socket.close(1000, " Restarting connection ");
+    this.hostname = null;
+  }
+
+  private openSocket(address: string): WebSocket {
+    const socket = new (this.ExternalWebSocket ?? WebSocket)(address);
+    // The browser keeps large files outside the page's memory.
+    socket.binaryType = "blob";
+    return socket;
+  }
+
+  /** An earlier socket stays open, but nobody listens to it any more. */
+  connectToServer(address = localAddress): void {
+    const target = address.startsWith("ws://") ? address : `ws://${address}`;
+    const reportFailure = () =>
+      this.alertEvent(`Failed to connect to server: ${target}. It may not exist.`, true);
+    let socket: WebSocket;
+    try {
+      socket = this.openSocket(target);
+    } catch (error) {
+      console.log("Failed to connect to server", error);
+      reportFailure();
+      // In a dialog the address can be mended.
+      if (!this.hasGUI) this.failLogin("failure to authenticate");
+      return;
+    }
+    this.forgetConnection();
+    this.socket = socket;
+    this.terminating = false;
+    const ifInUse =
+      <Event>(handle: (event: Event) => void) =>
+      (event: Event) => {
+        if (socket === this.socket) handle(event);
+      };
+    socket.addEventListener(
+      "close",
+      ifInUse(() => this.handleClosing()),
+    );
+    socket.addEventListener("error", ifInUse(reportFailure));
+    socket.addEventListener(
+      "message",
+      ifInUse((event: MessageEvent) => {
+        this.handleServerResponse(event);
+        this.hostname = target;
+      }),
+    );
+  }
+
+  private forgetConnection(): void {
+    this.socket = null;
+    for (const id of this.waiting) {
+      rejectServerEvent(id, "The connection to the file server broke off.");
+    }
+    this.waiting.clear();
+  }
+
+  private handleClosing(): void {
+    console.log("---- Socket closing");
+    this.forgetConnection();
+    if (this.terminating) return;
+    if (this.authenticated) {
+      this.alertEvent(`Connection to fileserver at ${this.hostname} closed`, true);
+    }
+    this.authenticated = false;
+    if (!this.authenticatingEvent) return;
+    this.failLogin("failure to authenticate");
+    this.hideAuthenticationDialog();
+  }
+
+  private failLogin(reason: unknown): void {
+    if (this.authenticatingEvent) rejectServerEvent(this.authenticatingEvent.id, reason);
+  }
+
+  /** The user does without the login. */
+  cancelLogin(): void {
+    this.failLogin("The login was cancelled.");
+  }
+
+  /** Logs in where that is needed; whoever asks meanwhile waits for the same login. */
+  authenticate(password = "", hostname = localAddress): Promise<void> {
+    if (this.authenticated && this.isConnected()) return Promise.resolve();
+    this.pendingLogin ??= this.logIn(password, hostname).finally(() => {
+      this.authenticatingEvent = null;
+      this.pendingLogin = null;
+    });
+    return this.pendingLogin;
+  }
+
+  private async logIn(password: string, hostname: string): Promise<void> {
+    this.password = password;
+    const login = new Promise((resolve, reject) => {
+      this.authenticatingEvent = addServerEvent(resolve, reject, "authenticate");
+    });
+    if (password || !this.hasGUI) this.connectToServer(hostname);
+    else this.showAuthenticationDialog();
+    try {
+      await login;
+      this.serverinfo = this.hostname ?? "";
+    } catch (reason) {
+      this.serverinfo = "";
+      throw failureOf(reason);
+    }
+  }
+
+  handleServerResponse({ data }: MessageEvent): void {
+    if (typeof data !== "string") return this.handleDataReceivedFromServer(data);
+    const message = parseMessage(data);
+    if (!message) {
+      console.log("The file server sent what is no message");
+      return;
+    }
+    const { type, payload } = message;
+    const id = Number(asRecord(payload).id) || 0;
+    if (this.verbose > 0) console.log("Received", type, id, printEvent(id));
+    if (this.handleNotice(type, payload)) return;
+
+    this.waiting.delete(id);
+    if (type === "text")
+      return this.handleDataReceivedFromServer(asRecord(payload).data, false, id);
+    if (id === 0) console.log("Id Error=", id);
+    if (answers.has(type)) return resolveServerEvent(id, payload);
+    if (type === "error") this.alertEvent(payloadText(payload), true);
+    else if (failures.has(type)) console.log(failures.get(type), payloadText(payload));
+    else console.log("received a transmission with unknown type", type, "cannot interpret");
+    rejectServerEvent(id, payload);
+  }
+
+  /** Deals with what answers no command. */
+  private handleNotice(type: string, payload: unknown): boolean {
+    switch (type) {
+      case "authenticate":
+        this.sendPassword(this.password ?? "");
+        return true;
+      case "goodauth":
+        this.alertEvent("Login to QivWeb FileServer Successful");
+        this.authenticated = true;
+        if (this.authenticatingEvent) resolveServerEvent(this.authenticatingEvent.id, payload);
+        this.hideAuthenticationDialog();
+        return true;
+      case "badauth":
+        if (this.hasGUI) this.retryAuthenticationDialog();
+        else this.failLogin("The file server refused the password.");
+        return true;
+      case "tryagain":
+        if (this.lastCommand) {
+          this.sendCommand({ ...this.lastCommand, taketwo: " ".repeat(14) });
+        }
+        return true;
+      case "nogood": {
+        const last = this.lastCommand;
+        this.sendCommand({ command: "restart" });
+        this.lastCommand = last;
+        return true;
+      }
+      case "dicomConversionProgress":
+      case "qivModuleProgress":
+        this.updateCallback(payload);
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  /** Takes bytes, which find their request by their checksum, or the text that a request awaits. */
+  handleDataReceivedFromServer(data: unknown, isbinary = true, id = 0): void {
+    if (isbinary) void resolveBinaryData(new Blob([data as Blob]));
+    else resolveServerEvent(id, data);
+  }
+
+  /** Sends the command that is made for the number of its event, and waits for the answer. */
+  private async request<Answer>(name: string, compose: (id: number) => Command): Promise<Answer> {
+    try {
+      return await new Promise((resolve, reject) => {
+        const { id } = addServerEvent(resolve as (answer: unknown) => void, reject, name);
+        try {
+          this.sendCommand(compose(id));
+          this.waiting.add(id);
+        } catch (error) {
+          rejectServerEvent(id, error);
+        }
+      });
+    } catch (reason) {
+      throw failureOf(reason);
+    }
+  }
+
+  private async requestPath(name: string, command: string, details: JsonRecord = {}) {
+    const { path } = await this.request<{ path: string }>(name, (id) => ({
+      command,
+      ...details,
+      id,
+    }));
+    return path;
+  }
+
+  /** Lists a folder, or the server's usual one; "[Root]" stands for the top of all folders. */
+  async requestFileList(
+    directory: string | null = null,
+    showdialog = true,
+    opts: unknown = null,
+  ): Promise<DirectoryListing> {
+    await this.authenticate();
+    const listing = await this.request<DirectoryListing>("requestFileList", (id) => ({
+      command: "getfilelist",
+      directory,
+      id,
+    }));
+    if (showdialog) this.showFileDialog(listing, opts);
+    return listing;
+  }
+
+  getServerBaseDirectory(): Promise<string> {
+    return this.requestPath("getServerBaseDir", "getserverbasedirectory");
+  }
+  getServerTempDirectory(): Promise<string> {
+    return this.requestPath("getServerTempDir", "getservertempdirectory");
+  }
+  getServerTempFilename(suffix = ".txt"): Promise<string> {
+    return this.requestPath("getServerTempFilename", "gettempfilename", { suffix });
+  }
+
+  override async fileSystemOperation(
+    operation: string,
+    url: string,
+    timeout = 10_000,
+  ): Promise<unknown> {
+    const takesTwo = operation === "moveDirectory" || operation === "copyFile";
+    const names = takesTwo ? url.split("&&") : [url];
+    if (takesTwo && names.length !== 2) {
+      throw new Error(`${url} does not name one source and one destination`);
+    }
+    const { result } = await this.request<{ result: unknown }>("fileSystemOperation", (id) => ({
+      command: "filesystemoperation",
+      operation,
+      url: names.map(nameOnServer).join("&&"),
+      id,
+      timeout,
+    }));
+    return result;
+  }
+
+  /** Sorts converted DICOM images into another folder, by the BIDS layout. */
+  async dicom2BIDS(indir: string, outdir: string): Promise<unknown> {
+    const { output } = await this.request<{ output: unknown }>("dicom2BIDS", (id) => ({
+      command: "dicom2BIDS",
+      operation: "dicom2BIDS",
+      indir: nameOnServer(indir),
+      outdir: nameOnServer(outdir),
+      id,
+    }));
+    return output;
+  }
+
+  /** Sends any command; the caller's record gets the number of its event. */
+  sendCommandPromise(command: Command): Promise<unknown> {
+    return this.request("direct", (id) => Object.assign(command, { id }));
+  }
+
+  /** Runs a module on the server. `upd` hears its progress, which also becomes the log. */
+  async runModule(
+    modulename: string,
+    params: JsonRecord,
+    upd: ((text: string) => void) | null = logProgress,
+    debug = false,
+  ): Promise<ModuleResult> {
+    let log = "";
+    this.updateCallback = (payload) => {
+      const text = String(payload);
+      log += text;
+      upd?.(text);
+    };
+    try {
+      const { output } = await this.request<{ output: unknown }>("qivModule", (id) => ({
+        command: "runModule",
+        operation: "runModule",
+        modulename,
+        params,
+        debug,
+        id,
+        timeout: moduleTimeout,
+      }));
+      return { output, log };
+    } finally {
+      this.updateCallback = logProgress;
+    }
+  }
+
+  /** Asks where a file can be sent to. */
+  private async initiateDataUploadHandshakeAndGetPort(
+    compose: (id: number) => Command,
+  ): Promise<number> {
+    const { name, port, payload } = await this.request<JsonRecord>("initiateTransfer", compose);
+    if (name === "datasocketready") return Number(port);
+    if (name === "badfilename") {
+      const reason = payloadText(payload);
+      this.alertEvent(reason);
+      throw new Error(reason);
+    }
+    if (name === "serverreadonly") {
+      this.alertEvent("The server is set to read-only mode and will not save files.", true);
+    } else {
+      console.log("heard unexpected message", name, "not opening data socket");
+    }
+    throw new Error("Failed");
+  }
+
+  /** Packs bytes under ".gz" names. Gives the name of the file that was written. */
+  override async uploadFile(url: string, data: FileContent, isbinary = false): Promise<string> {
+    const filename = nameOnServer(url);
+    const display = this.showTransfer(`Saving ${filename}`);
+    try {
+      const content = await bodyOf(filename, data, isbinary);
+      const checksum = await checksumOf(content.body);
+      for (let packetSize = maxPayloadSize; ; packetSize = Math.round(packetSize / 2)) {
+        console.log("Sending", filename, "in slices of", packetSize);
+        const compose = (id: number) => ({
+          command: "uploadfile",
+          totalSize: content.body.size,
+          storageSize: content.body.size,
+          packetSize,
+          filename,
+          isbinary: content.isbinary,
+          checksum,
+          timeout: fileTimeout,
+          uploadCount: uploadcount,
+          id,
+        });
+        try {
+          uploadcount += 1;
+          const socket = await this.openDataSocket(compose);
+          await sendBody({ socket, display }, content.body, packetSize);
+          return filename;
+        } catch (error) {
+          if (!(error instanceof TryAgain) || packetSize < 1000) throw error;
+        }
+      }
+    } finally {
+      display.end();
+    }
+  }
+
+  private async openDataSocket(compose: (id: number) => Command): Promise<WebSocket> {
+    try {
+      const port = await this.initiateDataUploadHandshakeAndGetPort(compose);
+      const address = this.hostname ?? localAddress;
+      return this.openSocket(`${address.slice(0, address.lastIndexOf(":"))}:${port}`);
+    } catch (cause) {
+      throw new Error(`error ${payloadText((cause as Error).message)}`, { cause });
+    }
+  }
+
+  /** Opens a file of bytes, which stay outside the page's memory until they are read. */
+  async openFile(url: string): Promise<OpenedFile> {
+    const filename = nameOnServer(url);
+    const answer = await this.request<Blob | { host: string; port: number }>(
+      "downloadFile",
+      (id) => ({ command: "readfilestream", filename, timeout: fileTimeout, id, isbinary: true }),
+    );
+    const stored = answer instanceof Blob ? answer : await this.readStream(filename, answer);
+    return openBlob(stored, filename, iscompressed(filename) && platform.codec);
+  }
+
+  private async readStream(
+    filename: string,
+    { host, port }: { host: string; port: number },
+  ): Promise<Blob> {
+    const display = this.showTransfer(`Loading ${filename}`);
+    try {
+      const socket = this.openSocket(`ws://${host}:${port}`);
+      return await receiveStream(
+        { socket, display },
+        this.getFileSize(filename).catch(() => 0),
+      );
+    } finally {
+      display.end();
+    }
+  }
+
+  override async downloadFile(url: string, isbinary: boolean): Promise<ReadResult<string | Bytes>> {
+    if (!isbinary) return this.downloadFileSimple(url);
+    const file = await this.openFile(url);
+    try {
+      return { data: await file.readRest(), filename: file.filename };
+    } finally {
+      await file.close();
+    }
+  }
+
+  private async downloadFileSimple(url: string): Promise<ReadResult<string>> {
+    const filename = nameOnServer(url);
+    const data = await this.request<string>("downloadFile", (id) => ({
+      command: "readfile",
+      filename,
+      timeout: fileTimeout,
+      id,
+      isbinary: false,
+    }));
+    return { data, filename };
+  }
+}

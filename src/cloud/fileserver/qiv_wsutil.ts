@@ -1,0 +1,8 @@
+/** What pages and the file server have agreed on. */
+
+/** The server listens for commands on the first free port from here on. */
+export const initialPort = 24000;
+export const finalPort = 24999;
+
+/** The largest slice of an upload, in bytes. */
+export const maxPayloadSize = 32 * 1024 * 1024;
