@@ -31,7 +31,10 @@ export function installPackages() {
     if (!missing) return;
   }
   console.log("Installing the packages ...");
+  // Only the desktop program needs Electron's 100 MB; its start gets them.
+  process.env.ELECTRON_SKIP_BINARY_DOWNLOAD = "1";
   run("npm", "ci", "--no-audit", "--no-fund", "--loglevel=error");
+  delete process.env.ELECTRON_SKIP_BINARY_DOWNLOAD;
 }
 
 function onPath(name) {

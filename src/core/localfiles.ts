@@ -70,8 +70,7 @@ export async function replaceFile(
     await write(replacement.beside, replacement);
     replacement.finish();
   } catch (error) {
-    replacement.abandon();
-    throw error;
+    throw replacement.abandon(error);
   }
 }
 
@@ -82,8 +81,7 @@ export function replaceTextSync(local: LocalMachine, path: string, text: string)
     local.fs.writeFileSync(replacement.beside, text, { flush: replacement.flush });
     replacement.finish();
   } catch (error) {
-    replacement.abandon();
-    throw error;
+    throw replacement.abandon(error);
   }
 }
 
@@ -92,7 +90,7 @@ function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
   if (present) fs.accessSync(path, fs.constants.W_OK);
   // Devices and pipes take the bytes themselves.
   if (present && !present.isFile()) {
-    return { beside: path, flush: false, finish() {}, abandon() {} };
+    return { beside: path, flush: false, finish() {}, abandon: (error: unknown) => error };
   }
   const target = present ? fs.realpathSync.native(path) : path;
   const name = `.qivara-${Math.random().toString(36).slice(2)}.part`;
@@ -105,7 +103,12 @@ function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
       if (present) fs.chmodSync(beside, present.mode);
       fs.renameSync(beside, target);
     },
-    abandon: () => fs.rmSync(beside, { force: true }),
+    /** Gives the reason as it concerns the file that the user knows. */
+    abandon(reason: unknown) {
+      fs.rmSync(beside, { force: true });
+      if (reason instanceof Error) reason.message = reason.message.replaceAll(beside, path);
+      return reason;
+    },
   };
 }
 

@@ -74,7 +74,9 @@ export async function saveImage(
   const save = () => img.save(saveTarget(img, fname));
   try {
     const saved = await withProgress(`Saving ${name}`, () => saveWork([img], save));
-    if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${saved}`);
+    // The disk's answer begins with the same words.
+    const place = String(saved).replace(/^saved in /, "");
+    if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${place}`);
   } catch (error) {
     createAlert(`failed to save ${name} (${reasonText(error)})`, true);
   }

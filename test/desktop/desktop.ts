@@ -105,7 +105,7 @@ export class Desktop implements ShellHost {
   readonly questions: Question[] = [];
   readonly windows: ChromiumWindow[] = [];
   menus: { dock: MenuEntry[]; application: MenuEntry[] } | null = null;
-  /** Number of the button that the user will press. */
+  /** Number of the button that the user will press; the first one changes nothing. */
   answer = 0;
   exitcode: number | null = null;
   /** The user's home folder, which holds the preferences. */
@@ -158,12 +158,21 @@ export class Desktop implements ShellHost {
     return this.windows[index].page;
   }
 
-  /** Presses the window's close button. */
+  /** Presses the window's close button; its page may ask whether to stay, see `answer`. */
   async closeWindow(index: number): Promise<void> {
     const window = this.windows[index];
     if (window.request.isKept) return window.hide();
-    await (await window.page).close();
-    window.request.onClosed?.();
+    const page = await window.page;
+    const answered = new Promise<unknown>((done) => {
+      page.once("close", done);
+      page.once("dialog", async (dialog) => {
+        if (this.answer > 0) await dialog.accept();
+        else done(await dialog.dismiss());
+      });
+    });
+    await page.close({ runBeforeUnload: true });
+    await answered;
+    if (page.isClosed()) window.request.onClosed?.();
   }
 
   /** Answers the next file dialog, by null as cancelled, and gives what the page asked for. */

@@ -45,7 +45,7 @@ export type PageMessage =
   /** Asks for the console window, which shows the lines that pages send. */
   | "show-console"
   /** Says that the console's page takes lines from now on. */
-  | "open-console"
+  | "console-ready"
   /** A line for the console. */
   | "console-line"
   | "clear-console"

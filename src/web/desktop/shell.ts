@@ -117,8 +117,7 @@ export class Shell {
     const leadsToLauncher = address.split("/").at(-1) === "index.html";
     if (leadsToLauncher && this.windows[launcher]) this.windows[launcher].show();
     else if (!this.pages.isOwnPage(address)) this.openOutside(address);
-    else if (leadsToLauncher) this.createOrShowMainWindow();
-    else this.createNewWindow(address);
+    else this.attachWindow(this.createWindow(leadsToLauncher ? launcher : newSlot, address));
   }
 
   /** A file or a script at this address could do to the machine what it likes. */
@@ -183,7 +182,7 @@ export class Shell {
       case "show-console":
         this.console ??= this.createConsole();
         return this.console.show();
-      case "open-console":
+      case "console-ready":
         this.consolepage = sender;
         return;
       case "console-line":

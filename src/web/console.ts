@@ -1,0 +1,36 @@
+/** The desktop's console window: what long jobs of the other windows tell. */
+import { platform } from "#platform";
+import * as genericio from "../core/qiv_genericio.js";
+import { reasonText } from "../core/reasontext.js";
+import { createAlert } from "../coreweb/toolkit/alerts.js";
+import "../coreweb/qivweb.css";
+import "./index.css";
+
+const [lines, clear, save] = ["lines", "clear", "save"].map((id) => document.getElementById(id)!);
+
+function addLine(line: unknown): void {
+  // Whoever reads further up is left there.
+  const isAtEnd = lines.scrollHeight - lines.scrollTop - lines.clientHeight < 2;
+  lines.append(`${line}\n`);
+  if (isAtEnd) lines.scrollTop = lines.scrollHeight;
+}
+
+async function saveLines(): Promise<void> {
+  const request = {
+    filename: "console.txt",
+    title: "Select file to save console text in",
+    filters: [{ name: "Log Files", extensions: ["txt", "log"] }],
+  };
+  try {
+    await genericio.write(request, lines.textContent);
+  } catch (error) {
+    createAlert(reasonText(error), true);
+  }
+}
+
+const { shell } = platform;
+shell?.listen("add-text", addLine);
+shell?.listen("clear-text", () => lines.replaceChildren());
+shell?.send("console-ready", "");
+clear.addEventListener("click", () => lines.replaceChildren());
+save.addEventListener("click", () => void saveLines());

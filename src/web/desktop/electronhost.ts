@@ -1,0 +1,193 @@
+import {
+  app,
+  BrowserWindow,
+  dialog,
+  ipcMain,
+  Menu,
+  protocol,
+  screen,
+  shell as system,
+  type MenuItemConstructorOptions,
+  type WebContents,
+} from "electron";
+import path from "node:path";
+import type { PageMessage } from "../../core/platform/types.js";
+import type { FileDialogRequest } from "../../core/types.js";
+import { fileDialogChannel, pagesAddress, toggleToolsChannel } from "./channels.js";
+import type {
+  HostWindow,
+  MenuEntry,
+  PageLink,
+  Question,
+  ShellHost,
+  WindowRequest,
+} from "./host.js";
+import type { PageFiles } from "./pagefiles.js";
+
+/** Every kind, so that none is forgotten. */
+const messages: Record<PageMessage, true> = {
+  ping: true,
+  "show-devtools": true,
+  "show-console": true,
+  "console-ready": true,
+  "console-line": true,
+  "clear-console": true,
+  arguments: true,
+};
+
+const linkTo = (page: WebContents): PageLink => ({
+  send(message, payload) {
+    if (!page.isDestroyed()) page.send(message, payload);
+  },
+});
+
+function menuOf(entries: MenuEntry[]): Menu {
+  const itemOf = (entry: MenuEntry): MenuItemConstructorOptions => {
+    if (entry === "separator") return { type: "separator" };
+    return "submenu" in entry
+      ? { label: entry.label, submenu: entry.submenu.map(itemOf) }
+      : { label: entry.label, click: entry.choose };
+  };
+  return Menu.buildFromTemplate(entries.map(itemOf));
+}
+
+async function askForFile(
+  kind: "open" | "save",
+  { title, filename, filters, directory }: FileDialogRequest,
+): Promise<string | undefined> {
+  const request = { title, defaultPath: filename, ...(!directory && { filters }) };
+  if (kind === "save") {
+    // Only Linux has to be told that a file which is there already is worth a question.
+    const properties = ["showOverwriteConfirmation" as const, "createDirectory" as const];
+    return (await dialog.showSaveDialog({ ...request, properties })).filePath || undefined;
+  }
+  const properties = [directory ? ("openDirectory" as const) : ("openFile" as const)];
+  return (await dialog.showOpenDialog({ ...request, properties })).filePaths[0];
+}
+
+/** Electron would leave such a page open without a word. */
+function mayLeaveUnsaved(window: BrowserWindow): boolean {
+  const leave = 1;
+  const answer = dialog.showMessageBoxSync(window, {
+    type: "question",
+    title: "Are you sure?",
+    message: "What has not been saved will be lost.",
+    buttons: ["Cancel", "Close without saving"],
+    defaultId: 0,
+    cancelId: 0,
+  });
+  return answer === leave;
+}
+
+/** The desktop program's windows, menus and dialogs as Electron makes them. */
+export class ElectronHost implements ShellHost {
+  readonly system = process.platform;
+  readonly isDevelopment = !app.isPackaged;
+
+  /** Must be made before the application is ready. */
+  constructor(private readonly pages: PageFiles) {
+    const privileges = { standard: true, secure: true, supportFetchAPI: true, codeCache: true };
+    protocol.registerSchemesAsPrivileged([
+      { scheme: new URL(pagesAddress).protocol.slice(0, -1), privileges },
+    ]);
+    ipcMain.handle(fileDialogChannel, (_event, kind: "open" | "save", request) =>
+      askForFile(kind, request),
+    );
+    ipcMain.on(toggleToolsChannel, ({ sender }) => sender.toggleDevTools());
+  }
+
+  /** Begins to answer what windows load. */
+  servePages(): void {
+    protocol.handle(new URL(pagesAddress).protocol.slice(0, -1), ({ url }) =>
+      this.pages.answer(url),
+    );
+  }
+
+  print(line: string): void {
+    console.log(line);
+  }
+
+  getDisplay() {
+    const { workAreaSize, scaleFactor } = screen.getPrimaryDisplay();
+    return { ...workAreaSize, scale: scaleFactor || 1 };
+  }
+
+  openWindow({ address, most, isKept, onClosed, ...place }: WindowRequest): HostWindow {
+    const window = new BrowserWindow({
+      ...place,
+      ...(most && { maxWidth: most.width, maxHeight: most.height }),
+      show: !isKept,
+      icon: path.join(this.pages.folder, "images/favicon.ico"),
+      autoHideMenuBar: true,
+      webPreferences: {
+        preload: path.join(this.pages.folder, "qivbridge.js"),
+        nodeIntegration: false,
+        // Pages use what the bridge gives them directly, so they share its context.
+        contextIsolation: false,
+        sandbox: false,
+      },
+    });
+    window.setMenuBarVisibility(false);
+    if (!isKept) window.once("ready-to-show", () => window.show());
+    window.on("close", (event) => {
+      if (!isKept) return;
+      event.preventDefault();
+      window.hide();
+    });
+    window.on("closed", () => onClosed?.());
+
+    const page = window.webContents;
+    page.on("will-frame-navigate", (event) => {
+      if (!this.pages.isOwnPage(event.url)) event.preventDefault();
+    });
+    page.on("will-prevent-unload", (event) => {
+      if (mayLeaveUnsaved(window)) event.preventDefault();
+    });
+    let open: ((address: string) => void) | undefined;
+    page.setWindowOpenHandler(({ url }) => {
+      open?.(url);
+      return { action: "deny" };
+    });
+    void window.loadURL(address);
+    return {
+      show: () => window.show(),
+      hide: () => window.hide(),
+      routeLinks: (follow) => (open = follow),
+    };
+  }
+
+  openInBrowser(address: string): void {
+    void system.openExternal(address);
+  }
+
+  async ask({ title, message, buttons }: Question): Promise<number> {
+    const first = { defaultId: 0, cancelId: 0 };
+    const { response } = await dialog.showMessageBox({
+      type: "question",
+      title,
+      message,
+      buttons,
+      ...first,
+    });
+    return response;
+  }
+
+  setMenus(dock: MenuEntry[], application: MenuEntry[]): void {
+    app.dock?.setMenu(menuOf(dock));
+    Menu.setApplicationMenu(menuOf(application));
+  }
+
+  showToolsOfFocusedWindow(): void {
+    BrowserWindow.getFocusedWindow()?.webContents.openDevTools();
+  }
+
+  onMessage(receive: Parameters<ShellHost["onMessage"]>[0]): void {
+    for (const message of Object.keys(messages) as PageMessage[]) {
+      ipcMain.on(message, ({ sender }, payload) => receive(message, payload, linkTo(sender)));
+    }
+  }
+
+  exit(code: number): void {
+    app.exit(code);
+  }
+}

@@ -1,0 +1,37 @@
+/** Makes the icons of windows and of the installed program out of the logo: node tools/makeicons.mjs */
+import { execFileSync } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { root } from "./install.mjs";
+
+const logo = readFileSync(join(root, "tools/images/logo.svg"), "utf8");
+const images = join(root, "src/images");
+const executablePath =
+  process.env.CHROMIUM || execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
+
+/** An icon file may hold a PNG as it is, behind 22 bytes that describe it. */
+function asIconFile(png, size) {
+  const head = Buffer.alloc(22);
+  head.writeUInt16LE(1, 2);
+  head.writeUInt16LE(1, 4);
+  // 0 stands for 256.
+  head.writeUInt8(size % 256, 6);
+  head.writeUInt8(size % 256, 7);
+  head.writeUInt16LE(1, 10);
+  head.writeUInt16LE(32, 12);
+  head.writeUInt32LE(png.length, 14);
+  head.writeUInt32LE(head.length, 18);
+  return Buffer.concat([head, png]);
+}
+
+const browser = await chromium.launch({ executablePath });
+const page = await browser.newPage();
+await page.setContent(`<style>body { margin: 0 } svg { display: block }</style>${logo}`);
+for (const size of [32, 72, 128, 192, 256, 512, 1024]) {
+  await page.setViewportSize({ width: size, height: size });
+  const png = await page.screenshot({ omitBackground: true });
+  writeFileSync(join(images, `qivweb-${size}.png`), png);
+  if (size === 256) writeFileSync(join(images, "favicon.ico"), asIconFile(png, size));
+}
+await browser.close();
