@@ -84,6 +84,7 @@ export class BlobAnalyzerElement
       const onopen = this.showAgain;
       const options = { name: "Cluster Analyzer", width: 290, mode: "sidebar", onopen } as const;
       this.panel = new QivWebPanel(layout, options);
+      this.panel.getWidget().classList.add("qivclusters");
       this.cleanCache();
     }
     this.viewer.addColormapObserver(this);
@@ -176,7 +177,7 @@ export class BlobAnalyzerElement
     const footer = html`
       ${others > 0 ? html`<p>${others} smaller clusters not shown</p>` : ""}
       <hr />
-      <p class="qivfiledescription">Image: ${overlay.getDescription()}</p>
+      <p>Image: ${overlay.getDescription()}</p>
       <hr />
     `;
     widget.append(webutil.contentNode(footer));
