@@ -76,15 +76,17 @@ const onShow = (page: Page) =>
     return {
       image: viewer.getimage()!.getFilename().split("/").at(-1),
       hasOverlay: viewer.getobjectmap() !== null,
+      brightest: viewer.getColormapController()!.getElementState().maxintensity,
       results: document.querySelector("qivweb-diffspectelementtwo")!.resultsToolsDiv.innerText,
     };
   });
 
 const template = { image: "MNI_T1_2mm_stripped_ras.nii.gz" };
-const nothing = { ...template, hasOverlay: false, results: "No results yet." };
 
 test("leads from scans to the place of the seizure, and keeps patients apart", async () => {
   const { page, errors } = await openApplication();
+  const nothing = await onShow(page);
+  expect(nothing).toMatchObject({ ...template, hasOverlay: false, results: "No results yet." });
   await enterPatient(page, "Jane Doe", "12");
   await loadScans(page);
   await choose(page, menu, register);
@@ -157,6 +159,7 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
 
 test("goes through the MRI of a patient who has one, one step at a time", async () => {
   const { page } = await openApplication();
+  const nothing = await onShow(page);
   const text = { name: "notes.nii", mimeType: "text/plain", buffer: Buffer.from("no image") };
   await chooseFile(page, menu, "Load Patient MRI Image", text);
   await alertOf(page, "danger").waitFor();

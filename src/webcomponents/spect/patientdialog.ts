@@ -28,7 +28,8 @@ export class PatientDialog {
       <label class="form-label" for=${id}>${label}</label>
       <input class="form-control mb-3" type="text" autocomplete="off" id=${id} />
     `;
-    const note = "Another name or ID means another patient, who starts without images and results.";
+    const note =
+      "Another name or ID removes the results, and also the images of a patient who has a name.";
     modal.body.append(
       webutil.contentNode(html`
         <div @keydown=${saveByEnter}>

@@ -9,12 +9,8 @@ import {
 } from "../../modules/spect/diffspect.js";
 import type { RegistrationMode, ResliceOperation } from "../../modules/spect/spectsteps.js";
 import { applicationPartners } from "../application/qivweb_mainviewerapplication.js";
-import {
-  describeFailure,
-  failurePrefix,
-  SpectApplicationElement,
-  type Study,
-} from "./spectapplication.js";
+import type { Study } from "./datatree.js";
+import { describeFailure, failurePrefix, SpectApplicationElement } from "./spectapplication.js";
 
 declare global {
   interface HTMLElementTagNameMap {

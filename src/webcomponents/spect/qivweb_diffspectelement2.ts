@@ -1,6 +1,7 @@
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { applicationPartners } from "../application/qivweb_mainviewerapplication.js";
-import { SpectApplicationElement, type Study } from "./spectapplication.js";
+import type { Study } from "./datatree.js";
+import { SpectApplicationElement } from "./spectapplication.js";
 
 declare global {
   interface HTMLElementTagNameMap {

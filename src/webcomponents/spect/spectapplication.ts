@@ -18,19 +18,10 @@ import { requirePartner } from "../page/partners.js";
 import { createPlaceTable } from "../page/placetable.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { CursorViewer } from "../viewer/viewer.js";
+import { createDataNodes, iconOf, type DataNode, type Study } from "./datatree.js";
 import { PatientDialog, type PatientFacts } from "./patientdialog.js";
 import { patientFileName, readPatient, resultsTable, storePatient } from "./patientfile.js";
 import "./spect.css";
-
-export type Study = "ictal" | "interictal" | "mri";
-
-interface DataNode {
-  text: string;
-  children?: DataNode[];
-  /** What the module has once the node can be shown. */
-  isFilled?: () => boolean;
-  entries?: webutil.ContextMenuEntry[];
-}
 
 /** Goes before some failures of the module. */
 export const failurePrefix = "Error Message from diffSPECT";
@@ -43,8 +34,6 @@ const displayTexts: Record<ResliceOperation, string> = {
   ictal2Atlas: "Displaying resliced ictal image over atlas SPECT image",
   inter2ictal: "Displaying resliced ictal image over interictal image",
 };
-
-const studyNames: Record<Study, string> = { interictal: "Interictal", ictal: "Ictal", mri: "MRI" };
 
 /** What to do about a part that is missing. */
 function adviceFor({ slot }: MissingPart): string {
@@ -160,55 +149,18 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   initializeTree(): void {
     this.tree_div = webutil.creatediv({ parent: this.spectToolsDiv, classname: "qivspecttree" });
     this.applicationInitializedPromiseList.push(this.loadTemplates());
-    const study = (slot: Study): DataNode => ({
-      text: studyNames[slot],
-      isFilled: () => this.patient[slot] !== null,
-      entries: [
-        { name: `Load ${studyNames[slot]}`, callback: () => this.chooseStudy(slot) },
-        { name: "Show Image", callback: () => this.showStudy(slot) },
-      ],
+    const nodes = createDataNodes(this.spectModule, {
+      loadStudy: (study) => this.chooseStudy(study),
+      showStudy: (study) => this.showStudy(study),
+      showRegistration: (operation) => this.requestRegistrationDisplay(operation),
+      showTmap: () => this.showTmapNode(),
     });
-    const registration = (text: string, operation: ResliceOperation): DataNode => ({
-      text,
-      isFilled: () => this.spectModule.canReslice(operation),
-      entries: [
-        { name: "Show Registration", callback: () => this.requestRegistrationDisplay(operation) },
-      ],
-    });
-    const images: DataNode = {
-      text: "Images",
-      children: [study("interictal"), study("ictal"), study("mri")],
-    };
-    const nodes: DataNode[] = [
-      images,
-      {
-        text: "Registrations",
-        children: [
-          registration("ATLAS to Interictal", "inter2Atlas"),
-          registration("ATLAS to Ictal", "ictal2Atlas"),
-          registration("Interictal to Ictal", "inter2ictal"),
-        ],
-      },
-      {
-        text: "Diff SPECT",
-        children: [
-          {
-            text: "Tmap Image",
-            isFilled: () => this.patient.tmap !== null,
-            entries: [{ name: "Show Image", callback: () => this.showTmapNode() }],
-          },
-        ],
-      },
-    ];
     this.tree = new webutil.TreeView({
       parent: this.tree_div,
       label: "Data of the patient",
       nodes,
-      open: [images],
-      iconOf: ({ isFilled }) => {
-        if (!isFilled) return "folder";
-        return isFilled() ? "check-circle-fill" : "circle";
-      },
+      open: [nodes[0]],
+      iconOf,
       menuOf: (node) => this.treeCallback(node) ?? [],
     });
   }
@@ -266,6 +218,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   /** Registers the scans with each other and with the template, and shows how well that went. */
   protected async registerAll(): Promise<void> {
+    this.patient.does_have_mri = this.patient.mri !== null;
     webutil.createAlert(await this.spectModule.computeAllRegistrations());
     await this.spectModule.resliceImages("ictal2Atlas");
     this.dataPanel.show();
@@ -312,8 +265,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   private showNoResults(): void {
     this.resultsToolsDiv.replaceChildren(noResults);
-    this.viewer.clearobjectmap();
-    if (this.patient.ATLAS_mri) this.viewer.setimage(this.patient.ATLAS_mri);
+    this.showTemplate();
     this.tree.refresh();
   }
 
@@ -330,12 +282,16 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       await image.load(file);
       this.patient[name] = image;
       this.spectModule.clearSlots(this.spectModule.clearList);
-      this.patient.does_have_mri = this.patient.mri !== null;
       this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
     });
   }
 
   // Displays
+
+  private showTemplate(): void {
+    this.viewer.clearobjectmap();
+    if (this.patient.ATLAS_mri) this.viewer.setimage(this.patient.ATLAS_mri);
+  }
 
   /** An overlay that fits by chance would seem to belong to the image. */
   private showAlone(image: QivWebImage, message: string): void {
@@ -482,7 +438,9 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     patient.does_have_mri = patient.mri !== null && patient.atlastointer_xform === null;
     this.showNoResults();
     const isRestored = super.setElementState(state, name);
+    // The stored colours may be those of a scan.
     if (patient.tmap) this.showTmapImage();
+    else this.showTemplate();
     if (patient.hyper) {
       this.generateCharts();
       this.resultsPanel.show();
