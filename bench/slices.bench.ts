@@ -2,36 +2,71 @@ import { expect, test } from "vitest";
 import * as util from "../src/core/qiv_util.js";
 import type { Plane } from "../src/core/types.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { QivImageSlicer } from "../src/legacy/qiv_imageslicer.js";
+import { mapVoxels } from "../src/dataobjects/voxelmapping.js";
+import { QivImageSlicer, type SlicerOptions } from "../src/legacy/qiv_imageslicer.js";
 import { measureInTurns } from "./measure.js";
 
 const size = 512;
+const colors = util.mapoverlayfactory(100, 900, 200);
 
-test.each([
-  { type: "short", promised: 2 },
-  { type: "float", promised: 4 },
-])("slices of $type voxels", async ({ type, promised }) => {
+function makeImage(type: string): QivWebImage {
   const image = new QivWebImage();
-  image.createImage({ type, dimensions: [size, size, size] });
+  image.createImage({ type, dimensions: [size, size, size], orientation: "RAS" });
   const { voxels } = image;
   for (let i = 0; i < voxels.length; i++) voxels[i] = (i * 7919) % 1000;
+  return image;
+}
 
-  const [yz, xz, xy] = ([0, 1, 2] as Plane[]).map((plane) => new QivImageSlicer(image, { plane }));
-  const paint = (slicer: QivImageSlicer, colors: util.ColorMapperFunction) =>
-    slicer.getslice(size / 2, 0, colors);
-  const colors = util.mapoverlayfactory(100, 900, 200);
-  const figures = await measureInTurns(4 * size ** 2, {
-    [`colour an XY slice, 512² ${type}`]: () => paint(xy, colors),
-    [`colour an XZ slice, 512² ${type}`]: () => paint(xz, colors),
-    [`colour a YZ slice, 512² ${type}`]: () => paint(yz, colors),
+function slicersOf(image: QivWebImage, options: SlicerOptions = {}): QivImageSlicer[] {
+  return ([0, 1, 2] as Plane[]).map((plane) => new QivImageSlicer(image, { ...options, plane }));
+}
+
+/** Slices all over the image: copies of a single one would stay in the processor's cache. */
+const slices = Array.from({ length: 32 }, (_, n) => (n * size) / 32);
+const bytes = slices.length * 4 * size ** 2;
+
+function paint(slicer: QivImageSlicer, mapper = colors): void {
+  for (const slice of slices) slicer.getslice(slice, 0, mapper);
+}
+
+test.each([
+  { type: "short", promised: 50 },
+  { type: "float", promised: 130 },
+])("slices of $type voxels", async ({ type, promised }) => {
+  const [yz, xz, xy] = slicersOf(makeImage(type));
+  const figures = await measureInTurns(bytes, {
+    [`colour XY slices, 512² ${type}`]: () => paint(xy),
+    [`colour XZ slices, 512² ${type}`]: () => paint(xz),
+    [`colour YZ slices, 512² ${type}`]: () => paint(yz),
     [`the three with new colours, 512² ${type}`]: () => {
       const newColors = util.mapoverlayfactory(100, 900, 200);
       for (const slicer of [xy, xz, yz]) paint(slicer, newColors);
     },
   });
   const [all, ...each] = Object.values(figures)
-    .map((figure) => figure.milliseconds)
+    .map((figure) => figure.copies)
     .toReversed();
-  for (const milliseconds of each) expect(milliseconds).toBeLessThanOrEqual(promised);
-  expect(all).toBeLessThanOrEqual(3 * promised);
+  for (const copies of each) expect(copies).toBeLessThanOrEqual(promised);
+  expect(all).toBeLessThanOrEqual(2 * promised);
+});
+
+test("slices of an overlay that lies tilted in its image", async () => {
+  const [image, overlay] = [makeImage("short"), makeImage("float")];
+  const { struct } = overlay.getHeader();
+  struct.srow_x = [0.98, 0.17, 0.1, 3];
+  struct.srow_y = [-0.17, 0.98, 0.1, 5];
+  struct.srow_z = [-0.1, -0.1, 0.99, 7];
+  const slicers = slicersOf(image, { overlay: mapVoxels(image, overlay) });
+  const paintAll = (isblended: boolean) => () => {
+    for (const slicer of slicers) {
+      slicer.setblending(isblended);
+      paint(slicer);
+    }
+  };
+  const figures = await measureInTurns(3 * bytes, {
+    nearest: paintAll(false),
+    blended: paintAll(true),
+  });
+  expect(figures.nearest.copies).toBeLessThanOrEqual(220);
+  expect(figures.blended.copies).toBeLessThanOrEqual(300);
 });

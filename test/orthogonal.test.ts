@@ -349,6 +349,26 @@ test("frames of an overlay are stepped through and played, and a state brings th
   expect(errors).toEqual([]);
 });
 
+test("a viewer that left the page leaves it alone, and goes on when it comes back", async () => {
+  const look = (isthere: boolean) =>
+    page.evaluate((isthere) => {
+      const { layout, viewers } = viewerpage;
+      const [viewer] = viewers;
+      if (isthere) document.body.append(viewer);
+      else viewer.remove();
+      viewer.scenes.views[0]!.controls.reset();
+      const { domElement } = layout.renderer;
+      domElement.dispatchEvent(new WheelEvent("wheel", { deltaY: -120 }));
+      viewer.renderloop();
+      const buttons = document.querySelectorAll(".qivarrow:not([hidden])").length;
+      return { buttons, zoomed: viewer.scenes.views[0]!.controls.getZoomFactor() !== 1 };
+    }, isthere);
+  await page.evaluate(() => viewerpage.viewers[0].setimage(viewerpage.makeImage([20, 20, 20])));
+  expect(await look(false)).toEqual({ buttons: 0, zoomed: false });
+  expect(await look(true)).toEqual({ buttons: 6, zoomed: true });
+  expect(errors).toEqual([]);
+});
+
 test("a state without an overlay takes away the one that is shown", async () => {
   const shown = await page.evaluate(() => {
     const { viewers, makeImage } = viewerpage;

@@ -70,6 +70,19 @@ test("two images of other sizes and directions show the same place", async () =>
     { orientation: "RAS", cursor: "20,30,40,0" },
     { orientation: "LPS", cursor: "160,186,40,0" },
   ]);
+
+  // A state brings the widths of both viewers back.
+  await page.evaluate(() => {
+    document.querySelectorAll("qivweb-orthogonalviewer")[1].setDualViewerMode(0.3);
+  });
+  const state = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  const buffer = readFileSync(await (await state).path());
+  await page.goto(page.url().replace(/\?.*/, ""));
+  await dropFiles(page, [{ name: "two.qivwebstate", buffer }]);
+  const width = () =>
+    page.evaluate(() => document.querySelector("qivweb-orthogonalviewer")!.cleararea[1]);
+  await expect.poll(width).toBe(0.3);
   expect(errors).toEqual([]);
   await page.close();
 });

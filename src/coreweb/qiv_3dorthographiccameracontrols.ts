@@ -57,7 +57,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
   private touchGesture: Gesture | null = null;
   private lastTouchTime = -Infinity;
 
-  private readonly listeners = new AbortController();
+  private listeners = new AbortController();
   private dragListeners = new AbortController();
 
   /** `plane` is 3 for a 3D view, which alone can turn. */
@@ -69,13 +69,17 @@ export class qivOrthographicCameraControls extends CameraMotion {
   ) {
     super(camera, target);
     this.noRotate = plane !== 3;
-    this.listen();
+    this.connect();
     this.handleResize();
     this.update();
   }
 
-  private listen(): void {
+  /** Takes input, until `remove`. */
+  connect(): void {
     const { domElement } = this;
+    this.remove();
+    this.listeners = new AbortController();
+    this.enabled = true;
     const options = { signal: this.listeners.signal, passive: true };
     domElement.addEventListener("contextmenu", (event) => event.preventDefault(), {
       signal: options.signal,

@@ -80,6 +80,11 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     });
   }
 
+  override disconnectedCallback(): void {
+    super.disconnectedCallback();
+    this.decorations.hide();
+  }
+
   // The image
 
   /** Shows an image. One of the same size leaves cursor, cameras, display mode and overlay. */

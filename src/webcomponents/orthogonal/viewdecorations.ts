@@ -3,7 +3,13 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { DragListeners, DragMode, DraggableLine } from "../page/draggableline.js";
 import { smallestLabel } from "../viewer/anatomy.js";
-import { isStripWide, readoutWidth, stripTop } from "../viewer/bottomstrip.js";
+import {
+  isStripWide,
+  readoutBase,
+  readoutTop,
+  readoutWidth,
+  stripTop,
+} from "../viewer/bottomstrip.js";
 import { writeLabels } from "../viewer/viewlabel.js";
 import { ArrowButtons, firstMovieButton } from "./arrowbuttons.js";
 import { describeCursor, type ReadableImage } from "./cursorreadout.js";
@@ -60,13 +66,13 @@ export class ViewDecorations {
     const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * crowding), smallestReadout);
     const room = readoutWidth(width);
     // Nothing may stay before the colour scale's half: snapshots would take it for content.
-    context.clearRect(left, 0.95 * height, room + 1, 0.05 * height);
+    context.clearRect(left, readoutTop * height, room + 1, (1 - readoutTop) * height);
     context.font = `${fontsize}px Arial`;
     context.fillStyle = this.layout.isCanvasDark() ? "#dddddd" : "#222222";
     context.textAlign = "left";
     context.textBaseline = "alphabetic";
     const margin = 0.01 * canvas.width;
-    context.fillText(text, left + margin, 0.99 * height, room - margin - 4);
+    context.fillText(text, left + margin, readoutBase * height, room - margin - 4);
   }
 
   private showReadoutText(text: string): void {
@@ -164,6 +170,12 @@ export class ViewDecorations {
     this.buttons?.hide(from);
   }
 
+  /** Takes away what lies over the layout when the viewer leaves the page. */
+  hide(): void {
+    this.hideButtons();
+    this.divider?.hide();
+  }
+
   /** Puts the buttons beside the views that have room for them, and those for frames below. */
   placeButtons(): void {
     const { viewer, layout } = this;
@@ -194,7 +206,7 @@ export class ViewDecorations {
     const [margin, gap] = [50, 20];
     const step = Math.min((readoutWidth(width) - margin - gap - button) / 5, 40);
     if (step <= button) return;
-    const readouttop = 0.99 * height - webutil.getfontsize(layout.canvas);
+    const readouttop = readoutBase * height - webutil.getfontsize(layout.canvas);
     const top = Math.min(stripTop * height, readouttop - button) + layout.getviewertop();
     for (let k = 0; k < 6; k++) {
       const x = left + margin + step * k + (k > 3 ? gap : 0);

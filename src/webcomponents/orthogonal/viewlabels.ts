@@ -1,6 +1,7 @@
 import type { Plane, Vec3 } from "../../core/types.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import { anatomy, axesInPlane } from "../viewer/anatomy.js";
+import { lowestLetter } from "../viewer/bottomstrip.js";
 import type { ViewLabel } from "../viewer/viewlabel.js";
 import type { PlacedViewport } from "./displaymodes.js";
 
@@ -46,7 +47,7 @@ function labelSlice(
   const left = Math.max(2, x0 * width - (2 + dx));
   const right = Math.min(width - 2, x1 * width + dx + 2);
   const top = Math.max(fontsize + 2, Math.round((1 - y1) * height) - dy);
-  const bottom = Math.min(0.9 * height, Math.round((1 - y0) * height) + dy);
+  const bottom = Math.min(lowestLetter * height, Math.round((1 - y0) * height) + dy);
   const x = Math.round(width * (0.25 * x0 + 0.75 * x1) - 6);
   const y = Math.round(height * (1 - (y0 + y1) / 2) + 6);
   const { name, letters } = anatomy[invaxis[plane]];

@@ -6,6 +6,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import { requirePartner } from "../page/partners.js";
 import { offerSnapshot } from "../page/snapshotdialog.js";
 import {
   computeGoodColumns,
@@ -74,12 +75,20 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   private testrequest: SnapShotController["update"] | null = null;
 
   connectedCallback(): void {
-    if (this.viewer) return;
-    this.viewer = document.querySelector(this.getAttribute("qiv-viewerid")!)!;
-    this.layout = document.querySelector(this.getAttribute("qiv-layoutwidgetid")!)!;
+    const isfirst = !this.viewer;
+    this.viewer = requirePartner(this, "qiv-viewerid");
+    this.viewer.setSnapShotController(this);
+    if (isfirst) this.createpanel();
+  }
+
+  disconnectedCallback(): void {
+    if (this.viewer.getSnapShotController() === this) this.viewer.setSnapShotController(null);
+  }
+
+  private createpanel(): void {
+    this.layout = requirePartner(this, "qiv-layoutwidgetid");
     this.simplemode = ["1", "true"].includes(this.viewer.getAttribute("qiv-simplemode") ?? "");
     this.settings.dowhite = this.simplemode || this.getAttribute("qiv-dowhite") === "true";
-    this.viewer.setSnapShotController(this);
     const options = { name: "Viewer Snapshot", permanent: true, width: 300 };
     const panel = new QivWebPanel(this.layout, options);
     this.fillPanel(panel.getWidget());

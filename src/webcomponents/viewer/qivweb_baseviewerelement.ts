@@ -91,14 +91,18 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     };
     window.addEventListener("resize", resize, { signal });
     layout.addEventListener("resize", resize, { signal });
-
-    if (!this.hasAttribute("qiv-otherviewer")) return;
-    links.master = requirePartner<BaseViewerElement>(this, "qiv-otherviewer");
-    links.master.setSlaveViewer(this);
+    if (this.hasAttribute("qiv-otherviewer")) {
+      links.master = requirePartner<BaseViewerElement>(this, "qiv-otherviewer");
+      links.master.setSlaveViewer(this);
+    }
+    // A viewer that is moved within the page goes on.
+    this.scenes.takeInput(true);
+    if (internal.volume) this.handleresize();
   }
 
   disconnectedCallback(): void {
     this.connection.abort();
+    this.scenes.takeInput(false);
     this.playStopMovie(false);
     this.links.master?.links.removeSlave();
     this.links.master = null;

@@ -144,6 +144,14 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     this.requestDraw();
   }
 
+  /** Whether mouse, touch and keys steer the cameras. */
+  takeInput(isconnected: boolean): void {
+    for (const view of this.views) {
+      if (isconnected) view?.controls.connect();
+      else view?.controls.remove();
+    }
+  }
+
   // Letting go of images
 
   releaseOverlay(): void {
