@@ -6,7 +6,9 @@ export const buildSettings: Record<
   | "contrastToNoise"
   | "manual"
   | "regions"
-  | "parcellations",
+  | "parcellations"
+  | "dicomConverter"
+  | "fileServerManual",
   string
 > = {
   /** The public address of the system's source code. */
@@ -23,4 +25,8 @@ export const buildSettings: Record<
   regions: "Tovan_1mm_ras.nii.gz",
   /** An address with further files of regions. */
   parcellations: "",
+  /** The home page of the program that converts DICOM files. */
+  dicomConverter: "https://github.com/rordenlab/dcm2niix",
+  /** Tells how to start a file server. */
+  fileServerManual: "",
 };

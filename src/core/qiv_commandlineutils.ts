@@ -1,7 +1,10 @@
 /** Runs other programs, and logs what they do. Only desktop pages and the command line can. */
 import { platform } from "#platform";
+import { getTime } from "./qiv_util.js";
 import type { LocalMachine } from "./platform/types.js";
 import { reasonText } from "./reasontext.js";
+
+export { getTime };
 
 /** A program and its arguments. Each reaches the program as it stands: no shell reads them. */
 export type Command = readonly [program: string, ...args: string[]];
@@ -14,13 +17,6 @@ const isDesktop = platform.environment === "desktop";
 function machine(): LocalMachine {
   if (platform.local) return platform.local;
   throw new Error("Other programs can't be run from a page in a browser.");
-}
-
-/** The local time of day, as log lines begin with it. */
-export function getTime(): string {
-  const now = new Date();
-  const parts = [now.getHours(), now.getMinutes(), now.getSeconds()];
-  return `[${parts.map((part) => String(part).padStart(2, "0")).join(":")}]`;
 }
 
 /** Desktop pages have no folder of their own to start programs in. */

@@ -63,6 +63,7 @@ export {
   runAfterAllLoaded,
   setWebPageImagePath,
 } from "./toolkit/page.js";
+export { openPopover } from "./toolkit/popover.js";
 export {
   alertDialog,
   confirmDialog,

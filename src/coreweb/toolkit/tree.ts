@@ -13,6 +13,8 @@ export interface TreeMove<Node> {
   /** The nodes above it before and after, from the top level down. */
   from: Node[];
   to: Node[];
+  /** Puts the node back to where it was. */
+  undo: () => void;
 }
 
 export interface TreeOptions<Node> {
@@ -280,7 +282,8 @@ export class TreeView<Node extends TreeNode<Node>> {
   }
 
   private move({ node, ancestors, siblings }: Row<Node>, target: Row<Node>, place: DropPlace) {
-    siblings.splice(siblings.indexOf(node), 1);
+    const position = siblings.indexOf(node);
+    siblings.splice(position, 1);
     if (place === "into") {
       (target.node.children ??= []).push(node);
     } else {
@@ -289,7 +292,14 @@ export class TreeView<Node extends TreeNode<Node>> {
     }
     this.select(node);
     const to = place === "into" ? [...target.ancestors, target.node] : target.ancestors;
-    this.options.onmove!({ node, from: ancestors, to });
+    const undo = () => {
+      const present = to.at(-1)?.children ?? this.options.nodes;
+      if (!present.includes(node)) return;
+      present.splice(present.indexOf(node), 1);
+      siblings.splice(position, 0, node);
+      this.draw();
+    };
+    this.options.onmove!({ node, from: ancestors, to, undo });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { FileHandle } from "../../core/qiv_genericio.js";
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { Viewer } from "./viewer.js";
 
@@ -6,6 +7,29 @@ import type { Viewer } from "./viewer.js";
 export interface SideTool extends HTMLElement {
   show(): unknown;
   isOpen(): boolean;
+}
+
+/** Shows images by their names, in one of its viewers. */
+export interface ImageLoader extends HTMLElement {
+  loadImage(file: FileHandle, viewerno?: number): Promise<unknown>;
+}
+
+/** Brings the studies of scanners into the page. */
+export interface StudyImport extends HTMLElement {
+  importfiles(path: string): Promise<void>;
+  importjob(path: string): Promise<void>;
+}
+
+/** Keeps transformations for the whole page. */
+export interface TransformationManager extends HTMLElement {
+  addItem(object: QivWebDataObject): void;
+  getCurrentObject(): QivWebDataObject | null;
+}
+
+/** Knows the viewers of a page, and its transformations. */
+export interface AlgorithmTool extends HTMLElement {
+  getViewers(): Partial<Record<string, Viewer | null>>;
+  getTransformController(): TransformationManager | null;
 }
 
 export interface LandmarkEditor extends HTMLElement {
@@ -31,7 +55,8 @@ export interface Grapher extends HTMLElement {
 
 /** Builds the menus of the processing modules, and moves images between viewers. */
 export interface ModuleManager extends HTMLElement {
-  initializeElements(menubar: HTMLElement, viewers: Viewer[]): Promise<unknown>;
+  /** Gives the menus, the one for registration last; null stands for a menu that the page lacks. */
+  initializeElements(menubar: HTMLElement, viewers: Viewer[]): Promise<(HTMLElement | null)[]>;
   transferImages(from: number, to: number): unknown;
   transferImageToOverlay(from: number, to: number): unknown;
   transferOverlayToImage(from: number, to: number): unknown;

@@ -1,0 +1,95 @@
+/** The images and transformations of a set-up, and the files that name them. */
+import { inverse, Matrix } from "ml-matrix";
+import type { JsonRecord } from "../../core/types.js";
+
+export const imageSlots = [
+  ...["Reference", "Anatomical", "Conventional", "AngioAnat", "Angio", "AngioMask", "ProjAngio"],
+  ...["MeanfMRI", "fMRIParcellation", "RotOptical", "Optical", "OpticalParcellation", "StimROI"],
+];
+
+/** Each leads from the reference, an image, to the target. */
+export const transformSlots: Record<string, { reference: string; target: string }> = {
+  Ref2Anat: { reference: "Reference", target: "Anatomical" },
+  Anat2Conv: { reference: "Anatomical", target: "Conventional" },
+  Conv2fMRI: { reference: "Conventional", target: "MeanfMRI" },
+  Anat2Angio: { reference: "Anatomical", target: "AngioAnat" },
+  Angio2RotOptical: { reference: "ProjAngio", target: "RotOptical" },
+  RotOptical2Optical: { reference: "RotOptical", target: "Optical" },
+  Angio2fMRI: { reference: "Angio", target: "MeanfMRI" },
+  "3D2fMRI": { reference: "Anatomical", target: "MeanfMRI" },
+  Angio2Optical: { reference: "ProjAngio", target: "Optical" },
+};
+
+export type MatrixRows = number[][];
+
+export interface Composition {
+  button: string;
+  slot: string;
+  /** In the order in which a point goes through them. */
+  needs: string[];
+  filename: string;
+  missing: string;
+  compose(...matrices: Matrix[]): Matrix;
+}
+
+/** A point is a column behind the matrix, so the first step stands last. */
+export const compositions: Composition[] = [
+  {
+    button: "Angio->fMRI",
+    slot: "Angio2fMRI",
+    needs: ["Anat2Conv", "Conv2fMRI", "Anat2Angio"],
+    filename: "combined_angio_fmri.matr",
+    missing: "The three transformations Anat2Conv, Conv2fMRI and Anat2Angio must exist",
+    compose: (toConv, toFunctional, toAngio) => toFunctional.mmul(toConv).mmul(inverse(toAngio)),
+  },
+  {
+    button: "Angio->Optical",
+    slot: "Angio2Optical",
+    needs: ["Angio2RotOptical", "RotOptical2Optical"],
+    filename: "combined_angio_optical.matr",
+    missing: "The two transformations Angio2RotOptical and RotOptical2Optical must exist",
+    compose: (toRotated, toOptical) => toOptical.mmul(toRotated),
+  },
+  {
+    button: "Ref->fMRI",
+    slot: "3D2fMRI",
+    needs: ["Anat2Conv", "Conv2fMRI"],
+    filename: "combined_3d_fmri.matr",
+    missing: "The two transformations Anat2Conv and Conv2fMRI must exist",
+    compose: (toConv, toFunctional) => toFunctional.mmul(toConv),
+  },
+];
+
+export function composeMatrices({ compose }: Composition, matrices: MatrixRows[]): MatrixRows {
+  return compose(...matrices.map((rows) => new Matrix(rows))).to2DArray();
+}
+
+export const setupFormat = "MISAC";
+
+/** The name of a file for each slot. */
+export type SlotFiles = Record<string, string>;
+
+function inOrder(slots: string[], files: SlotFiles): SlotFiles {
+  return Object.fromEntries(slots.map((slot) => [slot, files[slot] ?? ""]));
+}
+
+export function formatSetup(files: SlotFiles): string {
+  const setup = {
+    images: inOrder(imageSlots, files),
+    transforms: inOrder(Object.keys(transformSlots), files),
+  };
+  return JSON.stringify({ qivformat: setupFormat, setup }, null, 2);
+}
+
+/** The files of all slots that there are; an empty text for those without one. */
+export function readSetup(document: JsonRecord): SlotFiles {
+  const { images, transforms } = (document.setup ?? {}) as JsonRecord;
+  if (!images || !transforms) throw new Error("It does not hold both images and transforms.");
+  const files = { ...(images as JsonRecord), ...(transforms as JsonRecord) };
+  const nameOf = (slot: string) => {
+    const file = Object.hasOwn(files, slot) ? files[slot] : "";
+    return typeof file === "string" ? file : "";
+  };
+  const slots = [...imageSlots, ...Object.keys(transformSlots)];
+  return Object.fromEntries(slots.map((slot) => [slot, nameOf(slot)]));
+}

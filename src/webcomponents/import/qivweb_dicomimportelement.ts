@@ -1,0 +1,148 @@
+import { html, nothing } from "lit-html";
+import { buildSettings } from "../../core/buildsettings.js";
+import * as genericio from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { DicomModule } from "../../modules/import/dicommodule.js";
+import { requirePartner } from "../page/partners.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { SideTool } from "../viewer/pagetools.js";
+import type { FileTreePanel } from "./qivweb_filetreepanel.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-dicomimportelement": DicomImportElement;
+  }
+}
+
+const folders = { filters: "DIRECTORY", suffix: "DIRECTORY" } as const;
+
+function outsideLink(address: string, text: string) {
+  return address
+    ? html`<a href=${address} target="_blank" rel="noopener noreferrer">${text}</a>`
+    : text;
+}
+
+/** Tells who does the work and, where it is needed, of the file server. */
+function describeConverter() {
+  const server = html`
+    <em>
+      You need to use ${outsideLink(buildSettings.fileServerManual, "the QIVWEB File Server")} for
+      this to work as we need direct filesystem access for this task.
+    </em>
+  `;
+  return html`
+    <p>
+      This invokes ${outsideLink(buildSettings.dicomConverter, "dcm2niix")} as an external process.
+      ${genericio.getmode() === "browser" ? server : nothing}
+    </p>
+    <hr />
+  `;
+}
+
+/** The folder itself, or the one that holds a file. */
+async function asFolder(name: string): Promise<string> {
+  const isfolder = await genericio.isDirectory(name).catch(() => false);
+  return isfolder ? name : genericio.getDirectoryName(genericio.getNormalizedFilename(name));
+}
+
+/**
+ * Converts folders of DICOM files to images, and shows these as a tree.
+ * @attr qiv-layoutwidgetid selector of the layout that takes the panel
+ * @attr qiv-filetreepanelid selector of the tree, which stands before
+ */
+export class DicomImportElement extends HTMLElement implements SideTool {
+  private panel: QivWebPanel | null = null;
+  private filetreepanel!: FileTreePanel;
+
+  connectedCallback(): void {
+    this.filetreepanel = requirePartner(this, "qiv-filetreepanelid");
+    if (this.panel) return;
+    const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
+    this.panel = new QivWebPanel(layout, { name: "DICOM Import", width: 300 });
+    const parent = this.panel.getWidget();
+    parent.append(webutil.contentNode(describeConverter()));
+    const css = { width: "90%", margin: "4px 0" };
+    webutil.createbutton({
+      name: "Open File Tree Panel",
+      type: "info",
+      tooltip: "Opens a panel which can display DICOM studies.",
+      parent,
+      css,
+      callback: () => this.filetreepanel.showTreePanel(),
+    });
+    const addImport = (name: string, type: webutil.WidgetStyle, doBIDS: boolean) =>
+      webfileutil.createFileButton(
+        { name, type, parent, css, callback: (input) => this.askOutput(input as string, doBIDS) },
+        { ...folders, title: "Directory to import study from", serveronly: true },
+      );
+    addImport("Import DICOM Images", "info", false);
+    addImport("Import DICOM Images as BIDS", "danger", true);
+    webutil.tooltip(parent);
+  }
+
+  show(): void {
+    this.panel?.show();
+  }
+
+  isOpen(): boolean {
+    return this.panel?.isOpen() ?? false;
+  }
+
+  private askOutput(input: string, doBIDS: boolean): void {
+    webfileutil.genericFileCallback(
+      { ...folders, title: "Choose output directory", serveronly: true },
+      (output) => void this.importDICOMImages(input, output as string, doBIDS),
+    );
+  }
+
+  async importDICOMImages(
+    inputDirectory: string,
+    outputDirectory: string,
+    doBIDS = true,
+  ): Promise<void> {
+    if (!webfileutil.candoComplexIO(true)) {
+      console.log("Error: cannot import DICOM study without access to file server.");
+      return;
+    }
+    const text = `Converting raw DICOM files to NII${doBIDS ? "/BIDS" : ""} format...`;
+    const endWork = webutil.announceWork(text);
+    try {
+      const [input, output] = await Promise.all([inputDirectory, outputDirectory].map(asFolder));
+      const images = await this.convert({
+        inputDirectory: input,
+        outputDirectory: output,
+        convertbids: doBIDS,
+      });
+      endWork();
+      webutil.dismissAlerts();
+      await this.filetreepanel.importFilesFromDirectory(images);
+      this.filetreepanel.showTreePanel();
+    } catch (error) {
+      endWork();
+      console.log("An error occured during file conversion", error);
+      webutil.createAlert(`An error occured during file conversion. ${reasonText(error)}`, true);
+    }
+  }
+
+  /** Gives the folder of the images. */
+  private async convert(params: {
+    inputDirectory: string;
+    outputDirectory: string;
+    convertbids: boolean;
+  }): Promise<string> {
+    const result =
+      genericio.getenvironment() === "browser"
+        ? await genericio.runFileConversion({ fileType: "dicom", ...params })
+        : await new DicomModule().execute({}, params);
+    const isrecord = typeof result === "object" && result !== null && "output" in result;
+    return String(isrecord ? result.output : result);
+  }
+}
+
+webutil.defineElement("qivweb-dicomimportelement", DicomImportElement, [
+  "qivweb-viewerlayoutelement",
+  "qivweb-filetreepanel",
+]);

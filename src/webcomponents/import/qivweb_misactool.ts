@@ -1,0 +1,365 @@
+import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { holdWork, markAsUnsaved, mayLose, saveWork } from "../../coreweb/unsavedwork.js";
+import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import type { NamedObjects } from "../../modules/framework/records.js";
+import { runTasks } from "../../modules/framework/tasks.js";
+import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
+import { requirePartner } from "../page/partners.js";
+import type { AlgorithmTool, SideTool } from "../viewer/pagetools.js";
+import "./import.css";
+import {
+  compositions,
+  composeMatrices,
+  formatSetup,
+  imageSlots,
+  readSetup,
+  setupFormat,
+  transformSlots,
+  type Composition,
+} from "./misacsetup.js";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-misactool": MisacTool;
+  }
+}
+
+type SlotKind = "image" | "transform";
+type ViewerName = "viewer1" | "viewer2";
+
+interface Slot {
+  kind: SlotKind;
+  obj: QivWebDataObject | null;
+  /** What the slot last loaded or saved, and from where or to where. */
+  stored: QivWebDataObject | null;
+  filename: string;
+  information: HTMLElement;
+}
+
+/** How choosers ask for the files of each kind. */
+const files: Record<SlotKind, webfileutil.FileOptions> = {
+  image: { filters: "NII", suffix: "NII" },
+  transform: {
+    filters: [
+      { name: "Transformation Files", extensions: ["qivxform", "matr", "grd"] },
+      { name: "All Files", extensions: ["*"] },
+    ],
+    suffix: "qivxform,matr,grd",
+  },
+};
+
+const setupFiles = { filters: [{ name: "Setup Files", extensions: ["misac"] }], suffix: "misac" };
+
+/**
+ * Puts images of one animal or person from several machines together, with the transformations that
+ * lead from one to the other.
+ * @attr qiv-algorithmcontrollerid selector of the algorithm controller, whose viewers it uses
+ */
+export class MisacTool extends HTMLElement implements SideTool {
+  private algorithms!: AlgorithmTool;
+  private panel: QivWebPanel | null = null;
+  private readonly slots = new Map<string, Slot>();
+  private releaseWork = () => {};
+
+  connectedCallback(): void {
+    this.releaseWork = holdWork(() => [...this.slots.values()].map(({ obj }) => obj));
+    webutil.runAfterAllLoaded(() => {
+      if (this.panel || !this.isConnected) return;
+      this.algorithms = requirePartner(this, "qiv-algorithmcontrollerid");
+      const layout = this.algorithms.getViewers().viewer1!.getLayoutController()!;
+      this.panel = new QivWebPanel(layout, {
+        name: "MISAC TOOL",
+        width: 440,
+        mode: "sidebar",
+        hasfooter: true,
+      });
+      const parent = this.panel.getWidget();
+      for (const slot of imageSlots) this.createObjectGUI(parent, slot, "image");
+      for (const slot of Object.keys(transformSlots)) {
+        this.createObjectGUI(parent, slot, "transform");
+      }
+      this.createFooter(this.panel.getFooter());
+      webutil.tooltip(parent);
+    });
+  }
+
+  disconnectedCallback(): void {
+    this.releaseWork();
+  }
+
+  show(): void {
+    this.panel?.show();
+  }
+
+  isOpen(): boolean {
+    return this.panel?.isOpen() ?? false;
+  }
+
+  addtomenu(menu: HTMLElement): void {
+    webutil.createMenuItem(menu, "MISAC Tool", () => this.show());
+  }
+
+  addtomenubar(menubar: HTMLElement): void {
+    this.addtomenu(webutil.createTopMenuBarMenu("MISAC", menubar));
+  }
+
+  // The panel
+
+  private createObjectGUI(parent: HTMLElement, name: string, kind: SlotKind): void {
+    const section = webutil.creatediv({ parent, classname: "qivslot" });
+    const heading = document.createElement("h5");
+    heading.append(name);
+    const information = webutil.creatediv({ classname: "qivslotinformation" });
+    information.append("Empty");
+    section.append(document.createElement("hr"), heading, information);
+    this.slots.set(name, { kind, obj: null, stored: null, filename: "", information });
+
+    const bar = webutil.createbuttonbar({ parent: section });
+    webfileutil.createFileButton(
+      {
+        name: "Load",
+        type: "success",
+        parent: bar,
+        callback: (file) => this.loadItem(file!, name).catch(showFailure),
+      },
+      { ...files[kind], title: "Select file to load item from" },
+    );
+    webfileutil.createFileButton(
+      { name: "Save", type: "primary", parent: bar, callback: (file) => this.saveItem(file, name) },
+      {
+        ...files[kind],
+        title: "Select file to save item to ",
+        save: true,
+        initialCallback: () => this.slots.get(name)!.obj?.getFilename(),
+      },
+    );
+    const button = (text: string, tooltip: string, callback: () => unknown) =>
+      webutil.createbutton({ name: text, type: "default", parent: bar, tooltip, callback });
+    if (kind === "image") {
+      button("Disp1", "Show in viewer 1", () => this.showImage(name, "viewer1"));
+      button("Disp1Ov", "Show over the image of viewer 1", () =>
+        this.showImage(name, "viewer1", true),
+      );
+      button("Disp2", "Show in viewer 2", () => this.showImage(name, "viewer2"));
+      button("Grab1", "Take the image of viewer 1", () => this.grabImage(name, "viewer1"));
+      button("Grab2", "Take the image of viewer 2", () => this.grabImage(name, "viewer2"));
+      return;
+    }
+    const { reference, target } = transformSlots[name];
+    button("Send to Manager", "Add to the transformation manager", () => {
+      const { obj } = this.slots.get(name)!;
+      if (obj) this.algorithms.getTransformController()?.addItem(obj);
+    });
+    button("Grab From Manager", "Take the manager's current transformation", () =>
+      this.setItem(this.algorithms.getTransformController()?.getCurrentObject(), name),
+    );
+    button("Check", `Show ${target} on the grid of ${reference}`, () =>
+      this.testTransform(name).catch((error) => console.log("---- The check failed", error)),
+    );
+  }
+
+  private createFooter(footer: HTMLElement): void {
+    const parent = webutil.createbuttonbar({ parent: footer });
+    for (const composition of compositions) {
+      const { button, needs, slot } = composition;
+      webutil.createbutton({
+        name: button,
+        type: "default",
+        parent,
+        tooltip: `Make ${slot} out of ${needs.join(", ")}`,
+        callback: () => this.compose(composition),
+      });
+    }
+    const setups = webutil.createbuttonbar({ parent: footer });
+    webfileutil.createFileButton(
+      {
+        name: "Load Setup",
+        type: "success",
+        parent: setups,
+        callback: (file) => this.loadSetup(file!).catch(() => {}),
+      },
+      { ...setupFiles, title: "Select the file to load from" },
+    );
+    webfileutil.createFileButton(
+      { name: "Save Setup", type: "primary", parent: setups, callback: (f) => this.saveSetup(f) },
+      {
+        ...setupFiles,
+        title: "Select the file to save to",
+        save: true,
+        initialCallback: () => "setup.misac",
+      },
+    );
+    webutil.tooltip(footer);
+  }
+
+  /** With a file name for what lies there. */
+  private fill(slot: Slot, obj: QivWebDataObject | null, filename?: string): void {
+    slot.obj = obj;
+    if (filename !== undefined) Object.assign(slot, { stored: obj, filename });
+    slot.information.textContent = obj?.getDescription(true) ?? "Empty";
+  }
+
+  // Slots
+
+  async loadItem(file: FileHandle, name: string): Promise<void> {
+    const slot = this.slots.get(name)!;
+    const object = await QivWebDataObjectCollection.loadObject(file, slot.kind);
+    if (!(await mayLose([slot.obj]))) return;
+    this.fill(slot, object, object.getFilename());
+  }
+
+  async saveItem(file: FileHandle | undefined, name: string): Promise<void> {
+    const slot = this.slots.get(name)!;
+    const { obj } = slot;
+    if (!obj) return;
+    const before = obj.getFilename();
+    const target = genericio.getFixedSaveFileName(file, before);
+    const filename = genericio.getFixedLoadFileName(target);
+    try {
+      obj.setFilename(filename);
+      await saveWork([obj], () => obj.save(target));
+      if (slot.obj === obj) this.fill(slot, obj, filename);
+    } catch (error) {
+      obj.setFilename(before);
+      showFailure(error);
+    }
+  }
+
+  /** Takes an object that other tools hold, and on the desktop asks at once for its file. */
+  private async setItem(obj: QivWebDataObject | null | undefined, name: string): Promise<void> {
+    const slot = this.slots.get(name)!;
+    if (!obj || !(await mayLose([slot.obj]))) return;
+    this.fill(slot, obj);
+    if (!webutil.inDesktopApp()) return;
+    const options = {
+      ...files[slot.kind],
+      title: "Select filename to save this to",
+      save: true,
+      initialCallback: () => obj.getFilename(),
+    };
+    await webfileutil.desktopFileCallback(options, (file) => void this.saveItem(file, name));
+  }
+
+  private clearItem(name: string): void {
+    this.fill(this.slots.get(name)!, null, "");
+  }
+
+  private getImage(name: string): QivWebImage | null {
+    return (this.slots.get(name)!.obj as QivWebImage | null) ?? null;
+  }
+
+  private async showImage(name: string, viewername: ViewerName, isoverlay = false): Promise<void> {
+    const image = this.getImage(name);
+    const viewer = this.algorithms.getViewers()[viewername]!;
+    if (!image) return;
+    const replaced = isoverlay
+      ? [viewer.getobjectmap()]
+      : [viewer.getimage(), viewer.getobjectmap()];
+    if (!(await mayLose(replaced))) return;
+    if (isoverlay) viewer.setobjectmap(image);
+    else viewer.setimage(image);
+  }
+
+  private grabImage(name: string, viewername: ViewerName): Promise<void> {
+    return this.setItem(this.algorithms.getViewers()[viewername]!.getimage(), name);
+  }
+
+  /** Shows the reference in viewer 1, and beside it the target as the transformation brings it there. */
+  async testTransform(name: string): Promise<void> {
+    const xform = this.slots.get(name)!.obj;
+    const fail = (reason: string) => {
+      webutil.createAlert(reason, true);
+      return new Error(reason);
+    };
+    if (!xform) throw fail("No transformation to test");
+    const { reference, target } = transformSlots[name];
+    const [fixed, moving] = [reference, target].map((slot) => this.getImage(slot));
+    if (!fixed || !moving) throw fail(`The check needs the images ${reference} and ${target}`);
+    await this.showImage(reference, "viewer1");
+    const outputs: NamedObjects[] = [];
+    await runTasks(
+      1,
+      () => ({
+        module: new ResliceImageModule(),
+        inputs: { input: moving, reference: fixed, xform },
+        parameters: { interpolation: 1 },
+      }),
+      (made) => outputs.push(made),
+    );
+    const viewer = this.algorithms.getViewers().viewer2!;
+    if (await mayLose([viewer.getimage(), viewer.getobjectmap()])) {
+      viewer.setimage(outputs[0].output as QivWebImage);
+    }
+  }
+
+  private async compose(composition: Composition): Promise<void> {
+    const { needs, slot, filename, missing } = composition;
+    const parts = needs.map((name) => this.slots.get(name)!.obj);
+    if (parts.includes(null)) return webutil.createAlert(missing, true);
+    const matrices = parts.map((part) =>
+      part instanceof QivWebLinearTransformation ? part.getMatrix() : null,
+    );
+    const bent = needs.filter((_, i) => !matrices[i]);
+    if (bent.length > 0) {
+      return webutil.createAlert(`Only linear transformations combine, not ${bent.join()}`, true);
+    }
+    try {
+      const result = new QivWebLinearTransformation(0);
+      result.setMatrix(composeMatrices(composition, matrices as number[][][]));
+      result.setFilename(filename);
+      markAsUnsaved(result);
+      await this.setItem(result, slot);
+    } catch (error) {
+      showFailure(error);
+    }
+  }
+
+  // Set-ups
+
+  async saveSetup(file?: FileHandle): Promise<void> {
+    const names = [...this.slots].map(([name, { filename }]) => [name, filename]);
+    const unsaved = [...this.slots].filter(([, { obj, stored }]) => obj !== stored);
+    try {
+      const target = genericio.getFixedSaveFileName(file, "setup.misac");
+      console.log(await genericio.write(target, formatSetup(Object.fromEntries(names))));
+      if (unsaved.length === 0) return;
+      const list = unsaved.map(([name]) => name).join(", ");
+      const advice = "Save them, and then the set-up again.";
+      webutil.createAlert(`The set-up does not hold what is new in ${list}. ${advice}`);
+    } catch (error) {
+      webutil.createAlert(`Failed to save the set-up. ${reasonText(error)}`, true);
+    }
+  }
+
+  async loadSetup(file: FileHandle): Promise<void> {
+    const name = genericio.getFixedLoadFileName(file);
+    try {
+      const { data } = await genericio.readJSON(file, setupFormat);
+      const names = readSetup(data);
+      if (!(await mayLose([...this.slots.values()].map(({ obj }) => obj)))) return;
+      const loads = Object.entries(names).map(([slot, filename]) => {
+        if (filename.length > 2) return this.loadItem(filename, slot);
+        return filename === "" ? this.clearItem(slot) : null;
+      });
+      await Promise.all(loads);
+      webutil.createAlert(`Read setup from ${name} (including images) `);
+    } catch (error) {
+      webutil.createAlert(`Failed to load setup from ${name} ${reasonText(error)}`, true);
+      throw error;
+    }
+  }
+}
+
+function showFailure(error: unknown): void {
+  webutil.createAlert(reasonText(error), true);
+}
+
+webutil.defineElement("qivweb-misactool", MisacTool, ["qivweb-simplealgorithmcontrollerelement"]);

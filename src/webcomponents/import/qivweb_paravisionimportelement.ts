@@ -1,0 +1,374 @@
+import { html, nothing, render } from "lit-html";
+import { platform } from "#platform";
+import * as genericio from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import type { JsonRecord } from "../../core/types.js";
+import * as userpreferences from "../../core/qivweb_userpreferences.js";
+import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
+import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { mayLose } from "../../coreweb/unsavedwork.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { misacUtil } from "../../modules/import/misacutil.js";
+import {
+  formatJob,
+  isAbsolute,
+  jobFormat,
+  readEntries,
+} from "../../modules/import/paravisionjob.js";
+import { getMatchingFilenames, readMultiple } from "../../modules/import/qiv_asyncreadbruker.js";
+import { requirePartner } from "../page/partners.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { StudyImport } from "../viewer/pagetools.js";
+import type { Viewer } from "../viewer/viewer.js";
+import { guessLabel, imagelabels } from "./imagekinds.js";
+import "./import.css";
+
+declare global {
+  interface HTMLElementTagNameMap {
+    "qivweb-paravisionimportelement": ParavisionImportElement;
+  }
+}
+
+/** An image of the list, with the whole names of its files. */
+interface Series {
+  name: string;
+  image: string;
+  /** A text about the series; empty without one. */
+  details: string;
+  tag: string;
+}
+
+/** Time for the page to close one dialog of the system before the next, in milliseconds. */
+const pause = 100;
+const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
+const folders = { filters: "DIRECTORY", suffix: "DIRECTORY" } as const;
+const jobFiles = { filters: [{ name: "JSON Files", extensions: ["json"] }], suffix: "json" };
+
+/** What the kinds of job files call themselves. */
+const jobFormats = [jobFormat, "DICOMImport"];
+
+const webNotice = html`
+  <h4>For your information</h4>
+  <p>Since you running this appication as a web-application, you will need to:</p>
+  <ol class="mb-0">
+    <li>
+      Start an instance of the Qivara Web File Server to allow you to access files from disk
+      directly.
+    </li>
+    <li>Set this as the file source using the "Set FileSource" option under the "Help" menu.</li>
+  </ol>
+`;
+
+/**
+ * Converts the studies of ParaVision scanners, and lists the images with what they show.
+ * @attr qiv-viewerid selector of the first viewer
+ * @attr qiv-viewerid2 selector of the second viewer
+ * @attr qiv-layoutwidgetid selector of the layout that takes the panels
+ */
+export class ParavisionImportElement extends HTMLElement implements StudyImport {
+  private viewers: Viewer[] = [];
+  private listPanel: QivWebPanel | null = null;
+  private joblist: Series[] = [];
+  /** The folder of the list's images; empty before there is a list. */
+  private folder = "";
+  private readonly table = webutil.creatediv({ classname: "qivserieslist" });
+
+  connectedCallback(): void {
+    this.viewers = ["qiv-viewerid", "qiv-viewerid2"].map((name) => requirePartner(this, name));
+    if (this.listPanel) return;
+    const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
+    this.listPanel = new QivWebPanel(layout, {
+      name: "Converted Images",
+      width: 370,
+      mode: "sidebar",
+      dual: true,
+    });
+    this.listPanel.getWidget().append(this.table);
+    this.showList();
+    const panel = new QivWebPanel(layout, { name: "Paravision Import", permanent: true });
+    this.createButtons(panel.getWidget());
+    panel.show();
+    if (webutil.inDesktopApp()) return;
+    setTimeout(() => void webutil.alertDialog(webNotice), 1000);
+  }
+
+  private createButtons(parent: HTMLElement): void {
+    const look = { parent, css: { width: "90%", margin: "4px 0" } };
+    webfileutil.createFileButton(
+      {
+        ...look,
+        name: "Import Images from Paravision Study",
+        type: "success",
+        callback: (folder) => this.importfiles(folder as string),
+      },
+      { ...folders, title: "Directory to import study from" },
+    );
+    webfileutil.createFileButton(
+      {
+        ...look,
+        name: "Load Existing Job",
+        type: "info",
+        callback: (file) => this.importjob(file as string),
+      },
+      { ...jobFiles, title: "Select the file to load from" },
+    );
+    webfileutil.createFileButton(
+      { ...look, name: "Save", type: "primary", callback: (file) => this.savejob(file as string) },
+      { ...jobFiles, title: "Select the file to save to", save: true },
+    );
+    webutil.createbutton({
+      ...look,
+      name: "Show Results",
+      type: "default",
+      tooltip: "Show Converted Images",
+      callback: () => this.listPanel!.show(),
+    });
+    webutil.tooltip(parent);
+    void userpreferences.safeGetItem("internal").then((isinternal) => {
+      if (isinternal !== true) return;
+      webutil.createbutton({
+        ...look,
+        name: "Compute Averages",
+        type: "warning",
+        callback: () => this.computeAverageImages1(),
+      });
+    });
+  }
+
+  // The list
+
+  private startList(folder: string): void {
+    this.folder = folder;
+    this.joblist = [];
+    this.showList();
+    this.listPanel!.show();
+  }
+
+  private addTableRow(name: string, image: string, details: string, tag = ""): void {
+    this.joblist.push({ name, image, details, tag: tag || guessLabel(name) });
+    this.showList();
+  }
+
+  private showList(): void {
+    const rows = this.joblist.map((series, i) => this.drawSeries(series, i + 1));
+    const empty = html`<tr>
+      <td colspan="3">Nothing imported yet!</td>
+    </tr>`;
+    const list = html`
+      <table>
+        <thead>
+          <tr>
+            <th>#</th>
+            <th>Image</th>
+            <th></th>
+          </tr>
+        </thead>
+        <tbody>
+          ${rows.length > 0 || this.folder ? rows : empty}
+        </tbody>
+      </table>
+    `;
+    render(list, this.table);
+  }
+
+  private drawSeries(series: Series, number: number) {
+    const setTag = ({ target }: Event) =>
+      (series.tag = imagelabels[(target as HTMLSelectElement).selectedIndex]);
+    const shown = imagelabels.includes(series.tag) ? series.tag : imagelabels[0];
+    const button = (text: string, action: () => unknown) =>
+      html`<button type="button" class="btn btn-sm btn-secondary" @click=${action}>
+        ${text}
+      </button>`;
+    return html`
+      <tr>
+        <td>${number}</td>
+        <td>${series.name}</td>
+        <td>
+          <select
+            class="form-select form-select-sm"
+            aria-label="What the image shows"
+            .selectedIndex=${imagelabels.indexOf(shown)}
+            @change=${setTag}
+          >
+            ${imagelabels.map(
+              (label) => html`<option ?selected=${label === shown}>${label}</option>`,
+            )}
+          </select>
+        </td>
+      </tr>
+      <tr>
+        <td></td>
+        <td colspan="2">
+          ${button("Show1", () => this.openFile(series.image, 0))}
+          ${button("Show2", () => this.openFile(series.image, 1))}
+          ${
+            series.details.length > 2
+              ? button("Info", () => this.openFile(series.details, 0))
+              : nothing
+          }
+        </td>
+      </tr>
+    `;
+  }
+
+  /** Shows an image in a viewer, and any other file as text. */
+  private async openFile(file: string, viewerno: number): Promise<void> {
+    try {
+      if (!file.endsWith(".gz")) return await showText(file);
+      const image = new QivWebImage();
+      await webutil.withProgress(`Loading image from ${file}`, () => image.load(file));
+      const viewer = this.viewers[viewerno];
+      if (!(await mayLose([viewer.getimage(), viewer.getobjectmap()]))) return;
+      viewer.setimage(image);
+      webutil.createAlert(`Image loaded from ${image.getDescription()}`);
+    } catch (error) {
+      webutil.createAlert(reasonText(error), true);
+    }
+  }
+
+  // Studies
+
+  /** Converts the study in a folder, or in the folder of a file. */
+  async importfiles(path: string): Promise<void> {
+    if (!webfileutil.candoComplexIO()) return;
+    const isfolder = await genericio.isDirectory(path).catch(() => false);
+    const folder = isfolder
+      ? path
+      : genericio.getDirectoryName(genericio.getNormalizedFilename(path));
+    try {
+      const { names } = await getMatchingFilenames(folder);
+      if (names.length === 0) {
+        const place = `${folder} or its subdirectories`;
+        webutil.createAlert(`No matching files (2dseq) in ${place}`, true);
+        return;
+      }
+    } catch (error) {
+      webutil.createAlert(`Failed to look for files in ${folder}. ${reasonText(error)}`, true);
+      return;
+    }
+    await wait(pause);
+    webfileutil.genericFileCallback(
+      { ...folders, title: "Select Directory to store output files" },
+      (output) => void this.internalimportfiles2(folder, output as string),
+    );
+  }
+
+  private async internalimportfiles2(study: string, output: string): Promise<void> {
+    webutil.createAlert(`Importing files from ${study}-->${output}`);
+    for (const message of ["showconsole", "clearconsole"]) platform.shell?.send(message, "");
+    this.startList(output);
+    let endWork = () => {};
+    try {
+      const orientation = await userpreferences.safeGetImageOrientationOnLoad();
+      const [success, message, failures] = await readMultiple(
+        study,
+        output,
+        orientation,
+        (name, image, details) => this.addTableRow(name, image, details),
+        async (text) => {
+          endWork();
+          endWork = webutil.announceWork(text);
+          await wait(1);
+        },
+      );
+      endWork();
+      if (!success) throw message;
+      if (failures.length > 0) {
+        const list = failures.map((failure) => html`<li>${failure}</li>`);
+        const text = html`Some series could not be converted:
+          <ul class="mb-0">
+            ${list}
+          </ul>`;
+        webutil.createAlert(text, true);
+      }
+      webutil.createAlert(`Job saved in ${reasonText(message)}`);
+    } catch (error) {
+      endWork();
+      webutil.createAlert(reasonText(error), true);
+    }
+  }
+
+  // Jobs
+
+  async importjob(path: string): Promise<void> {
+    if (!webfileutil.candoComplexIO()) return;
+    const folder = genericio.getDirectoryName(genericio.getNormalizedFilename(path));
+    const locate = (name: string) =>
+      name.length < 2 || isAbsolute(name) ? name : genericio.joinFilenames(folder, name);
+    try {
+      const { data } = await genericio.read(path);
+      const document = JSON.parse(data) as JsonRecord | null;
+      const kind = document?.qivformat ?? "";
+      if (!jobFormats.includes(kind as string)) throw new Error(`Bad File Tag ${String(kind)}`);
+      const entries = readEntries(document!);
+      this.startList(folder);
+      for (const { name, filename, details, tag } of entries) {
+        this.addTableRow(name, locate(filename), locate(details), tag);
+      }
+    } catch (error) {
+      webutil.createAlert(`Failed to read job from${path} (${reasonText(error)})`, true);
+    }
+  }
+
+  async savejob(path: string): Promise<void> {
+    if (!webfileutil.candoComplexIO()) return;
+    const job = this.joblist.map(({ name, image, details, tag }) => {
+      const [filename, info] = [image, details].map((file) => genericio.getBaseName(file));
+      return { name, filename, details: info, tag };
+    });
+    try {
+      console.log(await genericio.write(path, formatJob(job, 2)));
+    } catch (error) {
+      webutil.createAlert(`Failed to save the job. ${reasonText(error)}`, true);
+    }
+  }
+
+  // Averages
+
+  private async computeAverageImages1(): Promise<void> {
+    if (!webfileutil.candoComplexIO()) return;
+    if (this.folder) await this.computeAverageImages(this.folder);
+    else webutil.createAlert("No Job in Memory", true);
+  }
+
+  /** Saves the averages beside the images, and adds them to the list. */
+  private async computeAverageImages(folder: string): Promise<void> {
+    const job = this.joblist.map(({ name, image, details, tag }) => {
+      return { name, filename: image, details, tag };
+    });
+    const prefix = genericio.joinFilenames(folder, "result");
+    try {
+      await webutil.withProgress("Averaging the anatomical images", async () => {
+        const averages = await misacUtil.createAverageAnatomical(job, prefix);
+        for (const [i, object] of averages.objlist.entries()) {
+          const file = averages.outnamelist[i];
+          await object.save(file);
+          // Meanwhile another study may have come.
+          const isimage = object instanceof QivWebImage;
+          if (isimage && folder === this.folder) {
+            this.addTableRow(averages.names[i], file, "", "Computed");
+          }
+        }
+      });
+    } catch (error) {
+      webutil.createAlert(`The images were not averaged. ${reasonText(error)}`, true);
+    }
+  }
+}
+
+async function showText(file: string): Promise<void> {
+  const { data } = await genericio.read(file);
+  webutil.showDialog({
+    title: "Imported File Properties",
+    message: html`<pre class="qivfiletext">${file}${"\n"}${data}</pre>`,
+    buttons: [{ name: "Close" }],
+    size: "modal-lg",
+  });
+}
+
+webutil.defineElement("qivweb-paravisionimportelement", ParavisionImportElement, [
+  "qivweb-viewerlayoutelement",
+  "qivweb-orthogonalviewer",
+]);

@@ -1,0 +1,107 @@
+/** The images of a study as a tree, and the files that keep it. */
+import { filenameWindowsToUnix } from "../../core/qiv_util.js";
+import type { JsonRecord, JsonValue } from "../../core/types.js";
+
+/** The kinds of scans, with the names under which people choose them. */
+export const tags: Record<string, string> = {
+  image: "Image",
+  task: "Task Run",
+  rest: "Rest Run",
+  dwi: "DWI",
+  "3danat": "3DAnat",
+  "2danat": "2DAnat",
+};
+
+/** A file or folder; study files hold it as it stands. */
+export interface StudyNode {
+  /** One part of a path. */
+  text: string;
+  type?: string;
+  children?: StudyNode[];
+  tag?: string;
+}
+
+export interface Study {
+  /** With "/" between its parts. */
+  baseDirectory: string;
+  contents: StudyNode[];
+}
+
+/** The tree of files that lie below a folder. */
+export function treeOfFiles(files: string[], baseDirectory: string): StudyNode[] {
+  const top: StudyNode[] = [];
+  for (const file of files) {
+    const parts = filenameWindowsToUnix(file).replace(baseDirectory, "").split("/");
+    if (parts[0] === "") parts.shift();
+    let level = top;
+    parts.forEach((text, i) => {
+      const present = level.find((node) => node.text === text);
+      if (present?.children) {
+        level = present.children;
+        return;
+      }
+      const islast = i === parts.length - 1;
+      const ispicture = ["gz", "nii"].includes(text.split(".").at(-1)!);
+      const node: StudyNode = { text, type: ispicture ? "picture" : "file" };
+      if (!islast) Object.assign(node, { type: "directory", children: [] });
+      level.push(node);
+      level = node.children ?? level;
+    });
+  }
+  return top.length === 1 && top[0].text === "" ? (top[0].children ?? []) : top;
+}
+
+/** What a study file gives as a name leads to a file: it must not lead elsewhere. */
+function isFileName(name: unknown): name is string {
+  return typeof name === "string" && !/[/\\]|&&/.test(name) && name !== "..";
+}
+
+function readNode(record: JsonValue): StudyNode {
+  const node = record as JsonRecord | null;
+  if (!isFileName(node?.text)) throw new Error(`"${String(node?.text)}" is no name of a file.`);
+  const children = node!.children;
+  return {
+    ...node,
+    text: node!.text as string,
+    type: typeof node!.type === "string" ? node!.type : undefined,
+    tag: typeof node!.tag === "string" ? node!.tag : undefined,
+    children: Array.isArray(children) ? children.map(readNode) : undefined,
+  };
+}
+
+/** Reads a study file, whose contents may also be a list of file names. */
+export function readStudy(text: string): Study {
+  const document = JSON.parse(text) as JsonRecord | null;
+  const { baseDirectory, contents } = document ?? {};
+  const base = typeof baseDirectory === "string" ? baseDirectory : "";
+  if (!Array.isArray(contents)) throw new Error("It holds no study.");
+  if (base.includes("&&") || base.split("/").includes("..")) {
+    throw new Error(`"${base}" is no folder of a study.`);
+  }
+  const files = contents.filter((entry) => typeof entry === "string");
+  const isList = files.length > 0 && files.length === contents.length;
+  const nodes = isList ? treeOfFiles(files, base) : contents;
+  return { baseDirectory: base, contents: nodes.map((node) => readNode(node as JsonValue)) };
+}
+
+/** The date and time in a form that file names can have. */
+export function parseDate(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, "0");
+  const day = `${date.getFullYear()}-${date.getMonth() + 1}-${two(date.getDate())}`;
+  return `${day}T${[date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join("_")}`;
+}
+
+/** Makes the name end in ".study", or the part behind its first dot be that. */
+export function asStudyFile(path: string): string {
+  const start = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1;
+  const [name, extension, ...rest] = path.slice(start).split(".");
+  const kept = extension === "STUDY" ? extension : "study";
+  return path.slice(0, start) + [name, kept, ...rest].join(".");
+}
+
+/** 4100 bytes are 4.1KB. */
+export function formatSize(bytes: number): string {
+  const units = ["KB", "MB", "GB"];
+  const power = bytes > 1e9 ? 2 : bytes > 1e6 ? 1 : 0;
+  return `${Math.round((bytes / 1000 ** (power + 1)) * 10) / 10}${units[power]}`;
+}
