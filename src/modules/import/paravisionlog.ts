@@ -5,7 +5,7 @@ import * as genericio from "../../core/qiv_genericio.js";
 export function dualPrint(...pieces: unknown[]): void {
   const line = `[QIV:]${pieces.join("")}`;
   console.log(line);
-  platform.shell?.send("qivconsole", line);
+  platform.shell?.send("console-line", line);
 }
 
 /** 1 when the file is there, else 0. */

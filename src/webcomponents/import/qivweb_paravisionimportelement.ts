@@ -257,7 +257,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   private async internalimportfiles2(study: string, output: string): Promise<void> {
     webutil.createAlert(`Importing files from ${study}-->${output}`);
-    for (const message of ["showconsole", "clearconsole"]) platform.shell?.send(message, "");
+    for (const message of ["show-console", "clear-console"] as const)
+      platform.shell?.send(message, "");
     this.startList(output);
     let endWork = () => {};
     try {

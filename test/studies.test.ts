@@ -1,0 +1,136 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { alertOf } from "./applications.js";
+import { buildApplication, Desktop } from "./desktop/desktop.js";
+import { counting, list, writeStudy } from "./paravisionstudy.js";
+
+let application: string;
+let folder: string;
+let desktop: Desktop;
+beforeAll(async () => {
+  application = await buildApplication();
+});
+beforeEach(() => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), "studies-"));
+});
+afterAll(() => fs.rmSync(application, { recursive: true }));
+afterEach(async () => {
+  expect(desktop.errors).toEqual([]);
+  await desktop.close();
+  fs.rmSync(folder, { recursive: true });
+});
+
+async function open(name: string): Promise<Page> {
+  fs.mkdirSync(path.join(folder, "home"));
+  desktop = await Desktop.start({ application, words: [name], workingfolder: folder });
+  // Some entries are for people who know them.
+  fs.writeFileSync(path.join(desktop.home, ".qivwebrc"), JSON.stringify({ internal: true }));
+  const page = await desktop.page(0);
+  await page.getByRole("button", { name: "Do not show this next time" }).click();
+  return page;
+}
+
+/** The dimensions of the image in a viewer, counted from 0. */
+function dimensions(page: Page, viewer: number): Promise<number[] | undefined> {
+  return page.evaluate((i) => {
+    const viewers = [...document.querySelectorAll("qivweb-orthogonalviewer")];
+    return viewers[i].getimage()?.getDimensions().slice(0, 3);
+  }, viewer);
+}
+
+test("a ParaVision study is converted, tagged, looked at, and found again by its job", async () => {
+  const study = path.join(folder, "mouse");
+  const output = path.join(folder, "images");
+  fs.mkdirSync(output);
+  writeStudy(study, [
+    { scan: 4, voxels: counting(24) },
+    { scan: 5, voxels: counting(60), size: [5, 4, 3], method: { Method: "<Bruker:EPI>" } },
+    {
+      scan: 6,
+      voxels: counting(24),
+      method: { PVM_SPackArrSliceOrient: list("axial", "coronal") },
+    },
+  ]);
+  const page = await open("paravision");
+  void desktop.answerDialog(study).then(() => void desktop.answerDialog(output));
+  await page.getByRole("button", { name: "Import Images from Paravision Study" }).click();
+  await alertOf(page, "danger").filter({ hasText: "mouse/6/pdata/1/2dseq" }).waitFor();
+  await alertOf(page, "info").filter({ hasText: "Job saved in" }).waitFor();
+
+  const kinds = page.getByLabel("What the image shows");
+  const chosen = () =>
+    kinds.evaluateAll((menus) => menus.map((menu) => (menu as HTMLSelectElement).value));
+  expect(await chosen()).toEqual(["AngioAnatomical", "EPI"]);
+  await kinds.first().selectOption("3DAnatomical");
+  await page.getByRole("button", { name: "Show2" }).last().click();
+  await expect.poll(() => dimensions(page, 1)).toEqual([5, 4, 3]);
+  await page.getByRole("button", { name: "Info" }).first().click();
+  await page.getByText("#Image Header Info").waitFor();
+  await page.keyboard.press("Escape");
+
+  const job = path.join(output, "tagged.json");
+  void desktop.answerDialog(job);
+  await page.getByRole("button", { name: "Save", exact: true }).click();
+  await expect.poll(() => fs.existsSync(job)).toBe(true);
+  await kinds.first().selectOption("None");
+  void desktop.answerDialog(job);
+  await page.getByRole("button", { name: "Load Existing Job" }).click();
+  await expect.poll(chosen).toEqual(["3DAnatomical", "EPI"]);
+});
+
+test("DICOM files become a tree of images, which keeps order on the disk", async () => {
+  const [input, output] = ["dicom", "My Study"].map((name) => path.join(folder, name));
+  for (const place of [input, output]) fs.mkdirSync(place);
+  // Stands in for the program that is shipped beside the pages.
+  const converter = path.join(application, "dcm2nii_binaries/linux/dcm2niix");
+  fs.mkdirSync(path.dirname(converter), { recursive: true });
+  const image = path.join(application, "images/MNI_T1_2mm_stripped_ras.nii.gz");
+  const script = `#!/bin/sh
+for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz"; done
+`;
+  fs.writeFileSync(converter, script, { mode: 0o755 });
+
+  const page = await open("viewer");
+  await page.evaluate(() => document.querySelector("qivweb-dicomimportelement")!.show());
+  void desktop.answerDialog(input).then(() => void desktop.answerDialog(output));
+  await page.getByRole("button", { name: "Import DICOM Images as BIDS" }).click();
+  const node = (name: string) => page.getByRole("treeitem").filter({ hasText: name });
+  await node("t1_2019").dblclick();
+  await expect.poll(() => dimensions(page, 0)).toEqual([91, 109, 91]);
+
+  await node("rest_bold").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Set Tag" }).click();
+  await page.locator(".popover select").selectOption("Rest Run");
+  await page.keyboard.press("Escape");
+  expect(await page.getByLabel("Tag Selected Element").inputValue()).toBe("2");
+
+  // A file of the same name is already there, so the second one stays where it is.
+  const source = path.join(output, "source");
+  fs.copyFileSync(image, path.join(source, "func/t2_20190305140709.nii.gz"));
+  await node("t1_2019").dragTo(node("func"));
+  await expect.poll(() => fs.readdirSync(path.join(source, "func")).length).toBe(3);
+  await node("t2_2019").dragTo(node("func"));
+  await alertOf(page, "danger").filter({ hasText: "t2_2019" }).waitFor();
+  expect(fs.readdirSync(path.join(source, "anat"))).toEqual(["t2_20190305140709.nii.gz"]);
+
+  void desktop.answerDialog(path.join(folder, "study"));
+  await page.getByRole("button", { name: "Export study" }).click();
+  const file = path.join(folder, "study.study");
+  await expect.poll(() => fs.existsSync(file)).toBe(true);
+  const { baseDirectory, contents } = JSON.parse(fs.readFileSync(file, "utf8"));
+  expect(baseDirectory).toBe(source);
+  expect(contents).toEqual([
+    { text: "anat", type: "directory", children: [{ text: "t2_20190305140709.nii.gz", type: "picture" }] }, // prettier-ignore
+    {
+      text: "func",
+      type: "directory",
+      children: [
+        { text: "rest_bold_20190305140709.nii.gz", type: "picture", tag: "rest" },
+        { text: "t1_20190305140709.nii.gz", type: "picture" },
+      ],
+    },
+  ]);
+});
