@@ -5,6 +5,7 @@ import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { alertOf } from "./applications.js";
 import { buildApplication, Desktop } from "./desktop/desktop.js";
+import { choose } from "./gallery.js";
 import { counting, list, writeStudy } from "./paravisionstudy.js";
 
 let application: string;
@@ -24,10 +25,10 @@ afterEach(async () => {
 });
 
 async function open(name: string): Promise<Page> {
-  fs.mkdirSync(path.join(folder, "home"));
   desktop = await Desktop.start({ application, words: [name], workingfolder: folder });
   // Some entries are for people who know them.
-  fs.writeFileSync(path.join(desktop.home, ".qivwebrc"), JSON.stringify({ internal: true }));
+  const preferences = { qivformat: "QivWebUserPreferences", internal: true };
+  fs.writeFileSync(path.join(desktop.home, ".qivweb"), JSON.stringify(preferences));
   const page = await desktop.page(0);
   await page.getByRole("button", { name: "Do not show this next time" }).click();
   return page;
@@ -79,6 +80,15 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   void desktop.answerDialog(job);
   await page.getByRole("button", { name: "Load Existing Job" }).click();
   await expect.poll(chosen).toEqual(["3DAnatomical", "EPI"]);
+
+  await choose(page, "Registration", "MISAC Tool");
+  const slot = (name: string) =>
+    page.locator(".qivslot").filter({ has: page.getByRole("heading", { name, exact: true }) });
+  void desktop.answerDialog(null);
+  await slot("Optical").getByRole("button", { name: "Grab2" }).click();
+  await slot("Optical").getByText("mouse_s5_EPI.nii.gz").waitFor();
+  await page.getByRole("button", { name: "Angio->Optical" }).click();
+  await alertOf(page, "danger").filter({ hasText: "RotOptical2Optical must exist" }).waitFor();
 });
 
 test("DICOM files become a tree of images, which keeps order on the disk", async () => {
@@ -94,7 +104,7 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
   fs.writeFileSync(converter, script, { mode: 0o755 });
 
   const page = await open("viewer");
-  await page.evaluate(() => document.querySelector("qivweb-dicomimportelement")!.show());
+  await choose(page, "File", "Import DICOM");
   void desktop.answerDialog(input).then(() => void desktop.answerDialog(output));
   await page.getByRole("button", { name: "Import DICOM Images as BIDS" }).click();
   const node = (name: string) => page.getByRole("treeitem").filter({ hasText: name });

@@ -5,6 +5,7 @@ test.each([
   { width: 1400, sidebar: 1, viewer: [1, 1099], dock: [1100, 300], side: 1 },
   { width: 1400, sidebar: 315, viewer: [315, 785], dock: [1100, 300], side: 314 },
   { width: 2000, sidebar: 1000, viewer: [800, 900], dock: [1700, 300], side: 799 },
+  { width: 1000, sidebar: 370, viewer: [320, 380], dock: [700, 300], side: 319 },
   { width: 768, sidebar: 0, viewer: [1, 467], dock: [468, 300], side: 1 },
 ])(
   "$width pixels with a sidebar of $sidebar are shared side by side",
@@ -19,7 +20,7 @@ test.each([
 
 test("without room for it beside the others, the viewer stands above them in full width", () => {
   const narrow = layOutPage({ width: 767, height: 800, dock: 300, sidebar: 0 });
-  const crowded = layOutPage({ width: 900, height: 800, dock: 300, sidebar: 315 });
+  const crowded = layOutPage({ width: 800, height: 800, dock: 300, sidebar: 315 });
   for (const { issidebyside, viewer, dock, sidebar } of [narrow, crowded]) {
     expect(issidebyside).toBe(false);
     expect(viewer).toEqual({ left: 0, top: 0, width: dock.width, height: 700 });
@@ -27,7 +28,7 @@ test("without room for it beside the others, the viewer stands above them in ful
     expect(sidebar.top).toBe(dock.top + dock.height + 10);
   }
   expect(narrow.sidebar.width).toBe(1);
-  expect(crowded.sidebar.width).toBe(899);
+  expect(crowded.sidebar.width).toBe(799);
   // A telephone held sideways leaves no height at all.
   expect(layOutPage({ width: 600, height: 60, dock: 300, sidebar: 0 }).viewer.height).toBe(1);
 });

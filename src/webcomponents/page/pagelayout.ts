@@ -31,6 +31,8 @@ export const narrowestSidebar = 10;
 
 const narrowestPage = 768;
 const narrowestViewer = 380;
+/** What a separator leaves to the sidebar or dock beside it, at least. */
+const narrowestSide = 151;
 /** What a page must leave free below a viewer, so that fingers can scroll there. */
 const scrollingMargin = 100;
 const gap = 10;
@@ -40,13 +42,20 @@ export function widestSide(width: number): number {
   return Math.round(0.4 * width);
 }
 
+/** Makes the sidebar narrower rather than let the viewer go above it. */
+function sidebarWidth(wanted: number, width: number, free: number): number {
+  const side = Math.min(wanted, widestSide(width));
+  const left = free - narrowestViewer;
+  return left >= narrowestSide ? Math.min(side, left) : side;
+}
+
 /** Puts the viewer between sidebar and dock or, where that leaves no room, above them. */
 export function layOutPage(request: LayoutRequest): PageLayout {
   const { width } = request;
   const height = Math.max(request.height, 1);
   const isopen = request.sidebar >= narrowestSidebar;
   const dock = Math.min(request.dock, widestSide(width));
-  const side = isopen ? Math.min(request.sidebar, widestSide(width)) : 1;
+  const side = isopen ? sidebarWidth(request.sidebar, width, width - dock) : 1;
   const between = width - dock - side;
 
   if (width >= narrowestPage && between >= narrowestViewer) {
@@ -72,9 +81,6 @@ export function layOutPage(request: LayoutRequest): PageLayout {
     issidebyside: false,
   };
 }
-
-/** What a separator leaves to the sidebar or dock beside it, at least. */
-const narrowestSide = 151;
 
 /**
  * Where the line between the sidebar and a viewer that ends at `viewerend` may stand. Were the viewer
