@@ -7,6 +7,7 @@ import * as webfileutil from "../coreweb/qiv_webfileutil.js";
 import { setAutoColorMode, setDarkMode } from "../coreweb/qivweb_css.js";
 import { QivWebPanel } from "../coreweb/qivweb_panel.js";
 import * as webutil from "../coreweb/qiv_webutil.js";
+import "../cloud/filesources.js";
 import "../webcomponents/page/qivweb_components.js";
 import * as Elements from "./elements.js";
 import * as exportobject from "./qivweb_exportobject.js";

@@ -111,6 +111,10 @@ export class QivFileServerClient extends QivBaseServerClient {
     return "qivfileserver";
   }
 
+  isLoggedIn(): boolean {
+    return this.authenticated && this.isConnected();
+  }
+
   isConnected(): boolean {
     return this.socket?.readyState === 1;
   }
@@ -215,7 +219,7 @@ export class QivFileServerClient extends QivBaseServerClient {
 
   /** Logs in where that is needed; whoever asks meanwhile waits for the same login. */
   authenticate(password = "", hostname = localAddress): Promise<void> {
-    if (this.authenticated && this.isConnected()) return Promise.resolve();
+    if (this.isLoggedIn()) return Promise.resolve();
     this.pendingLogin ??= this.logIn(password, hostname).finally(() => {
       this.authenticatingEvent = null;
       this.pendingLogin = null;

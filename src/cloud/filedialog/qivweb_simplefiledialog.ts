@@ -1,0 +1,350 @@
+import { html, render } from "lit-html";
+import * as genericio from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
+import type { FileFilter } from "../../coreweb/qiv_webfileutil.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import type { DirectoryEntry, DirectoryListing } from "../qiv_baseserverclient.js";
+import { Bookmarks } from "./bookmarks.js";
+import "./filedialog.css";
+import {
+  addExtensionToFilnameIfNeeded,
+  arrange,
+  directories,
+  everyFile,
+  getCombinedFilename,
+  isDirectory,
+  isFile,
+  lastPart,
+  sizeText,
+  wayTo,
+} from "./filelisting.js";
+
+export interface FileDialogOptions {
+  title?: string;
+  mode?: "load" | "save" | "directory";
+  filters?: FileFilter[];
+  /** The proposed name. */
+  initialFilename?: string;
+  /** "amazonaws" for a bucket, anything else for the file server. */
+  server?: string;
+  startDirectory?: string;
+  /** The source's folder that holds the start directory; may be empty. */
+  rootDirectory?: string;
+}
+
+/** What a source's listing function takes for the top of all its folders. */
+const top = "[Root]";
+
+/** The dialog has closed by then, so that the caller's own messages are seen. */
+const answerDelay = 10;
+
+const acceptNames = { load: "Load", save: "Save", directory: "Select Directory" };
+
+/** Keys that move within the list, by how many entries. */
+const moves = new Map([
+  ["ArrowUp", -1],
+  ["ArrowDown", 1],
+  ["PageUp", -10],
+  ["PageDown", 10],
+  ["Home", -Infinity],
+  ["End", Infinity],
+]);
+
+/**
+ * Lets the user browse the folders of a remote source and choose a file to load, a name to save to
+ * or a folder. Set `fileListFn` once and `fileRequestFn` before each `openDialog`.
+ */
+export class SimpleFileDialog {
+  mode: NonNullable<FileDialogOptions["mode"]>;
+  modalName: string;
+  /** Lists a folder without showing it by itself. */
+  fileListFn: (directory: string, show: false) => Promise<DirectoryListing> = () =>
+    Promise.reject(new Error("This file dialog has no files."));
+  /** Receives the chosen full name. */
+  fileRequestFn: (name: string) => unknown = () => {};
+
+  private modal: webutil.ModalDialog | null = null;
+  private currentDirectory = "";
+  private rootDirectory = "";
+  private currentFilters = [everyFile];
+  private activeFilterList: string[] = [];
+  /** The last listing, before filtering. */
+  private previousList: DirectoryEntry[] = [];
+  private shown: DirectoryEntry[] = [];
+  /** Where the keys are in the list. */
+  private position = 0;
+
+  private readonly navbar = webutil.creatediv({ classname: "qivweb-file-navbar" });
+  private readonly filterbar = webutil.creatediv({ classname: "qivweb-file-filterbar" });
+  private readonly list = webutil.creatediv({
+    classname: "qivweb-file-display qivweb-file-list qivweb-file-dialog",
+  });
+  private readonly okButton = webutil.createbutton({
+    name: acceptNames.load,
+    type: "success",
+    callback: () => this.filenameCallback(),
+  });
+  private readonly filenameEntry = document.createElement("input");
+
+  constructor(options: { mode?: FileDialogOptions["mode"]; modalName?: string } = {}) {
+    this.mode = options.mode ?? "load";
+    this.modalName = options.modalName ?? "File Server Dialog";
+  }
+
+  openDialog(list: DirectoryEntry[], opts: FileDialogOptions): void {
+    this.modal ??= this.createDialogUserInterface();
+    this.mode = opts.mode ?? this.mode;
+    this.createFilters(opts.filters ?? []);
+    if (opts.title) {
+      const source = opts.server === "amazonaws" ? "Amazon S3" : "qivweb fileserver";
+      this.modal.titlediv.textContent = `${opts.title} (using ${source})`;
+    }
+    this.okButton.textContent = acceptNames[this.mode];
+    const { startDirectory = "", rootDirectory = "", initialFilename = "" } = opts;
+    this.updateDialog(list, startDirectory, rootDirectory, initialFilename);
+    this.modal.show();
+    if (this.mode === "save") this.filenameEntry.select();
+    else this.moveTo(0);
+  }
+
+  private createDialogUserInterface(): webutil.ModalDialog {
+    const modal = webutil.createmodal(this.modalName, "modal-lg");
+    const favorites = webutil.creatediv({ classname: "qivweb-favorite-bar qivweb-file-dialog" });
+    const bookmarks = new Bookmarks(favorites, (path) => this.changeDirectory(path));
+    const bookmarkbuttons = webutil.createbuttonbar();
+    const addButton = (name: string, image: string, callback: () => void) =>
+      webutil.createbutton({
+        name: html`${webutil.icon(image)} ${name}`,
+        type: "link",
+        parent: bookmarkbuttons,
+        callback,
+      });
+    addButton("Bookmark", "star", () => bookmarks.add(this.currentDirectory));
+    addButton("Remove", "x-lg", () => bookmarks.removeLast());
+
+    Object.assign(this.filenameEntry, {
+      type: "text",
+      className: "form-control",
+      spellcheck: false,
+    });
+    this.filenameEntry.addEventListener("keydown", (event) => {
+      if (event.key !== "Enter" || event.isComposing) return;
+      event.preventDefault();
+      this.filenameCallback();
+    });
+    this.list.addEventListener("click", (event) => this.handleClick(event));
+    this.list.addEventListener("keydown", (event) => this.handleKey(event));
+    const grid = html`
+      ${this.navbar}
+      <div class="row g-2">
+        <div class="col-3">${favorites}</div>
+        <div class="col-9">${this.list}</div>
+        <div class="col-3">${bookmarkbuttons}</div>
+        <div class="col-9">${this.filterbar}</div>
+      </div>
+    `;
+    modal.body.append(webutil.contentNode(grid));
+    modal.footer.prepend(this.okButton);
+    return modal;
+  }
+
+  private createFilters(filters: FileFilter[]): void {
+    const offered = this.mode === "directory" ? [directories] : filters;
+    this.currentFilters = [...offered.filter(({ extensions }) => extensions[0] !== "*"), everyFile];
+    this.activeFilterList = this.currentFilters[0].extensions;
+    const options = this.currentFilters.map(({ name, extensions }) => {
+      const hasEndings = extensions.length > 0 && name !== directories.name;
+      return html`<option>${name}${hasEndings ? `, (${extensions.join(",")})` : ""}</option>`;
+    });
+    const choose = ({ target }: Event) => {
+      const { selectedIndex } = target as HTMLSelectElement;
+      this.activeFilterList = this.currentFilters[selectedIndex].extensions;
+      this.updateTree(this.previousList);
+    };
+    // Made anew, so that the first filter is the chosen one again.
+    this.filterbar.replaceChildren(
+      webutil.contentNode(html`
+        <label>
+          Filter Files:
+          <select class="form-select form-select-sm d-inline-block" @change=${choose}>
+            ${options}
+          </select>
+        </label>
+      `),
+    );
+  }
+
+  /** A folder that can't be listed leaves the dialog as it is. */
+  async changeDirectory(dname: string): Promise<void> {
+    const hadFocus = this.list.contains(document.activeElement);
+    try {
+      const { data, path, root } = await this.fileListFn(dname, false);
+      this.updateDialog(data, path, root);
+      if (hadFocus) this.moveTo(0);
+    } catch (error) {
+      console.log("Failed to list", dname, error);
+    }
+  }
+
+  private updateDialog(
+    list: DirectoryEntry[],
+    startDirectory: string,
+    rootDirectory: string,
+    initialfilename = "",
+  ): void {
+    this.currentDirectory = startDirectory;
+    this.rootDirectory = rootDirectory;
+    this.updateTree(list, initialfilename);
+  }
+
+  private updateTree(list: DirectoryEntry[], lastfilename = ""): void {
+    this.previousList = list;
+    this.shown = arrange(list, this.activeFilterList);
+    this.setMark(false);
+    const rows = this.shown.map((entry) => {
+      const label = isDirectory(entry)
+        ? html`${webutil.icon("folder-fill")} <b>[${entry.text}]</b>`
+        : html`${webutil.icon("file-earmark")} ${entry.text}`;
+      return html`
+        <tr role="option" tabindex="-1" aria-selected="false">
+          <td role="none">${label}</td>
+          <td role="none">${isDirectory(entry) ? "" : sizeText(entry)}</td>
+        </tr>
+      `;
+    });
+    const table = html`
+      <table class="table table-hover table-sm" role="listbox" aria-label="Files">
+        <tbody role="none">
+          ${rows}
+        </tbody>
+      </table>
+    `;
+    render(
+      rows.length > 0 ? table : html`<p class="p-2">There are no files to show here.</p>`,
+      this.list,
+    );
+    this.list.scrollTop = 0;
+    this.position = 0;
+    this.rows[0]?.setAttribute("tabindex", "0");
+    this.updateFileNavbar(lastfilename);
+  }
+
+  private updateFileNavbar(lastfilename: string): void {
+    const button = (name: webutil.Content, path: string) => html`
+      <button class="btn btn-link btn-sm" type="button" @click=${() => this.changeDirectory(path)}>
+        ${name}
+      </button>
+    `;
+    const way = wayTo(this.currentDirectory, this.rootDirectory);
+    render(
+      html`
+        ${button(html`${webutil.icon("folder-fill")} [Root]`, top)}
+        ${way.map(({ name, path }) => button(`${name}/`, path))} ${this.filenameEntry}
+      `,
+      this.navbar,
+    );
+    const hint = this.mode === "directory" ? "Name of a new directory" : "File name";
+    this.filenameEntry.value = lastfilename;
+    this.filenameEntry.placeholder = hint;
+    this.filenameEntry.setAttribute("aria-label", hint);
+  }
+
+  private get rows(): HTMLCollection {
+    return this.list.getElementsByTagName("tr");
+  }
+
+  /** Tells the keys and the eye which entry is meant. */
+  private setMark(isMarked: boolean): void {
+    const row = this.rows[this.position];
+    row?.setAttribute("tabindex", isMarked ? "0" : "-1");
+    row?.setAttribute("aria-selected", String(isMarked));
+  }
+
+  private mark(position: number): void {
+    this.setMark(false);
+    this.position = position;
+    this.setMark(true);
+  }
+
+  private moveTo(position: number): void {
+    const last = this.shown.length - 1;
+    this.mark(Math.max(0, Math.min(position, last)));
+    (this.rows[this.position] as HTMLElement | undefined)?.focus();
+  }
+
+  private handleKey(event: KeyboardEvent): void {
+    const entry = this.shown[this.position];
+    const move = moves.get(event.key);
+    if (!entry || (move === undefined && event.key !== "Enter" && event.key !== " ")) return;
+    event.preventDefault();
+    if (move !== undefined) return this.moveTo(this.position + move);
+    this.choose(entry);
+    if (event.key === "Enter" && isFile(entry)) this.filenameCallback();
+  }
+
+  private handleClick(event: MouseEvent): void {
+    const row = (event.target as Element).closest("tr");
+    if (!row) return;
+    const position = [...this.rows].indexOf(row);
+    const entry = this.shown[position];
+    if (event.detail < 2) {
+      this.mark(position);
+      this.choose(entry);
+    } else if (position === this.position && row.ariaSelected === "true" && isFile(entry)) {
+      // After a folder opened, the second click of a double click meets an entry by accident.
+      this.filenameCallback();
+    }
+  }
+
+  private choose(entry: DirectoryEntry): void {
+    if (isDirectory(entry)) void this.changeDirectory(entry.path);
+    else if (isFile(entry)) this.filenameEntry.value = lastPart(entry.path);
+  }
+
+  /** Accepts the name, or the folder on show where only a folder is wanted. */
+  private filenameCallback(name = this.filenameEntry.value): void {
+    if (this.mode === "directory") {
+      if (name === "") this.answer(this.currentDirectory);
+      else void this.createDirectoryCallback(name);
+    } else if (name !== "") {
+      const fullname = getCombinedFilename(this.currentDirectory, name);
+      if (this.mode === "save") void this.save(fullname);
+      else this.answer(fullname);
+    }
+  }
+
+  private async save(fullname: string): Promise<void> {
+    if (await this.exists(fullname)) return this.overwrite(fullname);
+    const completed = addExtensionToFilnameIfNeeded(fullname, this.activeFilterList);
+    if (completed !== fullname && (await this.exists(completed))) return this.overwrite(completed);
+    this.answer(completed);
+  }
+
+  private exists(fullname: string): Promise<boolean> {
+    return genericio.getFileSize(fullname).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  private async overwrite(fullname: string): Promise<void> {
+    const question = `The file ${fullname} exists. Are you sure you want to overwrite this?`;
+    if (await webutil.confirmDialog(question)) this.answer(fullname);
+  }
+
+  private answer(name: string): void {
+    this.modal?.hide();
+    setTimeout(() => this.fileRequestFn(name), answerDelay);
+  }
+
+  private async createDirectoryCallback(name: string): Promise<void> {
+    const path = getCombinedFilename(this.currentDirectory, name);
+    try {
+      await genericio.makeDirectory(path);
+      await this.changeDirectory(path);
+      webutil.createAlert(`Created directory ${path}`);
+    } catch (error) {
+      webutil.createAlert(reasonText(error), true);
+    }
+  }
+}

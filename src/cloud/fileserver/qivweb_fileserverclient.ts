@@ -1,0 +1,125 @@
+import { html } from "lit-html";
+import type { FileRequest } from "../../coreweb/qiv_webfileutil.js";
+import * as webutil from "../../coreweb/qiv_webutil.js";
+import { SimpleFileDialog } from "../filedialog/qivweb_simplefiledialog.js";
+import type { DirectoryListing, TransferDisplay } from "../qiv_baseserverclient.js";
+import { showTransfer } from "../transferdisplay.js";
+import { QivFileServerClient } from "./qiv_fileserverclient.js";
+import { initialPort } from "./qiv_wsutil.js";
+
+/** Long enough for the dialog to show that it does something. */
+const passwordDelay = 10;
+
+const bareHost = (address: string | null) =>
+  (address ?? "").replace(/^ws:\/\//, "").replace(/\/$/, "");
+
+interface ConnectDialog {
+  modal: webutil.ModalDialog;
+  host: HTMLInputElement;
+  password: HTMLInputElement;
+}
+
+/** The file server's client of a page: it asks for the password and shows folders. */
+export class QivWebFileServerClient extends QivFileServerClient {
+  override hasGUI = true;
+  private fileDialog: SimpleFileDialog | null = null;
+  private connectDialog: ConnectDialog | null = null;
+
+  override alertEvent(name: string, error = false): void {
+    webutil.createAlert(name, error);
+  }
+
+  override showTransfer(text: string): TransferDisplay {
+    return showTransfer(text);
+  }
+
+  override retryAuthenticationDialog(): void {
+    if (!this.connectDialog) return;
+    const { modal, password } = this.connectDialog;
+    password.value = "";
+    modal.titlediv.textContent = "Please try again";
+    password.focus();
+  }
+
+  override showAuthenticationDialog(title: string | null = "Connect To QivWeb Server"): void {
+    this.connectDialog ??= this.createConnectDialog();
+    const { modal, password } = this.connectDialog;
+    password.value = "";
+    if (title) modal.titlediv.textContent = title;
+    modal.show();
+    password.focus();
+  }
+
+  override hideAuthenticationDialog(): void {
+    this.connectDialog?.modal.hide();
+  }
+
+  private createConnectDialog(): ConnectDialog {
+    const modal = webutil.createmodal("", "modal-sm");
+    modal.close.remove();
+    const id = webutil.getuniqueid();
+    const connect = (event: Event) => {
+      event.preventDefault();
+      this.connect(host.value.trim(), password.value);
+    };
+    const form = html`
+      <form id=${id} @submit=${connect}>
+        <label class="d-block mb-2">
+          Host:
+          <input class="form-control" name="host" value="localhost:${initialPort}" required />
+        </label>
+        <label class="d-block">
+          Password:
+          <input class="form-control" name="password" type="password" autocomplete="off" />
+        </label>
+      </form>
+    `;
+    modal.body.append(webutil.contentNode(form));
+    const [host, password] = modal.body.querySelectorAll("input");
+    const button = webutil.createbutton({ name: "Connect", type: "success", parent: modal.footer });
+    button.type = "submit";
+    button.setAttribute("form", id);
+    webutil.createbutton({
+      name: "Cancel",
+      type: "danger",
+      parent: modal.footer,
+      callback: modal.hide,
+    });
+    // However the dialog ends, whoever waits for the login must hear of it.
+    modal.on("hidden", () => this.isLoggedIn() || this.cancelLogin());
+    return { modal, host, password };
+  }
+
+  private connect(host: string, password: string): void {
+    this.password = password;
+    if (this.isConnected() && bareHost(host) === bareHost(this.hostname)) {
+      setTimeout(() => this.sendPassword(password), passwordDelay);
+    } else {
+      this.hostname = host;
+      this.connectToServer(`ws://${bareHost(host)}`);
+    }
+  }
+
+  override showFileDialog(payload: DirectoryListing, opts: FileRequest): void {
+    if (!this.fileDialog) {
+      this.fileDialog = new SimpleFileDialog();
+      this.fileDialog.fileListFn = (directory, show) => this.requestFileList(directory, show);
+    }
+    this.fileDialog.fileRequestFn = opts.callback;
+    this.fileDialog.openDialog(payload.data, {
+      ...opts,
+      server: "server",
+      startDirectory: payload.path,
+      rootDirectory: payload.root,
+    });
+  }
+
+  /** Lets the user choose one of the server's files, starting where the request proposes. */
+  async choose(request: FileRequest): Promise<void> {
+    await this.authenticate();
+    // Images from the web or the local disk bring folders that mean nothing to the server.
+    const start = request.startDirectory;
+    const isThere = start !== "" && (await this.isDirectory(start).catch(() => false));
+    await this.requestFileList(isThere ? start : null, true, request);
+  }
+}
