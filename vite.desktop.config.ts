@@ -1,4 +1,4 @@
-import { cpSync } from "node:fs";
+import { cpSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
 
@@ -27,6 +27,10 @@ export default defineConfig({
       },
       writeBundle({ dir }) {
         cpSync(join(here, "build/web"), dir!, { recursive: true });
+        // Programs of others, one for each system, which convert DICOM files.
+        const converters = join(here, "dcm2nii_binaries");
+        if (!existsSync(converters)) return;
+        cpSync(converters, join(dir!, "dcm2nii_binaries"), { recursive: true });
       },
     },
   ],

@@ -79,6 +79,12 @@ test("scans of the command line are processed and saved, and no failure costs on
       .waitFor();
   }
   const saved = fs.readFileSync(inFolder("one.nii.gz"));
+  // The dialog of the system doesn't know how images complete a name.
+  await chooseFile(page, "Image2", "Save Image", inFolder("one"));
+  const question = page.locator(".modal.show", { hasText: "one.nii.gz exists already" });
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+  expect(fs.readFileSync(inFolder("one.nii.gz")).equals(saved)).toBe(true);
   expect(saved.equals(before)).toBe(false);
   expect(saved.equals(fs.readFileSync(inFolder("beside.nii.gz")))).toBe(true);
   fs.rmSync(inFolder("two.nii.gz"));

@@ -1,20 +1,27 @@
 import { spawnSync } from "node:child_process";
-import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { build } from "./build.mjs";
 import { root, tool } from "./install.mjs";
 
+/** The place of Electron's own program, which is fetched apart from the package. */
+function findElectron() {
+  try {
+    return createRequire(import.meta.url)("electron");
+  } catch {
+    return null;
+  }
+}
+
 build();
 tool("vite/bin/vite.js", "build", "--config", "vite.desktop.config.ts", "--logLevel", "warn");
-if (!existsSync(join(root, "node_modules/electron/path.txt"))) {
+if (!findElectron()) {
   console.log("Installing Electron ...");
   tool("electron/install.js");
 }
-const electron = createRequire(import.meta.url)("electron");
 // Names of files are meant from where the command was given.
 const cwd = process.env.INIT_CWD ?? process.cwd();
 const words = [join(root, "build/desktop"), ...process.argv.slice(2)];
-const { error, status } = spawnSync(electron, words, { cwd, stdio: "inherit" });
+const { error, status } = spawnSync(findElectron(), words, { cwd, stdio: "inherit" });
 if (error) console.error(error.message);
 process.exit(status ?? 1);

@@ -18,12 +18,13 @@ import {
   type FileFilter,
   type FileSource,
 } from "./filesources.js";
+import { imageFileName } from "../dataobjects/imagefilename.js";
 import { pickLocalFile } from "./localfile.js";
 import { createAlert } from "./toolkit/alerts.js";
 import type { Content } from "./toolkit/content.js";
 import { createLinkItem, createMenuItem } from "./toolkit/menus.js";
 import { inDesktopApp } from "./toolkit/page.js";
-import { createRadioSelectModalPromise } from "./toolkit/questions.js";
+import { confirmDialog, createRadioSelectModalPromise } from "./toolkit/questions.js";
 import { createbutton, type ButtonOptions } from "./toolkit/widgets.js";
 
 export {
@@ -117,7 +118,16 @@ export async function desktopFileCallback(
   };
   const { dialogs } = platform;
   const path = await (fileopts.save ? dialogs?.save(request) : dialogs?.open(request));
-  if (path) callback(path);
+  if (!path) return;
+  const isImage = fileopts.save && asksFor("NII", fileopts);
+  if (!isImage || (await mayCompleteName(path))) callback(path);
+}
+
+/** The dialog has asked about a file of the name as it was typed, not as images get it. */
+async function mayCompleteName(path: string): Promise<boolean> {
+  const whole = imageFileName(path);
+  if (whole === path || !platform.local?.fs.existsSync(whole)) return true;
+  return confirmDialog(`${whole} exists already. Do you want to replace it?`);
 }
 
 /** Asks by the file source of the page. */
