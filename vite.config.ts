@@ -1,6 +1,7 @@
 import { cpSync, createReadStream, existsSync, readdirSync, statSync } from "node:fs";
 import { extname, join, normalize, resolve, sep } from "node:path";
 import { defineConfig, type Plugin } from "vite";
+import { contentPolicy } from "./src/web/contentpolicy.js";
 import { buildRecord } from "./tools/buildrecord.js";
 
 const here = import.meta.dirname;
@@ -44,13 +45,34 @@ function foldersBesidePages(): Plugin {
   };
 }
 
+/** While developing, styles come as elements of the page, which carry this mark. */
+const styleMark = "development";
+
+/** Says in each page what it may load and run, so that it is as safe from every server. */
+function policyInPages(): Plugin {
+  return {
+    name: "policy-in-pages",
+    config: (_config, { command }) =>
+      command === "serve" ? { html: { cspNonce: styleMark } } : {},
+    transformIndexHtml: (_page, { server }) => {
+      const content = contentPolicy.join("; ");
+      const marked = content.replace("style-src", `style-src 'nonce-${styleMark}'`);
+      const attrs = {
+        "http-equiv": "Content-Security-Policy",
+        content: server ? marked : content,
+      };
+      return [{ tag: "meta", attrs, injectTo: "head-prepend" }];
+    },
+  };
+}
+
 export default defineConfig({
   root: pages,
   base: "./",
   // A missing file is missing, and not the first page once more.
   appType: "mpa",
   cacheDir: join(here, "node_modules/.vite"),
-  plugins: [foldersBesidePages(), buildRecord()],
+  plugins: [foldersBesidePages(), policyInPages(), buildRecord()],
   server: { host: "127.0.0.1", fs: { allow: [here] } },
   preview: { host: "127.0.0.1" },
   worker: { format: "es", rolldownOptions: { output: { keepNames: true } } },

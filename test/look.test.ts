@@ -111,9 +111,7 @@ test("a page is dark unless it is made bright, and changes whenever it is asked"
     page.evaluate(() => ({
       dark: gallery.colormode.isDark(),
       body: getComputedStyle(document.body).backgroundColor,
-      sheets: [...document.querySelectorAll("style")].filter((style) =>
-        style.textContent.includes("qivwebinternal"),
-      ).length,
+      sheets: document.adoptedStyleSheets.length,
     }));
   const dark = { dark: true, body: "rgb(34, 34, 34)", sheets: 1 };
   expect(await look()).toEqual(dark);

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { readdirSync } from "node:fs";
 import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser, openPage } from "./browser.js";
 
 let browser: Browser;
@@ -12,4 +13,22 @@ test("the first page opens without an error", async () => {
   const { page, errors } = await openPage(browser, "index.html");
   expect(await page.title()).toBe("Qivara Web");
   expect(errors).toEqual([]);
+});
+
+test("a script or style that gets into a page does nothing there", async () => {
+  const context = await browser.newContext();
+  await context.route(/\/(library|index)\.ts/, (route) => route.abort());
+  for (const name of readdirSync("src/web").filter((name) => name.endsWith(".html"))) {
+    const { page } = await openPage(context, name);
+    const injected = await page.evaluate(() => {
+      const script = document.createElement("script");
+      script.textContent = "document.title = 'injected'";
+      document.body.append(script);
+      document.body.setAttribute("style", "color: red");
+      return [document.title, getComputedStyle(document.body).color];
+    });
+    expect(injected).not.toContain("injected");
+    expect(injected).not.toContain("rgb(255, 0, 0)");
+    await page.close();
+  }
 });

@@ -2,24 +2,10 @@ import fs from "node:fs";
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { liesIn } from "../../core/localfiles.js";
+import { contentPolicy } from "../contentpolicy.js";
 
-/**
- * Pages here reach the disk, so nothing runs in them that doesn't come with the program. Data may
- * come from any address that the user gives.
- */
-const contentPolicy = [
-  "default-src 'none'",
-  "script-src 'self' 'wasm-unsafe-eval'",
-  "style-src 'self'",
-  "img-src 'self' data: blob:",
-  "font-src 'self' data:",
-  "connect-src 'self' http: https: ws: wss: data: blob:",
-  "worker-src 'self' blob:",
-  "manifest-src 'self'",
-  "base-uri 'none'",
-  "form-action 'none'",
-  "frame-ancestors 'none'",
-].join("; ");
+/** Only a header can keep a page out of the frames of others. */
+const policyHeader = [...contentPolicy, "frame-ancestors 'none'"].join("; ");
 
 const contentTypes: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -85,7 +71,7 @@ export class PageFiles {
     const file = this.fileAt(address);
     const headers = {
       "Content-Type": contentTypes[path.extname(file ?? "")] ?? "application/octet-stream",
-      "Content-Security-Policy": contentPolicy,
+      "Content-Security-Policy": policyHeader,
       "X-Content-Type-Options": "nosniff",
     };
     try {

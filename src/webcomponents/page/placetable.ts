@@ -23,7 +23,9 @@ export function createPlaceTable(
   const id = webutil.createWithTemplate(webutil.getTemplates().qivscrolltable, parent);
   const table = parent.querySelector<HTMLElement>(`#${id}`)!;
   table.classList.add("qivplacetable");
-  const head = columns.map(({ title, width }) => html`<th style="width: ${width}%">${title}</th>`);
+  const head = columns.map(
+    ({ title, width }) => html`<th .style=${`width: ${width}%`}>${title}</th>`,
+  );
   render(
     html`<tr>
       ${head}
