@@ -27,13 +27,20 @@ it("finds the place of a seizure, on its side, in scans that lie and are stored 
     orientation: "RAS",
     foci: [strong, weak],
   });
+  const mri = await createScan(await loadTemplate("MNI_T1_2mm_stripped_ras.nii.gz"), {
+    seed: 3,
+    move: [2, 4, -7, 3, 6, -4],
+    orientation: "LAS",
+    spacing: 2,
+  });
   const module = new diffSpectModule();
-  await module.execute({ ictal, interictal }, { nonlinear: false });
-  const { hyper } = module.app_state;
-  const distance = (a: readonly number[], b: readonly number[]) =>
-    Math.hypot(...a.map((index, axis) => 2 * (index - b[axis])));
-  const strongest = hyper!.toSorted((a, b) => b.maxt - a.maxt)[0];
-  expect(distance(strongest.coords, strong.voxel)).toBeLessThan(10);
+  for (const usemri of [true, false]) {
+    await module.execute({ ictal, interictal, mri }, { usemri });
+    const [strongest] = module.app_state.hyper!.toSorted((a, b) => b.maxt - a.maxt);
+    const offsets = strongest.coords.map((index, axis) => 2 * (index - strong.voxel[axis]));
+    expect(Math.hypot(...offsets)).toBeLessThan(10);
+  }
+  const [strongest] = module.app_state.hyper!;
   const table = module.getOutputObject("logoutput") as QivWebTextObject;
   expect(table.getText()).toContain(`\nhyper,${strongest.string.trim().replaceAll("\t", ",")}\n`);
   expect((module.getOutputObject() as QivWebImage).getDimensions()).toEqual(

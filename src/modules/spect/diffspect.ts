@@ -281,7 +281,7 @@ export class diffSpectModule extends BaseModule {
   async registerImages(mode: RegistrationMode = "interictal2ictal"): Promise<string> {
     const { app_state } = this;
     const step: RegistrationStep = registrations[mode];
-    const reference = app_state[step.reference];
+    const reference = app_state[step.lookalike ?? step.reference];
     const target = app_state[step.target];
     if (!reference || !target) {
       throw new MissingPart(

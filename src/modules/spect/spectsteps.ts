@@ -43,6 +43,8 @@ export type SpectState = Record<ImageSlot, QivWebImage | null> &
 
 export interface RegistrationStep {
   reference: ImageSlot;
+  /** On the grid of the reference, and more like the target, which is compared with it. */
+  lookalike?: ImageSlot;
   target: ImageSlot;
   xform: XformSlot;
   resliced: ImageSlot;
@@ -61,6 +63,8 @@ export const registrations = {
   },
   atlas2mri: {
     reference: "ATLAS_spect",
+    // Most MRIs show the whole head, in which blood flow finds the scalp rather than the brain.
+    lookalike: "ATLAS_mri",
     target: "mri",
     xform: "atlastomri_xform",
     resliced: "mri_in_atlas_reslice",

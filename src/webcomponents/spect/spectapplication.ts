@@ -398,6 +398,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     if (this.viewer.getimage() !== this.patient.ATLAS_mri) this.showTmapImage();
     this.setVisibleTab(1);
     this.viewer.setcoordinates(voxel);
+    // On a narrow page the tables stand below the viewer.
+    this.viewer.getLayoutController()!.getcanvas().scrollIntoView({ block: "center" });
   }
 
   async saveResults(target?: FileHandle | object | null): Promise<void> {
