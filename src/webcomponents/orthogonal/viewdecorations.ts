@@ -130,7 +130,9 @@ export class ViewDecorations {
         if (isVisible(view, canvas)) this.strokeFrame(index === 3 ? view.old : view);
       });
       const { invaxis } = volume.getOrientation();
-      writeLabels(context, labelSlices(views, canvas, invaxis, fontsize));
+      // In simple mode no read-out stands below the views.
+      const lowest = simplemode ? height - 2 : undefined;
+      writeLabels(context, labelSlices(views, canvas, invaxis, fontsize, lowest));
       this.drawReadout();
     }
     // It stands in the part that was cleared.

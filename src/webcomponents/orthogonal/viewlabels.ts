@@ -39,6 +39,7 @@ function labelSlice(
   plane: Plane,
   invaxis: Vec3,
   fontsize: number,
+  lowest: number,
 ): ViewLabel[] {
   const { x0, y0, x1, y1, shifty } = view;
   const { width, height } = canvas;
@@ -47,7 +48,7 @@ function labelSlice(
   const left = Math.max(2, x0 * width - (2 + dx));
   const right = Math.min(width - 2, x1 * width + dx + 2);
   const top = Math.max(fontsize + 2, Math.round((1 - y1) * height) - dy);
-  const bottom = Math.min(lowestLetter * height, Math.round((1 - y0) * height) + dy);
+  const bottom = Math.min(lowest, Math.round((1 - y0) * height) + dy);
   const x = Math.round(width * (0.25 * x0 + 0.75 * x1) - 6);
   const y = Math.round(height * (1 - (y0 + y1) / 2) + 6);
   const { name, letters } = anatomy[invaxis[plane]];
@@ -62,18 +63,20 @@ function labelSlice(
 
 /**
  * What stands around the views of planes 0, 1 and 2. `invaxis` gives for each voxel axis the patient's
- * axis that it runs along. Whatever else there is no room for, left and right are always told.
+ * axis that it runs along, and `lowest` where letters must end, in pixels from the top. Whatever else
+ * there is no room for, left and right are always told.
  */
 export function labelSlices(
   views: readonly PlacedViewport[],
   canvas: SurfaceSize,
   invaxis: Vec3,
   fontsize: number,
+  lowest = lowestLetter * canvas.height,
 ): ViewLabel[] {
   return ([0, 1, 2] as const).flatMap((plane) => {
     const view = views[plane];
     if (!isVisible(view, canvas)) return [];
-    const labels = labelSlice(view, canvas, plane, invaxis, fontsize);
+    const labels = labelSlice(view, canvas, plane, invaxis, fontsize, lowest);
     return hasAllLabels(view, canvas) ? labels : labels.slice(0, 2);
   });
 }

@@ -23,8 +23,13 @@ function spaceOf(viewer: BaseViewerElement): ScaleSpace {
   };
 }
 
+/** The viewers with a scale on show. */
+const scaled = new WeakSet<BaseViewerElement>();
+
 /** Clears the strip at the bottom of the viewer's part of the layout. */
 export function clearColorScale(viewer: BaseViewerElement): void {
+  // In simple mode views stand there, too.
+  if (!scaled.delete(viewer) && viewer.internal.simplemode) return;
   const { left, width, canvasheight, ismosaic } = spaceOf(viewer);
   if (!isStripWide(width)) return;
   const top = stripTop * canvasheight - 5;
@@ -47,6 +52,7 @@ export function drawColorScale(viewer: BaseViewerElement): void {
   const space = spaceOf(viewer);
   if (!objectmap || !objectmaptransferinfo.isfunctional || !isStripWide(space.width)) return;
 
+  scaled.add(viewer);
   const { bars, top, cellwidth, height } = layOutColorScale(objectmaptransferinfo, space);
   const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;
   const layout = viewer.internal.layoutcontroller!;
