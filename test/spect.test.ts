@@ -163,7 +163,12 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   const text = { name: "notes.nii", mimeType: "text/plain", buffer: Buffer.from("no image") };
   await chooseFile(page, menu, "Load Patient MRI Image", text);
   await alertOf(page, "danger").waitFor();
-  expect(await onShow(page)).toEqual(nothing);
+  const spect = { name: "Jane Doe", ictal: "{}", tmap: "", hyper: [], hypo: [{ index: 1 }] };
+  const damaged = JSON.stringify({ app: "spectviewer", params: { spect } });
+  await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
+  await says(page, "These parts of the case can't be read: ictal, hypo");
+  await enterPatient(page, "", "");
+  await expect.poll(() => onShow(page)).toEqual(nothing);
   await loadScans(page);
   await chooseFile(page, menu, "Load Patient MRI Image", scan("mri"));
   await says(page, "Loaded mri: mri.nii.gz");

@@ -145,7 +145,7 @@ export class TreeView<Node extends TreeNode<Node>> {
         <span class="qivtreetext">${node.text}</span>
         ${
           menuOf && menuOf(node).length > 0
-            ? html`<button class="qivtoggle" type="button" tabindex="-1" title="What can be done">
+            ? html`<button class="qivtoggle" type="button" tabindex="-1" title="Actions">
                 ${icon("three-dots")}
               </button>`
             : nothing

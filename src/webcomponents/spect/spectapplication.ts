@@ -435,7 +435,9 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     if (this.refusesWork()) return false;
     const { spectModule, patient } = this;
     spectModule.clearSlots(spectModule.tempImageList);
-    Object.assign(patient, readPatient(state.spect ?? {}));
+    const stored: Partial<Record<string, unknown>> = { ...state.spect };
+    Object.assign(patient, readPatient(stored));
+    const unreadable = spectModule.saveList.filter((slot) => stored[slot] && !patient[slot]);
     // Patients whose scans were registered without their MRI go on so.
     patient.does_have_mri = patient.mri !== null && patient.atlastointer_xform === null;
     this.showNoResults();
@@ -447,6 +449,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       this.generateCharts();
       this.resultsPanel.show();
     }
-    return isRestored;
+    if (unreadable.length === 0) return isRestored;
+    this.showFailure(`These parts of the case can't be read: ${unreadable.join(", ")}`);
+    return false;
   }
 }
