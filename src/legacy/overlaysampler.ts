@@ -105,6 +105,14 @@ function pixelsPerVoxel(stepinoverlay: Vec3, count: number): number {
   return pixels <= allowed ? pixels : Math.max(allowed - (allowed % 2 === 0 ? 1 : 0), 1);
 }
 
+/** Samplers paint one after another, and a mosaic has many: they share the memory for values. */
+let sharedvalues = new Float64Array(0);
+
+function takeValues(count: number): Float64Array {
+  if (sharedvalues.length < count) sharedvalues = new Float64Array(count);
+  return sharedvalues.subarray(0, count);
+}
+
 /**
  * Colours what an overlay has at the places of an image's slices. The picture covers the whole slice,
  * with more than one pixel a voxel where the overlay is finer than the image.
@@ -114,7 +122,6 @@ export class OverlaySampler {
   /** Mixes neighbouring voxels; labels must not be mixed. */
   isblended = false;
   private readonly pixels: [across: number, down: number];
-  private readonly values: Float64Array;
 
   /** `axes` are the image's axes along the picture's columns and rows, and across it. */
   constructor(
@@ -127,7 +134,6 @@ export class OverlaySampler {
       pixelsPerVoxel(this.stepAlong(axis), counts[axis]),
     ) as [number, number];
     this.dimensions = [counts[columns] * this.pixels[0], counts[rows] * this.pixels[1]];
-    this.values = new Float64Array(this.dimensions[0] * this.dimensions[1]);
   }
 
   /** The way in the overlay, in its voxels, that one voxel of the image takes. */
@@ -154,7 +160,7 @@ export class OverlaySampler {
 
   /** Writes the colours of a slice into `pixels`, each a number whose bytes are red to alpha. */
   paint(slice: number, frame: number, colors: ColorMapping, pixels: Uint32Array): void {
-    const { values } = this;
+    const values = takeValues(pixels.length);
     const { voxels } = this.mapping.to;
     const size = this.mapping.to.getDimensions().slice(0, 3) as Vec3;
     const grid = this.placePixels(slice);
