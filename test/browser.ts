@@ -16,7 +16,7 @@ function findChromium(): string {
 }
 
 /** A Chromium that draws 3D scenes in software, so that pictures are alike on every machine. */
-export function launchBrowser(): Promise<Browser> {
+export function launchBrowser(switches: string[] = []): Promise<Browser> {
   return chromium.launch({
     executablePath: findChromium(),
     args: [
@@ -26,6 +26,7 @@ export function launchBrowser(): Promise<Browser> {
       "--disable-component-update",
       "--disable-sync",
       "--no-first-run",
+      ...switches,
     ],
   });
 }

@@ -1,26 +1,41 @@
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser, openPage } from "./browser.js";
+import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
+import type * as Genericio from "../src/core/qiv_genericio.js";
+import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { startCloudServices, type CloudAnswer, type CloudServices } from "./cloudservices.js";
 import { startFileServer, type FileServer } from "./fileserver.js";
 
 const images = resolve(import.meta.dirname, "../src/images");
+const brain = readFileSync(join(images, "MNI_T1_2mm_stripped_ras.nii.gz"));
 let browser: Browser;
 let folder: string;
 let server: FileServer;
+let cloud: CloudServices;
 beforeAll(async () => {
-  browser = await launchBrowser();
+  cloud = await startCloudServices();
+  browser = await launchBrowser(cloud.switches);
   folder = mkdtempSync(join(tmpdir(), "files-"));
   mkdirSync(join(folder, "study"));
-  copyFileSync(join(images, "MNI_T1_2mm_stripped_ras.nii.gz"), join(folder, "brain.nii.gz"));
-  copyFileSync(join(images, "MNI_T1_2mm_stripped_ras.nii.gz"), join(folder, "study/map.nii.gz"));
+  writeFileSync(join(folder, "brain.nii.gz"), brain);
+  writeFileSync(join(folder, "study/map.nii.gz"), brain);
   server = await startFileServer(folder, { password: "secret" });
 });
 afterAll(async () => {
   await browser.close();
   await server.stop();
+  await cloud.stop();
   rmSync(folder, { recursive: true });
 });
 
@@ -87,4 +102,190 @@ test("images come from the file server and go there, also after it was away", as
   await page.keyboard.press("Enter");
   await expect.poll(() => readdirSync(folder)).toContain("new.nii.gz");
   expect(errors.filter((error) => !error.includes("WebSocket"))).toEqual([]);
+});
+
+/** A viewer whose user has no need of a welcome, and who may use S3. */
+async function openViewer(keys: Record<string, string> = {}) {
+  const context = await browser.newContext();
+  await context.route("**/cloudkeys.json*", (route) =>
+    route.fulfill({
+      contentType: "text/javascript",
+      body: `export default ${JSON.stringify(keys)}`,
+    }),
+  );
+  const { page, errors } = await openPage(context, "viewer.html");
+  await page.getByRole("dialog").getByRole("button").first().click();
+  await page.evaluate(() => qivaraweb.setPref("enables3", true, true));
+  return { page, errors };
+}
+
+const genericioUrl = moduleUrl("src/core/qiv_genericio.ts");
+
+test("images come from a bucket of S3 and go there, once its user has signed in", async () => {
+  cloud.listingSize = 2;
+  for (const key of ["a.nii.gz", "b.nii.gz", "brain.nii.gz", "study/", "study/deep/x.nii"]) {
+    cloud.objects.set(key, brain);
+  }
+  const { page, errors } = await openViewer();
+  await setFileSource(page, "Amazon S3");
+  await choose(page, "File", "Load Image");
+  await page.getByRole("tab", { name: "Enter New Bucket" }).click();
+  const confirm = page.getByRole("button", { name: "Confirm" });
+  await confirm.click();
+  await page.getByText("Please fill out").waitFor();
+  await page.getByRole("button", { name: "Continue" }).click();
+  for (const [label, value] of [
+    ["Bucket Name:", " sc ans"],
+    ["Identity Pool ID:", "us-east-1:pool"],
+    ["User Pool ID:", "us-east-1_other"],
+    ["App Client ID:", "client"],
+    ["App Web Domain:", "https://scans.auth.us-east-1.amazoncognito.com"],
+  ]) {
+    await page.getByLabel(label).fill(value);
+  }
+  await confirm.click();
+  await page.getByText("Created bucket scans").waitFor();
+
+  const signIn = async () => {
+    const opened = page.waitForEvent("popup");
+    await choose(page, "File", "Load Image");
+    const popup = await opened;
+    await popup.getByText("Sign in").click();
+    return popup;
+  };
+  const refused = await signIn();
+  await refused.getByText(/An error occured during login.*Invalid login token/s).waitFor();
+  expect(refused.url()).not.toContain("id_token");
+  await refused.close();
+  await page.getByText("Invalid login token").waitFor();
+
+  // The user pool was the wrong one.
+  await page.evaluate(() => qivaraweb.webfileutil.createAWSMenu());
+  await page.getByRole("tab", { name: "Select AWS Bucket" }).click();
+  await page.getByLabel("Select a Bucket:").selectOption("scans");
+  await page.getByLabel("Edit this bucket").click();
+  const edit = page.getByRole("dialog").filter({ hasText: "Edit Entry" });
+  await edit.getByLabel("User Pool ID:").fill("us-east-1_pool");
+  await edit.getByRole("button", { name: "Confirm" }).click();
+  await page.getByRole("cell", { name: "us-east-1_pool" }).waitFor();
+  await confirm.click();
+  await signIn();
+  await page.getByRole("option").getByText("brain.nii.gz").dblclick();
+  await page.getByText(/Image loaded from brain.nii.gz/).waitFor();
+
+  await choose(page, "File", "Save Image");
+  await page.getByLabel("File name").fill("brain");
+  await page.keyboard.press("Enter");
+  // Its name comes only with the second part of the listing.
+  await page.getByText("brain.nii.gz exists").waitFor();
+  await page.getByRole("button", { name: "OK", exact: true }).click();
+  await expect.poll(() => cloud.objects.get("brain.nii.gz")!.equals(brain)).toBe(false);
+
+  const results = await page.evaluate(async (url) => {
+    const genericio: typeof Genericio = await import(url);
+    const outcome = (work: Promise<unknown>) => work.catch((error: Error) => error.message);
+    return [
+      await genericio.write("//study/notes.gz", "µ"),
+      (await genericio.read("//study/notes.gz")).data,
+      await outcome(genericio.getFileSize("/study/notes.gz")),
+      await genericio.getMatchingFiles("/*//*.gz"),
+      await outcome(genericio.isDirectory("/study")),
+      await outcome(genericio.isDirectory("nowhere")),
+      await genericio.makeDirectory("/new/"),
+      await outcome(genericio.getFileStats("study")),
+      await outcome(genericio.deleteDirectory("study")),
+    ];
+  }, genericioUrl);
+  const matches = ["study/notes.gz"];
+  const known = ["study/notes.gz", "µ", 2, matches, true, "No file found", "new/"];
+  expect(results).toEqual([...known, "getFileStats is not available for S3", undefined]);
+  expect([...cloud.objects.keys()].filter((key) => key.includes("/"))).toEqual([
+    "study/deep/x.nii",
+    "new/",
+  ]);
+  // The refused sign-in shows up in the log of the browser.
+  expect(errors.filter((error) => !/400|Bad Request/.test(error))).toEqual([]);
+});
+
+const script = (body: string): CloudAnswer => ({
+  headers: { "Content-Type": "text/javascript" },
+  body,
+});
+
+/** What the picker of Google Drive does when its user picks a file at once. */
+const googleScript = `
+  const reply = (result, headers = {}) => Promise.resolve({ result, headers, status: 200 });
+  const file = { id: "1", name: "brain.nii.gz", mimeType: "application/gzip" };
+  class PickerBuilder {
+    setOAuthToken() { return this; }
+    setDeveloperKey(key) { this.key = key; return this; }
+    setCallback(callback) { this.callback = callback; return this; }
+    setOrigin() { return this; }
+    addView() { return this; }
+    build() { return this; }
+    setVisible() { this.callback({ action: "picked", docs: [file] }); }
+  }
+  globalThis.google = { picker: { PickerBuilder, ViewId: {}, Action: { PICKED: "picked" } } };
+  const user = { getAuthResponse: () => ({ access_token: "token" }) };
+  let isSignedIn = false;
+  globalThis.gapi = {
+    load: (modules, { callback }) => callback(),
+    client: {
+      init: () => Promise.resolve(),
+      request: ({ path }) => path.startsWith("/upload")
+        ? reply({}, { location: "https://www.googleapis.com/session" })
+        : reply({ downloadUrl: "https://www.googleapis.com/content" }),
+    },
+    auth2: { getAuthInstance: () => ({
+      isSignedIn: { get: () => isSignedIn },
+      signIn: () => Promise.resolve((isSignedIn = true)),
+      currentUser: { get: () => user },
+    }) },
+  };
+`;
+
+test("images come from cloud drives whose keys are there", async () => {
+  let uploaded = Buffer.alloc(0);
+  let tries = 0;
+  Object.assign(cloud.answers, {
+    "/dropins.js": () =>
+      script(`globalThis.Dropbox = { choose: ({ success, extensions }) =>
+        success([{ link: "https://dl.dropboxusercontent.com/1/view/x/" + extensions[0].slice(1) + "/brain.nii.gz" }]) };`),
+    "/nii.gz/brain.nii.gz": () => ({ body: brain }),
+    "/api.js": () => script(googleScript),
+    "/content": ({ headers }) =>
+      headers.authorization === "Bearer token" ? { body: brain } : { status: 401 },
+    // Breaks off after three bytes and lets the sender go on from there.
+    "/session": ({ headers }, body) => {
+      tries += 1;
+      if (tries === 1) return { status: 503 };
+      if (headers["content-range"] === "*/*") {
+        uploaded = Buffer.from("abc");
+        return { status: 308, headers: { Range: "bytes=0-2" } };
+      }
+      uploaded = Buffer.concat([uploaded, body]);
+      return {};
+    },
+  } satisfies CloudServices["answers"]);
+  const { page } = await openViewer({ DropboxAppKey: "key", GoogleDriveKey: "key" });
+  const loaded = page.getByText(/Image loaded from .*brain.nii.gz/);
+  for (const name of ["Dropbox (Load Only)", "Google Drive (Load Only)"]) {
+    await setFileSource(page, name);
+    await choose(page, "File", "Load Image");
+    await loaded.waitFor();
+    await page.getByRole("alert").getByRole("button", { name: "Close" }).click();
+  }
+  const upload = page.evaluate(
+    async ([genericioUrl, driveUrl]) => {
+      const genericio: typeof Genericio = await import(genericioUrl);
+      const drive: typeof Drive = await import(driveUrl);
+      const pick = await drive.pickWriteFile("single");
+      return genericio.write([pick].flat()[0], "abcdef");
+    },
+    [genericioUrl, moduleUrl("src/cloud/drives/qivweb_drivemodule.ts")],
+  );
+  await page.getByText("Replace contents of selected file").waitFor();
+  await page.getByRole("button", { name: "OK", exact: true }).click();
+  expect(await upload).toBe("transmission complete");
+  expect(uploaded.toString()).toBe("abcdef");
 });

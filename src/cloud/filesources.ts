@@ -1,13 +1,33 @@
 /** Makes the remote places for files known to everything that loads and saves. */
 import { html } from "lit-html";
-import { registerFileSource } from "../coreweb/qiv_webfileutil.js";
-import { inDesktopApp } from "../coreweb/qiv_webutil.js";
+import * as userpreferences from "../core/qivweb_userpreferences.js";
+import { type FileRequest, registerFileSource } from "../coreweb/qiv_webfileutil.js";
+import { createAlert, inDesktopApp } from "../coreweb/qiv_webutil.js";
+import * as drivemodule from "./drives/qivweb_drivemodule.js";
+import * as simpledropbox from "./drives/qivweb_simpledropbox.js";
+import * as simpleonedrive from "./drives/qivweb_simpleonedrive.js";
 import { QivWebFileServerClient } from "./fileserver/qivweb_fileserverclient.js";
+import { qiv_keystore } from "./qiv_keystore.js";
+import { AWSModule } from "./s3/qivweb_awsmodule.js";
 
 /** A choice that ends without a file has told the user why, if there was more to it than that. */
 function logFailure(error: unknown): void {
   console.log("No file was chosen:", error);
 }
+
+async function chooseFromGoogleDrive({ callback }: FileRequest): Promise<void> {
+  try {
+    await drivemodule.create();
+  } catch (error) {
+    createAlert("Failed to intitialize google drive connection", true);
+    throw error;
+  }
+  const [pick] = [await drivemodule.pickReadFile("")].flat();
+  callback(pick);
+}
+
+/** Cloud drives are offered where the installation has a key for them. */
+const hasKey = (key: string) => () => (qiv_keystore[key]?.length ?? 0) > 1;
 
 if (!inDesktopApp()) {
   const fileserver = new QivWebFileServerClient();
@@ -25,5 +45,39 @@ if (!inDesktopApp()) {
       <a href="https://nodejs.org/en/download/" target="_blank" rel="noopener">Node.js</a>. Use it
       with care: whoever knows its password can read and change your files.
     `,
+  });
+
+  let buckets: AWSModule | null = null;
+  const getBuckets = () => (buckets ??= new AWSModule());
+  registerFileSource({
+    value: "amazonaws",
+    text: "Amazon S3",
+    kind: "bucket",
+    isAvailable: () => userpreferences.getItem("enables3") === true,
+    open: (request) => void getBuckets().wrapInAuth(request),
+    getClient: getBuckets,
+    configure: () => getBuckets().createAWSBucketMenu(),
+  });
+  registerFileSource({
+    value: "dropbox",
+    text: "Dropbox (Load Only)",
+    kind: "picker",
+    isAvailable: hasKey("DropboxAppKey"),
+    open: (request) => void simpledropbox.pickReadFile(request, request.callback).catch(logFailure),
+  });
+  registerFileSource({
+    value: "googledrive",
+    text: "Google Drive (Load Only)",
+    kind: "picker",
+    isAvailable: hasKey("GoogleDriveKey"),
+    open: (request) => void chooseFromGoogleDrive(request).catch(logFailure),
+  });
+  registerFileSource({
+    value: "onedrive",
+    text: "OneDrive (Load Only)",
+    kind: "picker",
+    isAvailable: hasKey("OneDriveKey"),
+    open: (request) =>
+      void simpleonedrive.pickReadFile(request, request.callback).catch(logFailure),
   });
 }

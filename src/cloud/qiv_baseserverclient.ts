@@ -36,6 +36,8 @@ export abstract class QivBaseServerClient implements ServerClient {
   /** Whether it can show dialogs. */
   hasGUI = false;
   serverinfo = "";
+  /** What users call the place. */
+  protected sourcename = "this file source";
 
   alertEvent(name: string, error = false): void {
     console.log(error ? "---- File Client Error:" : "____ File Client:", name);
@@ -71,7 +73,8 @@ export abstract class QivBaseServerClient implements ServerClient {
 
   /** Throws at once where the source can't do it, so that callers can tell that from a failure. */
   private operate<Result>(name: string, url: string, timeout?: number): Promise<Result> {
-    if (!this.fileSystemOperation) throw new Error(`${name} is not available here`);
+    if (!this.fileSystemOperation)
+      throw new Error(`${name} is not available for ${this.sourcename}`);
     return this.fileSystemOperation(name, url, timeout) as Promise<Result>;
   }
 

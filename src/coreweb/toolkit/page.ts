@@ -15,11 +15,15 @@ export function runAfterAllLoaded(callback: () => unknown): void {
  * Loads the script of a storage vendor from its fixed address. A script may do whatever the page
  * may: never take the address from a query or a file.
  */
-export async function loadJavaScriptModule(url: string): Promise<void> {
+export async function loadJavaScriptModule(
+  url: string,
+  attributes: Record<string, string> = {},
+): Promise<void> {
   if (inDesktopApp() || !url.startsWith("https://")) {
     throw new Error(`Module ${url} failed to load: only web pages load scripts, and only by https`);
   }
   const script = document.createElement("script");
+  for (const [name, value] of Object.entries(attributes)) script.setAttribute(name, value);
   script.src = url;
   await new Promise((resolve, reject) => {
     script.addEventListener("load", resolve);

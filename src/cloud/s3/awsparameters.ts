@@ -1,0 +1,45 @@
+/** How this page signs in to S3: as the chosen bucket says, or else the installation. */
+import { getScope } from "../../coreweb/qiv_webutil.js";
+import { qiv_keystore } from "../qiv_keystore.js";
+import type { BucketInfo } from "./bucketrecords.js";
+
+export const RegionName = "us-east-1";
+
+const settings: Partial<BucketInfo> = {
+  userPoolId: qiv_keystore.S3UserPoolId,
+  appClientId: qiv_keystore.S3AppClientId,
+  appWebDomain: qiv_keystore.S3AppWebDomain,
+};
+
+/** The page to which the sign-in returns; the user pool has to know its address. */
+export const signInPage = `${getScope()}qivwebaws.html`;
+
+/** What the hosted sign-in page has to know. */
+export const authParams = {
+  TokenScopesArray: ["email", "openid"],
+  RedirectUriSignIn: signInPage,
+  RedirectUriSignOut: signInPage,
+  IdentityProvider: "COGNITO",
+  ClientId: "",
+  UserPoolId: "",
+  AppWebDomain: "",
+};
+export type CognitoParams = typeof authParams;
+
+export const BucketName = () => settings.bucketName;
+export const IdentityPoolId = () => settings.identityPoolId;
+export const UserPoolId = () => settings.userPoolId;
+export const ClientId = () => settings.appClientId;
+export const AppWebDomain = () => settings.appWebDomain;
+
+export function updateBucketInfo(record: Partial<BucketInfo>): void {
+  Object.assign(settings, record);
+}
+
+export function getCurrentCognitoParams(): CognitoParams {
+  return Object.assign(authParams, {
+    ClientId: ClientId() ?? "",
+    UserPoolId: UserPoolId() ?? "",
+    AppWebDomain: AppWebDomain() ?? "",
+  });
+}

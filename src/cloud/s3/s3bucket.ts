@@ -1,0 +1,144 @@
+import type { S3Client, S3ClientConfig } from "@aws-sdk/client-s3";
+import type { DirectoryEntry, TransferDisplay } from "../qiv_baseserverclient.js";
+
+export type S3Credentials = Extract<S3ClientConfig["credentials"], { accessKeyId: string }>;
+
+export interface S3Object {
+  key: string;
+  /** Bytes. */
+  size: number;
+}
+
+export interface S3Folder {
+  objects: S3Object[];
+  /** The folders in it, each ending in "/". */
+  prefixes: string[];
+}
+
+/** The service takes no more keys at once. */
+const mostDeletions = 1000;
+
+export const partsOf = (key: string) => key.split("/");
+
+/** The name of an object or folder without the folders above it. */
+export function nameOf(key: string): string {
+  return partsOf(key.replace(/\/$/, "")).at(-1)!;
+}
+
+/** Tells whether a name fits a pattern in which "*" stands for any characters. */
+function matcher(pattern: string): (name: string) => boolean {
+  const parts = pattern.split("*").map((part) => part.replace(/[^\w]/gu, "\\$&"));
+  const expression = new RegExp(`^${parts.join(".*")}$`, "su");
+  return (name) => expression.test(name);
+}
+
+/** The file dialog's entries: folders as the service lists them, then files by name. */
+export function formatRawS3Files(objects: S3Object[], prefixes: string[]): DirectoryEntry[] {
+  const folders = prefixes.map((path) => ({ text: nameOf(path), path, type: "directory" }));
+  const files = objects
+    // An object that ends in "/" only stands for its folder.
+    .filter(({ key }) => !key.endsWith("/"))
+    .map(({ key, size }) => ({ text: nameOf(key), path: key, type: "file", size }));
+  const order = new Intl.Collator("en").compare;
+  files.sort((a, b) => order(a.text.toLowerCase(), b.text.toLowerCase()));
+  return [...folders, ...files];
+}
+
+/**
+ * One bucket, seen with somebody's credentials. A bucket is flat: its folders are the beginnings of
+ * keys, up to a "/". The service's library loads when it is needed first.
+ */
+export class S3Bucket {
+  private client: Promise<S3Client> | null = null;
+
+  constructor(
+    readonly name: string,
+    private readonly config: S3ClientConfig,
+  ) {}
+
+  private async connect() {
+    const library = await import("@aws-sdk/client-s3");
+    this.client ??= Promise.resolve(
+      new library.S3Client({
+        ...this.config,
+        // The service checks what arrives without them, and large files would take long.
+        requestChecksumCalculation: "WHEN_REQUIRED",
+        responseChecksumValidation: "WHEN_REQUIRED",
+      }),
+    );
+    return { library, client: await this.client };
+  }
+
+  /** The whole folder, however many answers that takes; "" is the top of the bucket. */
+  async list(prefix: string): Promise<S3Folder> {
+    const { library, client } = await this.connect();
+    const folder: S3Folder = { objects: [], prefixes: [] };
+    let ContinuationToken: string | undefined;
+    do {
+      const answer = await client.send(
+        new library.ListObjectsV2Command({
+          Bucket: this.name,
+          Prefix: prefix,
+          Delimiter: "/",
+          ContinuationToken,
+        }),
+      );
+      for (const { Key: key = "", Size: size = 0 } of answer.Contents ?? []) {
+        folder.objects.push({ key, size });
+      }
+      for (const { Prefix } of answer.CommonPrefixes ?? []) folder.prefixes.push(Prefix!);
+      ContinuationToken = answer.NextContinuationToken;
+    } while (ContinuationToken);
+    return folder;
+  }
+
+  async read(key: string, display: TransferDisplay): Promise<Blob> {
+    const { library, client } = await this.connect();
+    const answer = await client.send(new library.GetObjectCommand({ Bucket: this.name, Key: key }));
+    const { ContentLength: total = 0 } = answer;
+    let done = 0;
+    const counter = new TransformStream<Uint8Array, Uint8Array>({
+      transform(piece, controller) {
+        done += piece.length;
+        display.update(done, total);
+        controller.enqueue(piece);
+      },
+    });
+    const content = answer.Body!.transformToWebStream() as ReadableStream<Uint8Array>;
+    return new Response(content.pipeThrough(counter)).blob();
+  }
+
+  async write(key: string, content: Blob): Promise<void> {
+    const { library, client } = await this.connect();
+    await client.send(new library.PutObjectCommand({ Bucket: this.name, Key: key, Body: content }));
+  }
+
+  async remove(objects: S3Object[]): Promise<void> {
+    const { library, client } = await this.connect();
+    for (let start = 0; start < objects.length; start += mostDeletions) {
+      const keys = objects.slice(start, start + mostDeletions).map(({ key }) => ({ Key: key }));
+      const { Errors } = await client.send(
+        new library.DeleteObjectsCommand({ Bucket: this.name, Delete: { Objects: keys } }),
+      );
+      if (Errors?.length) throw new Error(`${Errors[0].Key} was not deleted: ${Errors[0].Message}`);
+    }
+  }
+
+  /** The keys that match; "*" stands for any characters but "/". */
+  async match(pattern: string): Promise<string[]> {
+    const parts = partsOf(pattern).filter((part) => part !== "");
+    const fits = matcher(parts.pop() ?? "");
+    let folders = [""];
+    for (const part of parts) {
+      const fitsFolder = matcher(part);
+      const listings = await Promise.all(folders.map((folder) => this.list(folder)));
+      folders = listings.flatMap(({ prefixes }) =>
+        prefixes.filter((prefix) => fitsFolder(nameOf(prefix))),
+      );
+    }
+    const listings = await Promise.all(folders.map((folder) => this.list(folder)));
+    return listings
+      .flatMap(({ objects }) => objects.map(({ key }) => key))
+      .filter((key) => !key.endsWith("/") && fits(nameOf(key)));
+  }
+}

@@ -1,0 +1,49 @@
+/**
+ * The small window in which the user signs in to S3. It opens without tokens, goes on to the
+ * provider's sign-in page, and comes back with tokens in its address.
+ */
+import type { ResultMessage, TokenMessage } from "./signin.js";
+
+function show(title: string, text: string): void {
+  document.title = title;
+  document.querySelector("p")!.textContent = text;
+}
+
+function logIntoUserPool(): void {
+  const { cognitoParams } = window.authParams!;
+  const address = new URL("https://host/oauth2/authorize");
+  address.host = cognitoParams.AppWebDomain;
+  address.search = new URLSearchParams({
+    response_type: "token",
+    client_id: cognitoParams.ClientId,
+    redirect_uri: cognitoParams.RedirectUriSignIn,
+    identity_provider: cognitoParams.IdentityProvider,
+    scope: cognitoParams.TokenScopesArray.join(" "),
+  }).toString();
+  location.assign(address);
+}
+
+/** Hands the token to the page that opened this window, and says what that page made of it. */
+function exchangeTokenForCredentials(opener: Window): void {
+  window.addEventListener("message", ({ data, origin, source }: MessageEvent<ResultMessage>) => {
+    if (origin !== location.origin || source !== opener) return;
+    if ("success" in data) show("Done", "Login complete, you may now close this window");
+    else show("Error", `An error occured during login.\n\n${data.error}`);
+  });
+  const token = new URLSearchParams(location.hash.slice(1)).get("id_token") ?? "";
+  // The token shall not stay in the window's history.
+  history.replaceState(null, "", location.pathname);
+  opener.postMessage({ aws_id_token: token } satisfies TokenMessage, location.origin);
+}
+
+export function startSignInPage(): void {
+  const opener = window.opener as Window | null;
+  if (!opener) {
+    show("Error", "This page belongs to a viewer, which opens it when you choose a file from S3.");
+  } else if (location.hash.includes("&")) {
+    exchangeTokenForCredentials(opener);
+  } else {
+    window.addEventListener("handleIncoming", logIntoUserPool, { once: true });
+    opener.dispatchEvent(new Event("awsready"));
+  }
+}

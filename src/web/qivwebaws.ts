@@ -1,0 +1,3 @@
+import { startSignInPage } from "../cloud/s3/signinpage.js";
+
+startSignInPage();
