@@ -31,6 +31,7 @@ import {
   registrations,
   reslices,
   resultSlots,
+  savedSlots,
   tempImageSlots,
   xformSlots,
   type RegistrationMode,
@@ -83,7 +84,7 @@ const sigmaInMm = 16 * 0.4248;
 const alertOffset = 30;
 
 function createState(): SpectState {
-  const slots = [...imageSlots, ...xformSlots, ...resultSlots, ...tempImageSlots, ...atlasSlots];
+  const slots = [...savedSlots, ...tempImageSlots, ...atlasSlots];
   return {
     ...(Object.fromEntries(slots.map((slot) => [slot, null])) as Record<Slot, null>),
     patient_name: "No Name",
@@ -133,8 +134,7 @@ export class diffSpectModule extends BaseModule {
   readonly tempImageList = tempImageSlots;
   readonly resultsList = resultSlots;
   readonly atlasList = atlasSlots;
-  /** What the file of a patient holds. */
-  readonly saveList = [...imageSlots, ...xformSlots, ...resultSlots];
+  readonly saveList = savedSlots;
   readonly typeList = [
     ...imageSlots.map(() => "image"),
     ...xformSlots.map(() => "transform"),

@@ -19,6 +19,8 @@ export const tempImageSlots = [
   "interictal_in_mri_reslice",
 ] as const;
 export const resultSlots = ["hyper", "hypo"] as const;
+/** What the file of a patient holds. */
+export const savedSlots = [...imageSlots, ...xformSlots, ...resultSlots] as const;
 export const atlasSlots = ["ATLAS_spect", "ATLAS_mri", "ATLAS_stdspect", "ATLAS_mask"] as const;
 
 export type ImageSlot =

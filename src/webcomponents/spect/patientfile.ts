@@ -7,11 +7,10 @@ import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
 import {
   imageSlots,
   resultSlots,
+  savedSlots,
   xformSlots,
   type SpectState,
 } from "../../modules/spect/spectsteps.js";
-
-const savedSlots = [...imageSlots, ...xformSlots, ...resultSlots] as const;
 
 type Patient = Pick<SpectState, (typeof savedSlots)[number] | "patient_name" | "patient_number">;
 type Results = Pick<SpectState, "patient_name" | "patient_number" | "hyper" | "hypo">;
