@@ -107,6 +107,31 @@ test("circle, slices and 3D view agree about left and right", async () => {
   await page.close();
 });
 
+test("slices keep their frames and letters, whatever is drawn beside them", async () => {
+  const { page } = await openConnections();
+  const toggle = page.getByRole("button", { name: "Toggle 3D Mode" });
+  for (const mode of ["circle and brain", "circle", "brain"]) {
+    await page.keyboard.press("n");
+    /** How much of the lower edge of each slice's frame is on the canvas. */
+    const edges = await page.evaluate(() => {
+      const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+      const canvas = viewer.getLayoutController()!.getcanvas();
+      const context = canvas.getContext("2d")!;
+      return [0, 1, 2].map((plane) => {
+        const { x0, x1, y0 } = viewer.getplacedviewports()[plane];
+        const bottom = Math.floor((1 - y0) * canvas.height) - 2;
+        const width = Math.floor((x1 - x0) * canvas.width) - 4;
+        const { data } = context.getImageData(x0 * canvas.width + 2, bottom, width, 1);
+        const drawn = Array.from({ length: width }, (_, x) => data[4 * x + 3] > 0);
+        return drawn.filter(Boolean).length / width;
+      });
+    });
+    expect(edges, mode).toEqual([1, 1, 1]);
+    await toggle.click();
+  }
+  await page.close();
+});
+
 test("lines are made, undone, saved, and there again; a bad file changes nothing", async () => {
   const { page, errors } = await openConnections();
   await choose(page, "Help", "Load Sample Matrices");

@@ -2,7 +2,6 @@ import {
   BufferAttribute,
   BufferGeometry,
   Color,
-  DoubleSide,
   Group,
   Line,
   LineBasicMaterial,
@@ -47,7 +46,6 @@ const litFromFront = `
 function createSurfaceMaterial(grey: number): Material {
   return new ShaderMaterial({
     uniforms: { grey: { value: grey } },
-    side: DoubleSide,
     // The surface lies behind all else, or it would hide the connections inside.
     vertexShader: `${litFromFront}
       gl_Position.z = 0.99 + 0.01 * gl_Position.z;

@@ -13,6 +13,7 @@ import { ConnMatrix, type NodePair } from "../../legacy/qiv_connmatrix.js";
 import { objectionToLabels } from "../../legacy/nodecreation.js";
 import { qiv_mni2tal } from "../../legacy/qiv_mni2tal.js";
 import { QivParcellation } from "../../legacy/qiv_parcellation.js";
+import { createPlaceTable } from "../page/placetable.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
@@ -61,6 +62,12 @@ const brainOnly = 6;
 
 const noData = "No connectivity data loaded";
 
+const keynodeColumns = [
+  { title: "#", width: 5 },
+  { title: "Node", width: 15 },
+  { title: "Details", width: 80 },
+];
+
 const nodeFileFilters = [{ name: "JSON formatted Node definition file", extensions: ["parc"] }];
 
 function systemFile(name: string): string {
@@ -108,6 +115,10 @@ export class ConnectivityControl {
 
   private readonly context: CanvasRenderingContext2D;
   private readonly overlaycontext: CanvasRenderingContext2D;
+  /** Ten thousands of curves take seconds where no graphics card draws them, but not in memory. */
+  private readonly curves = document
+    .createElement("canvas")
+    .getContext("2d", { willReadFrequently: true })!;
   private readonly surface: HTMLElement;
 
   constructor(
@@ -570,7 +581,7 @@ export class ConnectivityControl {
   private update(skip3d = false): void {
     const { parcellation, context, overlaycontext, brain } = this;
     if (!parcellation) return;
-    const hascircle = this.drawcircle(parcellation);
+    const curves = this.drawcircle(parcellation) ? this.clearcurves() : null;
     if (!skip3d) brain?.clearConnections();
     brain?.hidePoint();
     for (const set of this.linestack) {
@@ -580,10 +591,10 @@ export class ConnectivityControl {
       }
       const positive = showsPositive(set) ? this.createpairs(set, 0) : [];
       const negative = showsNegative(set) ? this.createpairs(set, 1) : [];
-      if (hascircle) {
+      if (curves) {
         const bend = set.length * parcellation.scalefactor;
         const draw = (pairs: NodePair[], color: string) =>
-          this.conndata.drawLines(parcellation, pairs, color, context, bend, set.thickness);
+          this.conndata.drawLines(parcellation, pairs, color, curves, bend, set.thickness);
         draw(positive, set.poscolor);
         draw(negative, set.negcolor);
       }
@@ -591,6 +602,7 @@ export class ConnectivityControl {
         brain?.addConnections(this.conndata.draw3DLines(parcellation, positive, negative), set);
       }
     }
+    if (curves) context.drawImage(curves.canvas, 0, 0);
     if (this.showlegend) brain?.showPoint(this.mni);
     drawLegends(overlaycontext, parcellation, this.conndata, this.showlegend);
     if (this.showlegend) parcellation.drawPoint(this.mni[3], overlaycontext);
@@ -598,14 +610,21 @@ export class ConnectivityControl {
     this.orthoviewer.requestDraw();
   }
 
+  /** Empty, and as large as the canvas on which the curves shall stand. */
+  private clearcurves(): CanvasRenderingContext2D {
+    const { width, height } = this.context.canvas;
+    Object.assign(this.curves.canvas, { width, height });
+    return this.curves;
+  }
+
   /** Gives whether there is a circle. */
   private drawcircle(parcellation: QivParcellation): boolean {
     const { context, overlaycontext } = this;
     const { x0, x1 } = parcellation.viewport;
     if (x0 === x1) {
-      for (const { canvas, clearRect } of [context, overlaycontext]) {
-        clearRect.call(canvas.getContext("2d")!, 0, 0, canvas.width, canvas.height);
-      }
+      // The viewer has cleared the other canvas, and written there which side is which.
+      const { width, height } = overlaycontext.canvas;
+      overlaycontext.clearRect(0, 0, width, height);
       return false;
     }
     const bounds = parcellation.clearCanvas(context);
@@ -710,7 +729,6 @@ export class ConnectivityControl {
   }
 
   private filltable(parent: HTMLElement, parcellation: QivParcellation, count: number): void {
-    webutil.createWithTemplate(webutil.getTemplates().qivscrolltable, parent);
     const choose = (node: number) => {
       this.parameters.mode = "Single Node";
       this.setnode(node);
@@ -724,28 +742,9 @@ export class ConnectivityControl {
         const { x, y, z, attr } = parcellation.getNode(node);
         const lobe = gui_Lobes[attr[0]] ?? "unknown";
         const details = `Degree=${degree}\t(MNI=${[x, y, z].join()}, Lobe=${lobe})`;
-        return html`<tr>
-          <td>${i + 1}.</td>
-          <td>${node + 1}</td>
-          <td>
-            <button
-              type="button"
-              class="btn btn-link btn-sm qivnodedetails"
-              @click=${() => choose(node)}
-            >
-              ${details}
-            </button>
-          </td>
-        </tr>`;
+        return { cells: [`${i + 1}.`, node + 1, details], show: () => choose(node) };
       });
-    parent.classList.add("qivkeynodes", "qivnodrag");
-    const head = html`<tr>
-      <th .style=${"width: 5%"}>#</th>
-      <th .style=${"width: 15%"}>Node</th>
-      <th .style=${"width: 80%"}>Details</th>
-    </tr>`;
-    parent.querySelector(".qivthead")!.append(webutil.contentNode(head));
-    parent.querySelector(".qivtbody")!.append(webutil.contentNode(html`${rows}`));
+    createPlaceTable(parent, keynodeColumns, 2, rows);
   }
 
   private forgetkeynodes(): void {

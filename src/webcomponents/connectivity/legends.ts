@@ -39,7 +39,7 @@ export function drawLegends(
   if (showlegend) {
     const legendwidth = Math.min(0.8 * gap, 8 * size);
     drawLobes(context, parcellation, {
-      x: width - legendwidth - 2,
+      x: width - legendwidth - 8,
       y: box[1] + 4,
       width: legendwidth,
       height: rows * pitch + 8,
