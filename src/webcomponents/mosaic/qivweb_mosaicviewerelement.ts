@@ -22,7 +22,7 @@ import {
   viewportInGrid,
   widthOfView,
 } from "./mosaiclayout.js";
-import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+import { BaseViewerElement, needsImageText } from "../viewer/qivweb_baseviewerelement.js";
 import { writeLabels } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
@@ -297,8 +297,12 @@ export class MosaicViewerElement extends BaseViewerElement {
     colormapmode: OverlayMode | "Auto" = "Auto",
   ): void {
     const { internal } = this;
+    if (!internal.volume) {
+      webutil.createAlert(needsImageText, true);
+      return;
+    }
     this.disableClustering();
-    if (!this.keepobjectmap(overlay)) return;
+    this.keepobjectmap(overlay);
     internal.maxnumframes = Math.max(internal.imagedim[3], internal.objectmapnumframes);
     this.setobjectmapplane(
       internal.plane,

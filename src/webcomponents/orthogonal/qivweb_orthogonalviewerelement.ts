@@ -21,7 +21,11 @@ import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects
 import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
 import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, followPlane } from "../viewer/linkedcursor.js";
-import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
+import {
+  BaseViewerElement,
+  needsImageText,
+  type ViewerMode,
+} from "../viewer/qivweb_baseviewerelement.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
@@ -208,8 +212,12 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     colormapmode: OverlayMode | "Auto" = "Auto",
   ): boolean {
     const { internal } = this;
+    if (!internal.volume) {
+      void webutil.alertDialog(needsImageText);
+      return false;
+    }
     this.disableClustering();
-    if (!this.keepobjectmap(image)) return false;
+    this.keepobjectmap(image);
     this.showobjectmap(image);
 
     internal.maxnumframes = Math.max(internal.maxnumframes, internal.objectmapnumframes);

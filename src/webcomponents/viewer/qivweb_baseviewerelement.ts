@@ -36,6 +36,9 @@ import {
 
 export type ViewerMode = "full" | "left" | "right";
 
+/** Tells people why an overlay can't be shown. */
+export const needsImageText = "can not load objectmap if no image is in memory";
+
 /**
  * Shows one image and at most one overlay in a number of views, which share the canvas of a layout
  * element. The kinds of viewers say which views these are, and what stands in them.
@@ -204,17 +207,11 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return dimensions;
   }
 
-  /** Takes an overlay, when there is an image to show it on, and says whether there is. */
-  protected keepobjectmap(overlay: QivWebImage): boolean {
-    const { internal } = this;
-    if (!internal.volume) {
-      void webutil.alertDialog("can not load objectmap if no image is in memory");
-      return false;
-    }
+  /** Takes an overlay in place of the one before. */
+  protected keepobjectmap(overlay: QivWebImage): void {
     this.deleteoldobjectmap();
-    internal.objectmap = overlay;
-    internal.objectmapnumframes = this.foldeddimensions(overlay)[3];
-    return true;
+    this.internal.objectmap = overlay;
+    this.internal.objectmapnumframes = this.foldeddimensions(overlay)[3];
   }
 
   /** Warns once when headers leave sides or places in doubt; who follows another viewer leaves it to that. */
