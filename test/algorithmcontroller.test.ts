@@ -151,6 +151,12 @@ test("two viewers exchange their images with the overlays upon them", async () =
     ["activation", "activation Red"],
     ["head", "activation Red"],
   ]);
+  await press(page, "Advanced Transfer Tool", "V2 Im → V1 Ov");
+  await press(page, "Advanced Transfer Tool", "V1 Im → V2 Ov");
+  expect((await shown()).map(([image, overlay]) => [image, overlay?.split(" ")[0]])).toEqual([
+    ["activation", "head"],
+    ["head", "activation"],
+  ]);
   await page.close();
 });
 

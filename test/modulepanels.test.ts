@@ -132,6 +132,50 @@ test("two images are registered in the background as on the page, which answers 
   expect(shift).toBeCloseTo(6, 0);
 });
 
+test("panels take the transformation, the place and the seed that their forms name", async () => {
+  const page = await openImages(user, `dualviewer.html?image=${coarse}&image2=${coarse}`, 2);
+  const marked = 5 + 12 * (6 + 12 * 7);
+  await page.evaluate((marked) => {
+    const { QivWebImage, QivWebLinearTransformation } = globalThis.qivaraweb;
+    const viewers = [...document.querySelectorAll("qivweb-orthogonalviewer")];
+    const [, head] = viewers.map((viewer) => {
+      const image = new QivWebImage();
+      image.createImage({ type: "short", dimensions: [12, 12, 12], orientation: "RAS" });
+      viewer.setimage(image);
+      return image;
+    });
+    head.voxels[marked] = 100;
+    viewers[1].setimage(head);
+    viewers[0].setcoordinates([3, 4, 8]);
+    const shift = new QivWebLinearTransformation();
+    shift.setParameterVector([2, 0, 0]);
+    document.querySelector("qivweb-collectionelement")!.addItem(shift, "shift");
+  }, marked);
+  /** In the overlays of both viewers, by its place in the list of voxels. */
+  const marks = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("qivweb-orthogonalviewer")].map(
+        (viewer) => viewer.getobjectmap()?.voxels.findIndex((value) => value > 50) ?? null,
+      ),
+    );
+  const panel = "Reslice Image";
+  await choose(page, "Registration", panel);
+  await press(page, panel, "Reslice");
+  await expect.poll(marks).toEqual([marked - 2, null]);
+  await controlOf(page, panel, "Reslice Transform").locator("select").selectOption("identity");
+  await panelOf(page, panel).locator(".lil-title", { hasText: "Output Image" }).click();
+  await controlOf(page, panel, "Output Viewer").locator("select").selectOption("viewer2");
+  await press(page, panel, "Reslice");
+  await expect.poll(marks).toEqual([marked - 2, marked]);
+
+  await choose(page, "Segmentation", "Morphology Filter");
+  const seeds = controlOf(page, "Morphology Filter", "seed").locator("input");
+  expect(
+    await seeds.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)),
+  ).toEqual(["3", "4", "8"]);
+  await page.close();
+});
+
 test("a run that fails says why, and its panel can be used again", async () => {
   const page = await openImages(user, `dualviewer.html?image=${coarse}&image2=${coarse}`, 2);
   const before = await shownIn(page);

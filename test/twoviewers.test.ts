@@ -168,5 +168,22 @@ test("an overlay of labels on another grid is put on that of the image", async (
   await choose(page, "Overlay", "Reslice Overlay To Match Image");
   await expect.poll(() => viewersOf(page)).toMatchObject([{ overlay: 181 }, { overlay: 181 }]);
   expect(await labels()).toEqual(before);
+
+  // Values that say where they are, in millimetres from the left.
+  const places = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const create = (count: number, size: number) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      const [dimensions, spacing] = [count, size].map((value) => [value, value, value]);
+      image.createImage({ type: "float", dimensions, spacing, orientation: "RAS" });
+      image.voxels.forEach((_, i) => (image.voxels[i] = size * (i % count)));
+      return image;
+    };
+    viewer.setimage(create(21, 1));
+    viewer.setobjectmap(create(11, 2), false, "Overlay");
+    await document.querySelector("qivweb-dualviewerapplication")!.resliceOverlay();
+    return [7, 8, 9, 12].map((i) => viewer.getobjectmap()!.getVoxel([i, 10, 10]));
+  });
+  places.forEach((place, i) => expect(place).toBeCloseTo([7, 8, 9, 12][i], 1));
   await page.close();
 });

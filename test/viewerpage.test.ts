@@ -32,10 +32,7 @@ function cursorOf(page: Page): Promise<string[]> {
 }
 
 function fieldOf(page: Page, name: string) {
-  return page
-    .locator(".lil-controller", { hasText: name })
-    .locator("input[type=text], input")
-    .last();
+  return page.locator(".lil-controller", { hasText: name }).locator("input").last();
 }
 
 function shownIn(page: Page, viewer = "#viewer") {
@@ -67,21 +64,42 @@ test("an image is loaded, looked at, laid under an atlas, saved, and there again
   await fieldOf(page, "I-Coord").press("Enter");
   await expect.poll(async () => (await cursorOf(page)).join()).toMatch(/^30,\d+,46$/);
 
+  // The brightest voxels are few, and would leave all others dark.
+  const brightest = async () => Number(await fieldOf(page, "Max Int").inputValue());
+  const contrast = await brightest();
+  await page.getByRole("button", { name: "Image Color Mapping" }).click();
+  await fieldOf(page, "Auto-Contrast").uncheck();
+  expect(await brightest()).toBeGreaterThan(contrast);
+  await fieldOf(page, "Auto-Contrast").check();
+
   await choose(page, "Overlay", "Load Velmor Brodmann Atlas (2mm)");
   await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
   await page.getByRole("button", { name: "Overlay Color Mapping" }).click();
   await fieldOf(page, "Opacity").fill("0.3");
   await fieldOf(page, "Opacity").press("Enter");
 
-  const image = page.waitForEvent("download");
-  await choose(page, "File", "Save Image");
-  expect((await image).suggestedFilename()).toBe("MNI_T1_2mm_stripped_ras.nii.gz");
   vi.spyOn(console, "log").mockImplementation(() => {});
-  const saved = new QivWebImage();
-  saved.parseNII(gunzipSync(readFileSync(await (await image).path())), "None");
-
+  /** What a menu saves: the name of the file, and the image in it. */
+  const save = async (menu: string, item: string) => {
+    const download = page.waitForEvent("download");
+    await choose(page, menu, item);
+    const saved = new QivWebImage();
+    saved.parseNII(gunzipSync(readFileSync(await (await download).path())), "None");
+    return [(await download).suggestedFilename(), saved.computeHash()];
+  };
   const before = { cursor: await cursorOf(page), ...(await shownIn(page)) };
-  expect(saved.computeHash()).toBe(before.image);
+  expect(await save("File", "Save Image")).toEqual([
+    "MNI_T1_2mm_stripped_ras.nii.gz",
+    before.image,
+  ]);
+  expect(await save("Overlay", "Save Overlay")).toEqual([
+    "velmor_broadmann_2mm_ras.nii.gz",
+    before.overlay,
+  ]);
+  await page.getByRole("button", { name: "Take Snapshot" }).click();
+  const picture = page.waitForEvent("download");
+  await page.getByRole("button", { name: "Save To File" }).click();
+  expect((await picture).suggestedFilename()).toBe("snapshot.png");
   expect(before.colors?.opacity).toBe(0.3);
   const state = page.waitForEvent("download");
   await choose(page, "File", "Save Application State");
