@@ -179,6 +179,8 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
 
 test("regions of a person's own become nodes", async () => {
   const { page, errors } = await openConnections();
+  // The last of many nodes is on show, which the new ones don't have.
+  await page.keyboard.press("p");
   const points = "# x y z\n-40 -20 50\n40 -20 50\n0 -90 5\n";
   await chooseFile(
     page,

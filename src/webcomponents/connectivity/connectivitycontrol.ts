@@ -240,6 +240,8 @@ export class ConnectivityControl {
     if (count === 0) return false;
     this.noderequest++;
     this.parcellation = parcellation;
+    // Its node may have no like among the new ones.
+    this.mni = [0, 0, 0, -1];
     this.parcellationtext = { text, filename };
     this.form.setNodeCount(count);
     this.hadlinesonce = false;
@@ -668,7 +670,7 @@ export class ConnectivityControl {
     const size = (width - 3 * margin) / 2;
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width, height: size + 1.5 * margin });
-    canvas.className = "qivconnectivitymatrices";
+    canvas.style.maxWidth = "100%";
     canvas.setAttribute("role", "img");
     canvas.setAttribute("aria-label", "The positive matrix, and the negative one beside it");
     const context = canvas.getContext("2d")!;
