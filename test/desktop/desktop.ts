@@ -9,18 +9,11 @@ import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
 import zlib from "node:zlib";
-import type { Browser, BrowserContext, Page } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { build } from "vite";
 import type { PageMessage } from "../../src/core/platform/types.js";
 import type { FileDialogRequest } from "../../src/core/types.js";
-import type {
-  HostWindow,
-  MenuEntry,
-  PageLink,
-  Question,
-  ShellHost,
-  WindowRequest,
-} from "../../src/web/desktop/host.js";
+import type { HostWindow, PageLink, ShellHost, WindowRequest } from "../../src/web/desktop/host.js";
 import { PageFiles } from "../../src/web/desktop/pagefiles.js";
 import { Shell } from "../../src/web/desktop/shell.js";
 import { launchBrowser } from "../browser.js";
@@ -92,19 +85,28 @@ export interface DesktopOptions {
   /** What stands behind the program's name on the command line. */
   words?: string[];
   workingfolder?: string;
-  system?: NodeJS.Platform;
+}
+
+/** What a running desktop stands on. */
+interface Ground {
+  context: BrowserContext;
+  pages: PageFiles;
+  /** The address of the pages' server. */
+  origin: string;
+  /** The script that gives pages their bridge. */
+  bridge: string;
+  machine: MachineServer;
+  server: Server;
 }
 
 export class Desktop implements ShellHost {
   readonly isDevelopment = false;
-  readonly system: NodeJS.Platform;
+  readonly system = "linux";
   /** What the shell has printed. */
   readonly lines: string[] = [];
   /** Addresses that the system's browser was given. */
   readonly browsed: string[] = [];
-  readonly questions: Question[] = [];
   readonly windows: ChromiumWindow[] = [];
-  menus: { dock: MenuEntry[]; application: MenuEntry[] } | null = null;
   /** Number of the button that the user will press; the first one changes nothing. */
   answer = 0;
   exitcode: number | null = null;
@@ -115,17 +117,7 @@ export class Desktop implements ShellHost {
   private readonly dialogs: DialogAnswer[] = [];
   private receive: Parameters<ShellHost["onMessage"]>[0] = () => {};
 
-  private constructor(
-    private readonly context: BrowserContext,
-    private readonly pages: PageFiles,
-    private readonly origin: string,
-    private readonly bridge: string,
-    private readonly machine: MachineServer,
-    private readonly server: Server,
-    system: NodeJS.Platform,
-  ) {
-    this.system = system;
-  }
+  private constructor(private readonly ground: Ground) {}
 
   static async start(options: DesktopOptions): Promise<Desktop> {
     const server = createServer();
@@ -142,9 +134,8 @@ export class Desktop implements ShellHost {
     await machine.listen();
     const browser = await launchBrowser();
     const context = await browser.newContext();
-    const system = options.system ?? "linux";
     const bridge = await buildBridge();
-    const desktop = new Desktop(context, pages, origin, bridge, machine, server, system);
+    const desktop = new Desktop({ context, pages, origin, bridge, machine, server });
     const words = ["qivara", ...(options.words ?? [])];
     new Shell(desktop, pages, words, options.workingfolder ?? os.tmpdir()).start();
     return desktop;
@@ -181,10 +172,11 @@ export class Desktop implements ShellHost {
   }
 
   async close(): Promise<void> {
-    await (this.context.browser() as Browser).close();
-    this.machine.close();
-    this.server.close();
-    this.server.closeAllConnections();
+    const { context, machine, server } = this.ground;
+    await context.browser()!.close();
+    machine.close();
+    server.close();
+    server.closeAllConnections();
     fs.rmSync(this.home, { recursive: true });
   }
 
@@ -208,14 +200,11 @@ export class Desktop implements ShellHost {
     this.browsed.push(address);
   }
 
-  ask(question: Question): Promise<number> {
-    this.questions.push(question);
+  ask(): Promise<number> {
     return Promise.resolve(this.answer);
   }
 
-  setMenus(dock: MenuEntry[], application: MenuEntry[]): void {
-    this.menus = { dock, application };
-  }
+  setMenus(): void {}
 
   showToolsOfFocusedWindow(): void {}
 
@@ -229,29 +218,29 @@ export class Desktop implements ShellHost {
 
   private async load(window: ChromiumWindow): Promise<Page> {
     const { address, width, height } = window.request;
-    const page = await this.context.newPage();
+    const { context, origin, bridge, machine } = this.ground;
+    const page = await context.newPage();
     await page.setViewportSize({ width, height });
     page.on("pageerror", (error) => this.errors.push(String(error.stack)));
     page.on("console", (message) => {
-      if (message.type() === "error")
-        this.errors.push(message.text() + JSON.stringify(message.location()));
+      if (message.type() === "error") this.errors.push(message.text());
     });
     await this.keepOnOwnPages(page, window);
-    const machine = this.machine.open(() => this.lend(page));
-    const call = `standin.install(${JSON.stringify(this.origin)}, ${JSON.stringify(machine)});`;
-    await page.addInitScript(`(() => { ${this.bridge}\n${call} })()`);
+    const addresses = [origin, machine.open(() => this.lend(page))];
+    const install = `standin.install(...${JSON.stringify(addresses)});`;
+    await page.addInitScript(`(() => { ${bridge}\n${install} })()`);
     await page.goto(address);
     return page;
   }
 
   /** As Electron lets the shell do it: before anything has loaded. */
   private async keepOnOwnPages(page: Page, window: ChromiumWindow): Promise<void> {
-    const tools = await this.context.newCDPSession(page);
+    const tools = await this.ground.context.newCDPSession(page);
     tools.on("Page.windowOpen", ({ url }) => window.follow(url));
     page.on("popup", (popup) => void popup.close());
     await tools.send("Page.enable");
     tools.on("Fetch.requestPaused", ({ requestId, request }) => {
-      const isAllowed = this.pages.isOwnPage(request.url);
+      const isAllowed = this.ground.pages.isOwnPage(request.url);
       const answer = isAllowed
         ? tools.send("Fetch.continueRequest", { requestId })
         : tools.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -274,7 +263,7 @@ export class Desktop implements ShellHost {
       return Promise.resolve(answer.path);
     };
     return {
-      qivpath: this.pages.folder,
+      qivpath: this.ground.pages.folder,
       modules: {
         fs,
         path,

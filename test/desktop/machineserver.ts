@@ -21,6 +21,7 @@ class Connection {
   private readonly waiting = new Map<number, (failed: boolean, value: unknown) => void>();
   private readonly known = new WeakSet<EventEmitter>();
   private events: MachineEvent[] = [];
+  private pieces: Uint8Array[] = [];
   private listener: ServerResponse | null = null;
   private count = 0;
 
@@ -29,7 +30,14 @@ class Connection {
     return this.wire.pack({ value: [root] });
   }
 
-  answer(message: Uint8Array): Uint8Array {
+  /** Keeps the first part of a long message. */
+  take(piece: Uint8Array): void {
+    this.pieces.push(piece);
+  }
+
+  answer(end: Uint8Array): Uint8Array {
+    const message = this.pieces.length > 0 ? Buffer.concat([...this.pieces, end]) : end;
+    this.pieces = [];
     let answer: MachineAnswer;
     try {
       answer = this.settle(this.perform(this.wire.unpack(message) as MachineRequest));
@@ -163,12 +171,12 @@ export class MachineServer {
   }
 
   private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const [, name, isStart] = request.url!.split("/");
+    const [, name, step] = request.url!.split("/");
     const makeRoot = this.roots.get(name);
     if (!makeRoot) return void response.writeHead(404).end();
     response.setHeader("Access-Control-Allow-Origin", this.pagesOrigin);
     const present = this.connections.get(name);
-    if (isStart) {
+    if (step === "start") {
       present?.end();
       const connection = new Connection();
       this.connections.set(name, connection);
@@ -177,6 +185,9 @@ export class MachineServer {
       response.writeHead(410).end();
     } else if (request.method === "GET") {
       present.listen(response);
+    } else if (step === "piece") {
+      present.take(await buffer(request));
+      response.end();
     } else {
       response.end(present.answer(await buffer(request)));
     }

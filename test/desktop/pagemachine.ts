@@ -9,17 +9,30 @@ import {
 type Settle = { resolve(value: unknown): void; reject(reason: unknown): void };
 type Callable = (...values: unknown[]) => unknown;
 
+/** A page that waits can't hand over much at a time: the browser would wait for the page. */
+const pieceSize = 2 ** 22;
+
 /** The page's side: gives what Node lends to this page, as if it were here. */
 export function connect(address: string): unknown {
   const pending = new Map<number, Settle>();
 
   /** Waits for the answer, as calls of Node's synchronous functions must. */
-  function ask(request: MachineRequest | "start"): unknown {
+  function send(step: "start" | "piece" | "ask", message: Uint8Array<ArrayBuffer>): string {
     const exchange = new XMLHttpRequest();
-    exchange.open("POST", request === "start" ? `${address}/start` : address, false);
+    exchange.open("POST", `${address}/${step}`, false);
     exchange.overrideMimeType("text/plain; charset=x-user-defined");
-    exchange.send(wire.pack(request));
-    const bytes = Uint8Array.from(exchange.responseText, (letter) => letter.charCodeAt(0));
+    exchange.send(message);
+    return exchange.responseText;
+  }
+
+  function ask(request: MachineRequest | "start"): unknown {
+    let message = wire.pack(request);
+    while (message.length > pieceSize) {
+      send("piece", message.subarray(0, pieceSize));
+      message = message.subarray(pieceSize);
+    }
+    const answered = send(request === "start" ? "start" : "ask", message);
+    const bytes = Uint8Array.from(answered, (letter) => letter.charCodeAt(0));
     const result = wire.unpack(bytes) as MachineAnswer;
     if ("thrown" in result) throw result.thrown[0];
     if ("value" in result) return result.value[0];

@@ -13,7 +13,7 @@ import {
 import path from "node:path";
 import type { PageMessage } from "../../core/platform/types.js";
 import type { FileDialogRequest } from "../../core/types.js";
-import { fileDialogChannel, pagesAddress, toggleToolsChannel } from "./channels.js";
+import { fileDialogChannel, pagesScheme, toggleToolsChannel } from "./channels.js";
 import type {
   HostWindow,
   MenuEntry,
@@ -72,7 +72,7 @@ function mayLeaveUnsaved(window: BrowserWindow): boolean {
     type: "question",
     title: "Are you sure?",
     message: "What has not been saved will be lost.",
-    buttons: ["Cancel", "Close without saving"],
+    buttons: ["Cancel", "Leave without saving"],
     defaultId: 0,
     cancelId: 0,
   });
@@ -87,9 +87,7 @@ export class ElectronHost implements ShellHost {
   /** Must be made before the application is ready. */
   constructor(private readonly pages: PageFiles) {
     const privileges = { standard: true, secure: true, supportFetchAPI: true, codeCache: true };
-    protocol.registerSchemesAsPrivileged([
-      { scheme: new URL(pagesAddress).protocol.slice(0, -1), privileges },
-    ]);
+    protocol.registerSchemesAsPrivileged([{ scheme: pagesScheme, privileges }]);
     ipcMain.handle(fileDialogChannel, (_event, kind: "open" | "save", request) =>
       askForFile(kind, request),
     );
@@ -98,9 +96,7 @@ export class ElectronHost implements ShellHost {
 
   /** Begins to answer what windows load. */
   servePages(): void {
-    protocol.handle(new URL(pagesAddress).protocol.slice(0, -1), ({ url }) =>
-      this.pages.answer(url),
-    );
+    protocol.handle(pagesScheme, ({ url }) => this.pages.answer(url));
   }
 
   print(line: string): void {
@@ -150,7 +146,10 @@ export class ElectronHost implements ShellHost {
     });
     void window.loadURL(address);
     return {
-      show: () => window.show(),
+      show() {
+        if (window.isMinimized()) window.restore();
+        window.show();
+      },
       hide: () => window.hide(),
       routeLinks: (follow) => (open = follow),
     };
@@ -162,14 +161,8 @@ export class ElectronHost implements ShellHost {
 
   async ask({ title, message, buttons }: Question): Promise<number> {
     const first = { defaultId: 0, cancelId: 0 };
-    const { response } = await dialog.showMessageBox({
-      type: "question",
-      title,
-      message,
-      buttons,
-      ...first,
-    });
-    return response;
+    const box = { type: "question" as const, title, message, buttons, ...first };
+    return (await dialog.showMessageBox(box)).response;
   }
 
   setMenus(dock: MenuEntry[], application: MenuEntry[]): void {
