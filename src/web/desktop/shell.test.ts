@@ -128,6 +128,8 @@ test("lines of long jobs go to the console from its first use on", () => {
   tell("show-console");
   const [, console] = windows;
   expect(console).toMatchObject({ width: 800, height: 500, isVisible: true });
+  // Its page is still loading.
+  tell("console-line", "meanwhile");
   const received = tell("console-ready");
   tell("console-line", "late");
   tell("clear-console");
@@ -135,7 +137,7 @@ test("lines of long jobs go to the console from its first use on", () => {
     ["add-text", "late"],
     ["clear-text", ""],
   ]);
-  expect(lines.at(-1)).toBe("early");
+  expect(lines.at(-1)).toBe("meanwhile");
   tell("show-console");
   expect(windows).toHaveLength(2);
   // The console alone keeps no program alive.
