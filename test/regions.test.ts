@@ -75,15 +75,18 @@ test("the atlas names the places under the cursor, on whichever side they are st
 });
 
 test("clusters of an overlay are listed, found, and kept in a file and in the state", async () => {
-  const page = await openImages(user, `overlayviewer.html?image=${template}`);
+  const fine = "images/MNI_T1_1mm_stripped_ras.nii.gz";
+  const page = await openImages(user, `overlayviewer.html?image=${fine}`);
   await choose(page, "Edit", "Cluster Info Tool");
   const panel = page.locator(".qivlayoutsidebar");
   await panel.getByText("No Clusters to Examine.").waitFor();
   // A block of 8 voxels on the right, one of 27 on the left that goes down, and one of 1.
-  await page.evaluate(() => {
+  await page.evaluate(async (template) => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const coarse = new globalThis.qivaraweb.QivWebImage();
+    await coarse.load(template);
     const map = new globalThis.qivaraweb.QivWebImage();
-    map.cloneImage(viewer.getimage()!, { type: "float" });
+    map.cloneImage(coarse, { type: "float" });
     map.setFilename("contrast.nii.gz");
     const { voxels } = map;
     const [width, height] = map.getDimensions();
@@ -101,7 +104,7 @@ test("clusters of an overlay are listed, found, and kept in a file and in the st
     const controller = viewer.getColormapController()!;
     controller.setElementState({ minth: 3, maxth: 6, clustersize: 5 });
     controller.updateTransferFunctions(true);
-  });
+  }, template);
   const table = () => panel.locator(".qivtbody tr").allInnerTexts();
   const rows = ["1\tMNI: -36, -16, 58\t27\t-5.250", "2\tMNI: 38, -18, 56\t8\t4.000"];
   await expect.poll(table).toEqual(rows);
@@ -111,7 +114,7 @@ test("clusters of an overlay are listed, found, and kept in a file and in the st
     page.evaluate(() =>
       document.querySelector("qivweb-orthogonalviewer")!.getViewerCrossHairs().slice(0, 3),
     );
-  expect(await cursor()).toEqual([27, 55, 65]);
+  expect(await cursor()).toEqual([54, 110, 130]);
 
   const download = page.waitForEvent("download");
   await panel.getByRole("button", { name: "Save Table" }).click();
