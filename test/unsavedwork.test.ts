@@ -108,6 +108,7 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
     const started = page.waitForEvent("console", (message) => /in Web Worker/.test(message.text()));
     await smooth(page);
     await started;
+    expect(await asksBeforeClosing(page)).toBe(true);
     await dropFiles(page, [{ name, buffer: readFileSync(`src/${atlas}`) }]);
     await expect.poll(() => shownIn(page)).toBe(name);
     await page.getByText("Image loaded from").waitFor();

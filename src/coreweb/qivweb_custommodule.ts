@@ -23,6 +23,7 @@ import * as webparser from "./qivweb_webparser.js";
 import * as webutil from "./qiv_webutil.js";
 import { offerLateResult } from "./lateresult.js";
 import { showReport } from "./reportdialog.js";
+import { finishBeforeLeaving } from "./unsavedwork.js";
 import "./modulepanel.css";
 
 export interface CustomModuleOptions {
@@ -284,9 +285,10 @@ export class CustomModule {
     const endWork = webutil.announceWork(text);
     try {
       await new Promise((resolve) => setTimeout(resolve, startDelay));
-      await this.executeModuleInWorker((fraction) => {
+      const showProgress = (fraction: number) => {
         progress.textContent = `${Math.round(100 * fraction)} %`;
-      });
+      };
+      await finishBeforeLeaving(() => this.executeModuleInWorker(showProgress));
     } catch (error) {
       console.log(error);
       void webutil.alertDialog(reasonText(error));

@@ -12,7 +12,7 @@ type Holder = () => Iterable<Work>;
 
 const unsaved = new WeakSet<object>();
 const holders = new Set<Holder>();
-let savesUnderWay = 0;
+let tasksUnderWay = 0;
 let hasAgreedToLeave = false;
 
 export function markAsUnsaved(work: object): void {
@@ -23,7 +23,7 @@ export function markAsSaved(work: object): void {
   unsaved.delete(work);
 }
 
-export function isUnsaved(work: Work): boolean {
+function isUnsaved(work: Work): boolean {
   return work !== null && unsaved.has(work);
 }
 
@@ -34,7 +34,7 @@ function heldWork(): Work[] {
 
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
   if (hasAgreedToLeave) return;
-  if (savesUnderWay > 0 || heldWork().some(isUnsaved)) event.preventDefault();
+  if (tasksUnderWay > 0 || heldWork().some(isUnsaved)) event.preventDefault();
 }
 
 /**
@@ -73,18 +73,26 @@ export async function mayLose(work: Work[]): Promise<boolean> {
   `);
 }
 
-/** Saves work by `save`; until that is done the page asks before it closes. */
+/** The page asks before it closes until the task is done. */
+export async function finishBeforeLeaving<Result>(task: () => Promise<Result>): Promise<Result> {
+  window.addEventListener("beforeunload", askBeforeLeaving);
+  tasksUnderWay++;
+  try {
+    return await task();
+  } finally {
+    tasksUnderWay--;
+  }
+}
+
+/** Saves work by `save`, and takes it for unsaved again when that fails. */
 export async function saveWork<Result>(work: Work[], save: () => Promise<Result>): Promise<Result> {
   const saved = work.filter(isUnsaved) as object[];
   // Changes from now on are not in the file.
   saved.forEach(markAsSaved);
-  savesUnderWay++;
   try {
-    return await save();
+    return await finishBeforeLeaving(save);
   } catch (error) {
     saved.forEach(markAsUnsaved);
     throw error;
-  } finally {
-    savesUnderWay--;
   }
 }
