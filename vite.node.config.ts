@@ -20,13 +20,18 @@ export default defineConfig({
   ],
   ssr: { noExternal: true },
   build: {
-    ssr: join(here, "src/export/qivweb_exportobject.ts"),
+    ssr: true,
     outDir: join(here, "build/node"),
     emptyOutDir: true,
     target: "node20",
     rolldownOptions: {
+      input: {
+        qivaraweb: join(here, "src/export/scriptlibrary.ts"),
+        // Its name is known to the library, which starts it on further cores.
+        scriptworker: join(here, "src/webworker/scriptworker.ts"),
+      },
       output: {
-        entryFileNames: "qivaraweb.mjs",
+        entryFileNames: "[name].mjs",
         // What only some modules need is loaded with them.
         chunkFileNames: "[name].mjs",
         keepNames: true,

@@ -3,13 +3,30 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "vite";
-import { afterAll, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { QivWebDataObjectCollection } from "../src/dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
+import type { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
+import { getModule } from "../src/modules/moduleindex.js";
+import { sampleImage } from "./sampleimage.js";
 
 const folder = mkdtempSync(join(tmpdir(), "script-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-const script = `
+beforeAll(async () => {
+  const configFile = join(import.meta.dirname, "../vite.node.config.ts");
+  await build({ configFile, logLevel: "error", build: { outDir: join(folder, "library") } });
+}, 120_000);
+beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+
+function runScript(text: string): string {
+  writeFileSync(join(folder, "script.mjs"), text);
+  return execFileSync(process.execPath, ["script.mjs"], { cwd: folder, encoding: "utf8" });
+}
+
+const steps = `
 import { createModule, genericio, loadObject } from "./library/qivaraweb.mjs";
 
 let image = await loadObject(genericio.getimagepath() + "/MNI_T1_2mm_stripped_ras.nii.gz");
@@ -29,12 +46,7 @@ await image.save(image.getFilename());
 `;
 
 it("gives scripts in Node all that they need in one folder", async () => {
-  const configFile = join(import.meta.dirname, "../vite.node.config.ts");
-  await build({ configFile, logLevel: "error", build: { outDir: join(folder, "library") } });
-  writeFileSync(join(folder, "script.mjs"), script);
-  execFileSync(process.execPath, ["script.mjs"], { cwd: folder });
-
-  vi.spyOn(console, "log").mockImplementation(() => {});
+  runScript(steps);
   const [template, result] = [new QivWebImage(), new QivWebImage()];
   await template.load(join(folder, "library/images/MNI_T1_2mm_stripped_ras.nii.gz"));
   await result.load(join(folder, "brain__sm__thr__rsp.nii.gz"));
@@ -45,9 +57,46 @@ it("gives scripts in Node all that they need in one folder", async () => {
     return [srow_x, srow_y, srow_z].map(([x, y, z, at]) => [width * x, width * y, width * z, at]);
   };
   expect(rows(result, 1)).toEqual(rows(template, 2));
-  const steps = result.getCommentList().flatMap((comment) => {
+  const known = result.getCommentList().flatMap((comment) => {
     const { ModuleOutput } = comment as Record<string, { parameters?: object }>;
     return ModuleOutput ? [Object.keys(ModuleOutput.parameters!)[0]] : [];
   });
-  expect(steps).toEqual(["sigma", "low", "threshold", "xsp"]);
+  expect(known).toEqual(["sigma", "low", "threshold", "xsp"]);
+});
+
+const motionCorrection = `
+import { createModule, loadObject } from "./library/qivaraweb.mjs";
+
+const target = await loadObject("moving.nii.gz");
+const module = createModule("motionCorrection");
+await module.execute({ reference: target, target });
+await module.getOutputObject().save("moves.json");
+await module.getOutputObject("resliced").save("still.nii.gz");
+`;
+
+it("holds a series still on all cores as on one, over a blank frame too", async () => {
+  const blank = 6;
+  const target = sampleImage(
+    (i, j, k, t) => {
+      const squares = [i - 7 - 0.3 * t, 0.7 * (j - 8), 1.3 * (k - 6 + 0.1 * t)].map((x) => x ** 2);
+      return t === blank ? 0 : 1000 * Math.exp(-0.06 * (squares[0] + squares[1] + squares[2]));
+    },
+    { dimensions: [16, 18, 13, 11], spacing: [4, 4, 4], type: "float" },
+  );
+  await target.save(join(folder, "moving.nii.gz"));
+  expect(runScript(motionCorrection)).toContain(`Frame ${blank} is blank`);
+
+  const module = getModule("motionCorrection")!;
+  await module.execute({ reference: target, target });
+  const onAll = new QivWebDataObjectCollection();
+  await onAll.load(join(folder, "moves.json"));
+  const [found, wanted] = [onAll, module.getOutputObject() as QivWebDataObjectCollection].map(
+    (motion) => motion.getItems().map(({ data }) => (data as QivWebLinearTransformation).getMatrix()), // prettier-ignore
+  );
+  expect(found).toEqual(wanted);
+  expect(found[blank]).toEqual(found[blank - 1]);
+  expect(found[10][0][3]).toBeGreaterThan(10);
+  const still = new QivWebImage();
+  await still.load(join(folder, "still.nii.gz"));
+  expect(still.voxels).toEqual((module.getOutputObject("resliced") as QivWebImage).voxels);
 });

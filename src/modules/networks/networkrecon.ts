@@ -223,7 +223,13 @@ export class QivWebNetworkRecon {
     return indices;
   }
 
-  async reconstruct(wrapper: NNWrapper, batchsize = 2, docleanup = true): Promise<QivWebImage> {
+  /** `onprogress` is told now and then how much is done, from 0 to 1. */
+  async reconstruct(
+    wrapper: NNWrapper,
+    batchsize = 2,
+    docleanup = true,
+    onprogress: ((fraction: number) => void) | null = null,
+  ): Promise<QivWebImage> {
     const indices = this.getPatchIndices();
     const count = indices.length;
     const most = util.range(batchsize, 1, count);
@@ -241,6 +247,7 @@ export class QivWebNetworkRecon {
         const last = start + batch.length - 1;
         console.log(`+++ ${util.getTime()}\t ${percent}%. Patches ${start}:${last}/${count}.`);
         told = start;
+        onprogress?.(start / count);
       }
       batch.forEach((index, place) => this.extractPatch(index, place));
       await this.predictBatch(wrapper, batch);

@@ -12,7 +12,8 @@ interface ResliceOptions {
 
 /**
  * Fills a series with the frames of another one, each seen through a transformation of its own. Only
- * one frame at a time goes into the library's memory.
+ * one frame at a time goes into the library's memory. With `debug` the log tells how it goes on, and
+ * of the second frame all there is to tell.
  */
 export function resliceFrames(
   library: ProcessingLibrary,
@@ -20,6 +21,7 @@ export function resliceFrames(
   output: QivWebImage,
   options: ResliceOptions,
   transformationOf: (frame: number) => QivWebBaseTransformation,
+  debug = false,
 ): void {
   const [x, y, z, frames] = output.getDimensions();
   const parameters = {
@@ -29,8 +31,12 @@ export function resliceFrames(
   };
   for (let frame = 0; frame < frames; frame++) {
     const image = imagesmoothreslice.imageExtractFrame(input, frame);
-    const resliced = library.resliceImageWASM(image, transformationOf(frame), parameters);
+    const transformation = transformationOf(frame);
+    const isExample = debug && frame === 1;
+    if (isExample) console.log(` In Frame ${frame} ${transformation.getDescription()}`);
+    const resliced = library.resliceImageWASM(image, transformation, parameters, isExample);
+    if (isExample) console.log(` Resliced Frame ${frame} ${resliced.getDescription()}`);
     output.voxels.set(resliced.voxels.subarray(0, x * y * z), frame * x * y * z);
-    if (frame % 25 === 0) console.log(`++++ Resliced frame ${frame}`);
+    if (debug && frame % 25 === 0) console.log(`++++ Resliced frame ${frame}`);
   }
 }

@@ -67,39 +67,67 @@ export class MotionCorrectionModule extends RegistrationModule {
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const target = this.getInput(QivWebImage, "target");
     const reference = this.findInput(QivWebImage, "reference") ?? target;
-    const still = imagesmoothreslice.imageExtractFrame(reference, this.parseInteger(vals.refno));
-    const parts = divide(target);
-    if (parts.length === 1) return this.correct(still, target, vals);
+    const refno = this.parseInteger(vals.refno);
+    const still = imagesmoothreslice.imageExtractFrame(reference, refno);
+    if (isBlank(still.voxels))
+      throw new Error(`The reference frame ${refno} is blank: no other can be laid onto it.`);
 
-    const motion = new QivWebDataObjectCollection();
-    const resliced = deriveImage(target);
     const [x, y, z, frames] = target.getDimensions();
-    const found: QivWebDataObject[] = [];
+    const volumeOf = (image: QivWebImage, frame: number) =>
+      image.voxels.subarray(frame * x * y * z, (frame + 1) * x * y * z);
+    const seen = [...Array(frames).keys()].filter((frame) => !isBlank(volumeOf(target, frame)));
+    if (frames <= framesAtOnce && seen.length === frames) return this.correct(still, target, vals);
+
+    const ways: QivWebDataObject[] = [];
+    const resliced = deriveImage(target);
+    const parts = Array.from({ length: Math.ceil(seen.length / framesAtOnce) }, (_, part) =>
+      seen.slice(part * framesAtOnce, (part + 1) * framesAtOnce),
+    );
     let done = 0;
     await runTasks(
       parts.length,
       (part) => ({
         module: new MotionCorrectionModule(),
         inputs: { reference: still, target: extractFrames(target, parts[part]) },
-        parameters: { ...vals, refno: 0 },
+        parameters: { ...vals, refno: 0, debug: part === 0 },
       }),
       (outputs, part) => {
-        const [first, end] = parts[part];
-        const items = (outputs.output as QivWebDataObjectCollection).getItems();
-        items.forEach(({ data }, frame) => (found[first + frame] = data!));
-        resliced.voxels.set((outputs.resliced as QivWebImage).voxels, first * x * y * z);
-        done += end - first;
-        this.onprogress?.(done / frames);
+        const found = (outputs.output as QivWebDataObjectCollection).getItems();
+        for (const [n, frame] of parts[part].entries()) {
+          ways[frame] = found[n].data!;
+          volumeOf(resliced, frame).set(volumeOf(outputs.resliced as QivWebImage, n));
+        }
+        done += parts[part].length;
+        this.onprogress?.(done / seen.length);
       },
     );
-    found.forEach((transformation, frame) => motion.addItem(transformation, { frame }));
+
+    const motion = new QivWebDataObjectCollection();
+    for (let frame = 0; frame < frames; frame++) {
+      if (!ways[frame]) {
+        console.log(`---- Frame ${frame} is blank: it moves as the one before.`);
+        ways[frame] = ways[frame - 1] ?? createLinearTransformation();
+        volumeOf(resliced, frame).set(volumeOf(target, frame));
+      }
+      if (frame % 25 === 0) {
+        const way = ways[frame] as QivWebLinearTransformation;
+        const parameters = way.getParameterVector({ scale: true }).join(" ");
+        console.log(`++++ Done with frame ${frame} p=(${parameters})`);
+      }
+      motion.addItem(ways[frame], { frame });
+    }
     Object.assign(this.outputs, { output: motion, resliced });
   }
 
-  /** Frame after frame. */
+  /** Frame after frame, none of them blank. */
   private correct(still: QivWebImage, target: QivWebImage, vals: ParameterValues): Promise<void> {
     return this.makeOutput(vals, (library) => {
-      const motion = this.registerFrames(still, target, vals, library);
+      const motion = new QivWebDataObjectCollection();
+      for (let frame = 0; frame < target.getDimensions()[3]; frame++) {
+        const moved = imagesmoothreslice.imageExtractFrame(target, frame);
+        const options = { ...vals, debug: this.parseBoolean(vals.debug) && frame === 1 };
+        motion.addItem(this.register(still, moved, null, options, library), { frame });
+      }
       // Should reslicing fail, the transformations are there all the same.
       this.outputs.output = motion;
       const resliced = deriveImage(target);
@@ -113,31 +141,6 @@ export class MotionCorrectionModule extends RegistrationModule {
       this.outputs.resliced = resliced;
       return motion;
     });
-  }
-
-  /** The transformation of each frame, from the still one's millimetres to its own. */
-  private registerFrames(
-    still: QivWebImage,
-    target: QivWebImage,
-    vals: ParameterValues,
-    library: ProcessingLibrary,
-  ): QivWebDataObjectCollection {
-    const motion = new QivWebDataObjectCollection();
-    let last = createLinearTransformation();
-    for (let frame = 0; frame < target.getDimensions()[3]; frame++) {
-      const moved = imagesmoothreslice.imageExtractFrame(target, frame);
-      if (isBlank(moved.voxels)) {
-        console.log(`---- Frame ${frame} is blank: it moves as the one before.`);
-      } else {
-        last = this.register(still, moved, null, { ...vals, debug: frame === 1 }, library);
-      }
-      if (frame % 25 === 0) {
-        const parameters = last.getParameterVector({ scale: true }).join(" ");
-        console.log(`++++ Done with frame ${frame} p=(${parameters})`);
-      }
-      motion.addItem(last, { frame });
-    }
-    return motion;
   }
 
   protected override register(
@@ -156,8 +159,6 @@ export class MotionCorrectionModule extends RegistrationModule {
   }
 }
 
-type Stretch = [first: number, end: number];
-
 /** Few enough that all cores have work to the end. */
 const framesAtOnce = 4;
 
@@ -166,24 +167,10 @@ function isBlank(volume: VoxelArray): boolean {
   return darkest === brightest;
 }
 
-/** Cuts a series where frames can be corrected without those before: a blank one needs these. */
-function divide(series: QivWebImage): Stretch[] {
-  const [x, y, z, frames] = series.getDimensions();
-  const volume = (frame: number) =>
-    series.voxels.subarray(frame * x * y * z, (frame + 1) * x * y * z);
-  const parts: Stretch[] = [];
-  for (let first = 0; first < frames;) {
-    let end = Math.min(first + framesAtOnce, frames);
-    while (end < frames && isBlank(volume(end))) end++;
-    parts.push([first, end]);
-    first = end;
-  }
-  return parts;
-}
-
-function extractFrames(series: QivWebImage, [first, end]: Stretch): QivWebImage {
-  const [x, y, z] = series.getDimensions();
-  const part = deriveImage(series, { numframes: end - first, numcomponents: 1 });
-  part.voxels.set(series.voxels.subarray(first * x * y * z, end * x * y * z));
+function extractFrames(series: QivWebImage, frames: number[]): QivWebImage {
+  const part = deriveImage(series, { numframes: frames.length, numcomponents: 1 });
+  const volume = part.voxels.length / frames.length;
+  for (const [n, frame] of frames.entries())
+    part.voxels.set(series.voxels.subarray(frame * volume, (frame + 1) * volume), n * volume);
   return part;
 }

@@ -173,10 +173,11 @@ export class MotionResliceModule extends BaseModule {
     const reference = this.findInput(QivWebImage, "reference") ?? input;
     const output = this.createOutput(input, reference, this.parseNumber(vals.res), isFloat);
     await this.makeOutput(vals, (library) => {
-      resliceFrames(library, input, output, options, (frame) => {
+      const getWay = (frame: number) => {
         chain.setTransformation(last, motion[frame]);
         return chain;
-      });
+      };
+      resliceFrames(library, input, output, options, getWay, this.parseBoolean(vals.debug));
       return output;
     });
   }

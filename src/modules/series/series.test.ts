@@ -178,8 +178,12 @@ it("finds how a head moves, over blank frames too, and holds it still", async ()
   const motion = module.getOutputObject() as QivWebDataObjectCollection;
   expect(motion.getItems().map(({ metadata }) => metadata)).toEqual(moves.map((_, frame) => ({ frame }))); // prettier-ignore
   const found = motion.getItems().map(({ data }) => data as QivWebLinearTransformation);
-  for (const blank of blankFrames)
+  for (const blank of blankFrames) {
     expect(found[blank].getMatrix()).toEqual(found[blank - 1].getMatrix());
+    expect(console.log).toHaveBeenCalledWith(expect.stringContaining(`Frame ${blank} is blank`));
+  }
+  const onBlank = run("motionCorrection", { reference: target, target }, { refno: blankFrames[0] });
+  await expect(onBlank).rejects.toThrow("reference frame 2 is blank");
   for (const frame of [0, 1, 3, 5])
     for (const place of [
       [60, 60, 60],
