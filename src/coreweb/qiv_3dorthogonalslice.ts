@@ -209,9 +209,7 @@ export class Qiv2DImageSlice {
     const slice = Math.floor(position / spacing + 0.000001);
     if (force || imageslicer.doineedtoupdate(slice, frame)) this.show(slice, frame, mapfunction);
     const offset = master.getsliceoffset();
-    // A thick overlay stays near enough to its master not to be clipped away.
-    const lift = Math.min(0.05 * spacing, 0.25 * master.imagespa[plane]);
-    offset[plane] += imageslicer.getcamerabelow() ? -lift : lift;
+    offset[plane] += (imageslicer.getcamerabelow() ? -0.05 : 0.05) * spacing;
     this.moveto(offset);
   }
 
