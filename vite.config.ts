@@ -3,6 +3,7 @@ import { extname, join, normalize, resolve, sep } from "node:path";
 import { defineConfig, type Plugin } from "vite";
 import { contentPolicy } from "./src/web/contentpolicy.js";
 import { buildRecord } from "./tools/buildrecord.js";
+import { offlineCopy } from "./tools/offlinecopy.js";
 
 const here = import.meta.dirname;
 const pages = join(here, "src/web");
@@ -72,7 +73,7 @@ export default defineConfig({
   // A missing file is missing, and not the first page once more.
   appType: "mpa",
   cacheDir: join(here, "node_modules/.vite"),
-  plugins: [foldersBesidePages(), policyInPages(), buildRecord()],
+  plugins: [foldersBesidePages(), policyInPages(), buildRecord(), offlineCopy()],
   server: { host: "127.0.0.1", fs: { allow: [here] } },
   preview: { host: "127.0.0.1" },
   worker: { format: "es", rolldownOptions: { output: { keepNames: true } } },

@@ -7,6 +7,8 @@ export const buildSettings: Record<
   | "manual"
   | "regions"
   | "parcellations"
+  | "support"
+  | "downloads"
   | "dicomConverter"
   | "fileServerManual",
   string
@@ -25,6 +27,10 @@ export const buildSettings: Record<
   regions: "Tovan_1mm_ras.nii.gz",
   /** An address with further files of regions. */
   parcellations: "",
+  /** Where users help each other. */
+  support: "",
+  /** The folder of the desktop program's installers. */
+  downloads: "",
   /** The home page of the program that converts DICOM files. */
   dicomConverter: "https://github.com/rordenlab/dcm2niix",
   /** Tells how to start a file server. */

@@ -1,8 +1,189 @@
-/** The first page needs the look of the others, and none of their elements. */
+/** The first page: leads to the applications, and keeps a copy of them for those without a network. */
+import { html, render } from "lit-html";
+import { buildSettings } from "../core/buildsettings.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as colormode from "../coreweb/qivweb_css.js";
+import { createAlert } from "../coreweb/toolkit/alerts.js";
+import { createCarousel } from "../coreweb/toolkit/carousel.js";
+import { createMenuItem, createTopMenuBarMenu } from "../coreweb/toolkit/menus.js";
+import { showDialog } from "../coreweb/toolkit/modals.js";
+import { qivdate } from "../wasm/qivdate.js";
 import "../coreweb/qivweb.css";
 import "./index.css";
+import { listApplications, openApplication } from "./launcher/applicationlinks.js";
+import { acceptStates } from "./launcher/droppedstate.js";
+import { OfflineControls } from "./launcher/offlinecontrols.js";
+import { describeVersion, isPreRelease } from "./launcher/version.js";
+import { getCachedVersion, getCacheState, getOfflineMode } from "./offline/storedstate.js";
 
-userpreferences.initialize().catch(() => {});
-colormode.setDarkMode((await userpreferences.safeGetItem("darkmode")) !== false);
+/** How long each picture stays, in milliseconds. */
+const slideTime = 3000;
+
+const isdesktop = globalThis.QIVDESKTOP !== undefined;
+const find = <Kind extends HTMLElement>(selector: string) =>
+  document.querySelector<Kind>(selector)!;
+
+function openPage(address: string): void {
+  window.open(address, "_blank", address.startsWith("http") ? "noopener" : "");
+}
+
+type Entry = [name: string, address: string] | null;
+
+/** A menu of links, without those that lead nowhere in this build; null is a line between them. */
+function addLinks(menubar: HTMLElement, name: string, entries: Entry[]): void {
+  const shown = entries.filter((entry) => !entry || entry[1]);
+  const clean = shown.filter(
+    (entry, i) => entry || (i > 0 && shown[i - 1] && i < shown.length - 1),
+  );
+  if (clean.length === 0) return;
+  const menu = createTopMenuBarMenu(name, menubar);
+  for (const entry of clean) {
+    if (entry) createMenuItem(menu, entry[0], () => openPage(entry[1]));
+    else createMenuItem(menu);
+  }
+}
+
+// Help
+
+function describeCopy(isoffline: boolean, hascopy: boolean, copy: typeof qivdate) {
+  if (isoffline) return "This application is running in offline mode.";
+  if (!hascopy) {
+    return "This application has not been cached in your Browser's cache. Hence it can not run in offline mode. You may enable this under the Help menu ";
+  }
+  const version = `(Cached Version=${copy.version}, ${copy.date}, ${copy.time})`;
+  return html`<strong>Note:</strong> This application has been cached in your Browser's cache to
+    enable running in offline mode. <em>${version}</em>`;
+}
+
+async function aboutApplication(controls: OfflineControls): Promise<void> {
+  const { version, date, time } = qivdate;
+  const build = `( current build= ${version}, ${date}, ${time})`;
+  const lines = [html`<p>This is the main page of Qivara Web ${version} ${build}.</p>`];
+  if (controls.hasWorker) {
+    if (await controls.doesNewVersionExist()) return controls.offerUpdate();
+    const hascopy = (await getCacheState()) === "full";
+    const copy = describeCopy(await getOfflineMode(), hascopy, await getCachedVersion());
+    lines.push(html`<p class="mb-0">${copy}</p>`);
+  }
+  showDialog({
+    title: "About this Application",
+    message: html`${lines}`,
+    buttons: [{ name: "Close" }],
+  });
+}
+
+async function toggleColor(): Promise<void> {
+  try {
+    userpreferences.setItem("darkmode", await colormode.toggleColorMode(), true);
+  } catch (error) {
+    console.log("---- The colours stay", error);
+  }
+}
+
+// The page
+
+async function showVersion(): Promise<void> {
+  const box = find("#version");
+  const isearly = isPreRelease(qivdate);
+  box.textContent = describeVersion(qivdate);
+  box.classList.toggle("qivprerelease", isearly);
+  const isoffline = !isdesktop && (await getOfflineMode());
+  if (!isearly && !isoffline) return;
+  const early = isearly ? "These applications are under active development. Use with care." : "";
+  createAlert(html`${early} ${isoffline ? html`<strong>Running in offline mode.</strong>` : ""}`);
+}
+
+async function start(): Promise<void> {
+  colormode.setAutoColorMode();
+  const menubar = find("#menubar");
+  const applications = listApplications(isdesktop);
+  const menu = createTopMenuBarMenu("Applications", menubar);
+  for (const application of applications) {
+    createMenuItem(menu, application.title, () => openApplication(application));
+  }
+  const { manual, support, sources, pluginSources, downloads } = buildSettings;
+  addLinks(menubar, "Download", [["Download Desktop Apps", downloads && "./binaries.html"]]);
+  addLinks(menubar, "Documentation", [["User Manual", manual], null, ["Support Forum", support]]);
+  addLinks(menubar, "Developer Info", [
+    ["Main Repository", sources],
+    ["Plugin Repository", pluginSources],
+    null,
+    ["Dev Example 1 - Simple Viewer", "./viewerexample.html"],
+    ["Dev Example 2 - Resample Image", "./exportexample.html"],
+    ["Dev Example 3 - TF.js", "./nnexample.html"],
+    null,
+    ["Run Module Regression Tests", "./qivwebtest.html"],
+    ["Run Display Regression Tests", "./qivwebdisplaytest.html"],
+    ["Run Display Regression Tests 2", "./qivwebdisplaytest2.html"],
+  ]);
+
+  const help = createTopMenuBarMenu("Help", menubar);
+  const buttons = [...document.querySelectorAll<HTMLButtonElement>("#network button")];
+  const controls = new OfflineControls(help, buttons);
+  createMenuItem(help, "About Application", () => aboutApplication(controls));
+  createMenuItem(help, "Toggle Dark/Bright Mode", toggleColor);
+  createMenuItem(help);
+  const sample = isdesktop
+    ? "images/viewer.qivwebstate"
+    : new URL("./images/viewer.qivwebstate", location.href).href;
+  createMenuItem(help, "Example Image Overlay", () =>
+    openPage(`./overlayviewer.html?${new URLSearchParams({ load: sample })}`),
+  );
+
+  const slides = applications
+    .filter(({ picture }) => picture)
+    .map((application, i) => ({
+      picture: `./${application.picture}`,
+      name: application.title,
+      caption: `${i + 1}. ${application.description}`,
+      open: () => openApplication(application),
+    }));
+  createCarousel(find("#carousel"), slides, slideTime);
+  const opener = menu.parentElement!.querySelector<HTMLElement>('[data-bs-toggle="dropdown"]')!;
+  // The click must have ended, or it closes the menu again.
+  find("#openapplications").addEventListener("click", () => setTimeout(() => opener.click(), 10));
+  acceptStates();
+  void controls.start();
+  void showVersion();
+
+  await userpreferences.initialize().catch(() => {});
+  const dark = await userpreferences.safeGetItem("darkmode");
+  if (dark !== colormode.isDark()) await toggleColor();
+}
+
+render(
+  html`
+    <nav class="navbar navbar-expand qivlauncherbar">
+      <img src="./images/qivara.png" height="50" alt="Qivara Web" />
+      <ul class="navbar-nav" id="menubar"></ul>
+      <div id="network" role="group" aria-label="Network">
+        <button class="btn btn-sm btn-secondary" type="button" hidden>Online</button>
+        <button class="btn btn-sm btn-secondary" type="button" hidden>Offline</button>
+      </div>
+    </nav>
+    <main>
+      <div id="carousel" class="qivwebcarousel"></div>
+      <p id="version"></p>
+      <h1>Welcome to Qivara Web.</h1>
+      <ul>
+        <li>
+          Pick a tool from the
+          <button class="btn btn-link" type="button" id="openapplications">
+            Applications menu
+          </button>
+          or click on its picture.
+        </li>
+        <li>
+          <strong> This software is not approved for clinical use. Use at your own risk. </strong>
+        </li>
+        <li>
+          All applications run on your own machine; no data is ever uploaded to any server. They
+          were tested most in Chromium.
+        </li>
+        ${buildSettings.funding ? html`<li>${buildSettings.funding}</li>` : ""}
+      </ul>
+    </main>
+  `,
+  document.body,
+);
+void start();

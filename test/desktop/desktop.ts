@@ -26,7 +26,14 @@ const root = path.join(import.meta.dirname, "../..");
 export async function buildApplication(): Promise<string> {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), "application-"));
   const configFile = path.join(root, "vite.config.ts");
-  await build({ configFile, logLevel: "error", build: { outDir: folder } });
+  const { NODE_ENV } = process.env;
+  // The test runner's own setting would make a build for developers.
+  process.env.NODE_ENV = "production";
+  try {
+    await build({ configFile, logLevel: "error", build: { outDir: folder } });
+  } finally {
+    process.env.NODE_ENV = NODE_ENV;
+  }
   return folder;
 }
 

@@ -1,0 +1,218 @@
+/** Lets the user keep a copy of the program in the browser, update it, and work from it. */
+import { html, type TemplateResult } from "lit-html";
+import { createAlert } from "../../coreweb/toolkit/alerts.js";
+import { createMenuItem } from "../../coreweb/toolkit/menus.js";
+import { showDialog, type DialogButton } from "../../coreweb/toolkit/modals.js";
+import type { BuildRecord } from "../../wasm/qivdate.js";
+import { getCachedVersion, getCacheState, getOfflineMode } from "../offline/storedstate.js";
+import { recordFile, workerTexts, type WorkerCommand } from "../offline/workertexts.js";
+import { isInstalled } from "./applicationlinks.js";
+
+/** A build counts as newer from so many milliseconds on. */
+const sameBuild = 1000;
+/** Time after the start of the page in which nobody is asked anything, in milliseconds. */
+const quietTime = 2000;
+
+interface InstallOffer extends Event {
+  prompt(): Promise<unknown>;
+  userChoice: Promise<{ outcome: "accepted" | "dismissed" }>;
+}
+
+/** Whether the page comes from where browsers allow such a worker. */
+function canHaveWorker(): boolean {
+  if (import.meta.env.DEV || globalThis.QIVDESKTOP || !navigator.serviceWorker) return false;
+  if (isSecureContext) return true;
+  console.log("---- not creating service worker ... not https");
+  return false;
+}
+
+const when = ({ date, time }: BuildRecord) => `${date} (${time})`;
+
+export class OfflineControls {
+  readonly hasWorker = canHaveWorker();
+  private worker: ServiceWorker | null = null;
+  private latestVersion: BuildRecord | null = null;
+  private offlineItem: HTMLElement | null = null;
+  private installItem: HTMLElement | null = null;
+  private installOffer: InstallOffer | null = null;
+  private isInstalling = false;
+  private debug = false;
+
+  /** `buttons` are those that choose between online and offline, in this order. */
+  constructor(
+    private readonly helpmenu: HTMLElement,
+    private readonly buttons: HTMLButtonElement[],
+  ) {}
+
+  async start(): Promise<void> {
+    if (!this.hasWorker) return;
+    Object.assign(globalThis, { qivwebdebug: (on: boolean) => this.setDebug(on) });
+    this.buttons.forEach((button, i) =>
+      button.addEventListener("click", () => this.setOfflineMode(i === 1)),
+    );
+    window.addEventListener("beforeinstallprompt", (event) => this.offerInstallation(event));
+    this.setOfflineMode(await getOfflineMode(), false);
+    createMenuItem(this.helpmenu);
+    this.offlineItem = createMenuItem(this.helpmenu, "Enable Offline Mode", () =>
+      this.changeCopy(),
+    );
+    this.setEnableDisableMenu((await getCacheState()) === "empty");
+    try {
+      await this.register();
+    } catch (error) {
+      console.log("---- No worker for offline use", error);
+    }
+  }
+
+  private async register(): Promise<void> {
+    const { serviceWorker } = navigator;
+    serviceWorker.addEventListener("message", ({ data }) => this.receive(String(data)));
+    serviceWorker.startMessages();
+    const { scope } = await serviceWorker.register("./qivweb-sw.js", { scope: "./" });
+    console.log(".... qivweb -- service worker registered", scope);
+    this.worker = (await serviceWorker.ready).active;
+    setTimeout(() => void this.checkForLatestVersion(), quietTime);
+  }
+
+  private setDebug(on: boolean): void {
+    this.debug = on;
+    this.send(on ? "debugon" : "debugoff");
+  }
+
+  private send(name: WorkerCommand["name"]): void {
+    const command: WorkerCommand = { name, data: "userInput" };
+    if (this.worker) return this.worker.postMessage(JSON.stringify(command));
+    const way = html`<a href="./index.html">reload this page and try again.</a>`;
+    createAlert(html`You got the application mid-update. Please ${way}`, true);
+  }
+
+  // Builds
+
+  private async getLatestVersion(): Promise<BuildRecord | null> {
+    try {
+      const answer = await fetch(`./${recordFile}?time=${Date.now()}`);
+      if (!answer.ok) throw new Error(String(answer.status));
+      return (await answer.json()) as BuildRecord;
+    } catch (error) {
+      console.log("---- The present build is not known", error);
+      return null;
+    }
+  }
+
+  /** Whether the server has a newer build than the copy. */
+  async doesNewVersionExist(): Promise<boolean> {
+    if ((await getCacheState()) !== "full") return false;
+    this.latestVersion = await this.getLatestVersion();
+    const { absolutetime } = await getCachedVersion();
+    return (this.latestVersion?.absolutetime ?? 0) - absolutetime > sameBuild;
+  }
+
+  private async checkForLatestVersion(): Promise<void> {
+    if (await this.doesNewVersionExist()) await this.offerUpdate();
+  }
+
+  async offerUpdate(): Promise<void> {
+    const cached = await getCachedVersion();
+    const text = html`
+      <ul>
+        <li>The version you have cached is: ${when(cached)}</li>
+        <li>The latest version is: ${when(this.latestVersion!)}</li>
+      </ul>
+      <p class="mb-0">
+        If you would like to update this (recommended), press <em>Update</em> below.
+      </p>
+    `;
+    this.ask("The cached version (for offline use) is out of date", text, [
+      { name: "Update", type: "danger", callback: () => this.send("updateCache") },
+      { name: "Disable Offline Mode", type: "warning", callback: () => this.send("clearCache") },
+    ]);
+  }
+
+  private offerCopy(): void {
+    const text = html`If you would like to download all files in the browser cache to enable offline
+      mode (recommended), press <em>Store</em> below.`;
+    this.ask("Enable Offline Use", text, [
+      { name: "Store", type: "success", callback: () => this.send("updateCache") },
+    ]);
+  }
+
+  private ask(title: string, message: TemplateResult, buttons: DialogButton[]): void {
+    showDialog({ title, message, buttons: [...buttons, { name: "Close" }] });
+  }
+
+  private async changeCopy(): Promise<void> {
+    this.send((await getCacheState()) === "full" ? "clearCache" : "updateCache");
+  }
+
+  // What the page shows
+
+  private setEnableDisableMenu(enable = true): void {
+    const link = this.offlineItem?.querySelector("a, button") ?? this.offlineItem;
+    if (link) link.textContent = enable ? "Enable Offline Mode" : "Disable Offline Mode";
+    for (const button of this.buttons) button.hidden = enable;
+  }
+
+  private setOfflineMode(isoffline: boolean, tellworker = true): void {
+    this.buttons.forEach((button, i) => {
+      const ischosen = (i === 1) === isoffline;
+      button.classList.toggle("btn-danger", ischosen);
+      button.classList.toggle("btn-secondary", !ischosen);
+      button.ariaPressed = String(ischosen);
+    });
+    if (tellworker) this.send(isoffline ? "goOffline" : "goOnline");
+  }
+
+  private receive(text: string): void {
+    if (this.debug) console.log(".... Received", text);
+    if (text.includes(workerTexts.complete)) {
+      this.setEnableDisableMenu(false);
+      if (this.isInstalling || isInstalled()) {
+        this.setOfflineMode(true);
+        this.isInstalling = false;
+        createAlert("The application has been installed and running in offline mode.");
+      } else {
+        createAlert(
+          "The application cache has been updated. The application can now run in offline mode if there is need.",
+        );
+      }
+    } else if (text.includes("Downloaded")) {
+      createAlert(text);
+    } else if (text.includes("Cleaned")) {
+      createAlert(
+        "All offline capabilities have been removed. The application will still happily run if you have a network connection.",
+      );
+      this.setEnableDisableMenu(true);
+    } else if (text.includes("Going")) {
+      const isoffline = !text.includes("Online");
+      this.setOfflineMode(isoffline, false);
+      if (text.includes(workerTexts.nothingStored)) {
+        this.offerCopy();
+      } else if (isoffline && text.includes(workerTexts.noNetwork.trim())) {
+        createAlert("Operating in offline mode. There is no network connection.");
+      }
+    }
+  }
+
+  // Installation by the browser
+
+  private offerInstallation(event: Event): void {
+    event.preventDefault();
+    this.installOffer = event as InstallOffer;
+    this.installItem ??= createMenuItem(
+      this.helpmenu,
+      'Install as Desktop-"like" Application',
+      () => this.install(),
+    );
+  }
+
+  private async install(): Promise<void> {
+    const offer = this.installOffer;
+    if (!offer) return;
+    await offer.prompt();
+    if ((await offer.userChoice).outcome !== "accepted") return;
+    this.isInstalling = true;
+    this.send("updateCache");
+    this.installItem?.remove();
+    [this.installItem, this.installOffer] = [null, null];
+  }
+}

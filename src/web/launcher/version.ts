@@ -1,0 +1,11 @@
+import type { BuildRecord } from "../../wasm/qivdate.js";
+
+/** 1.1.0a9 is one, 1.1.0 is not. */
+export function isPreRelease({ version }: BuildRecord): boolean {
+  return version.indexOf("a") > 1 || version.indexOf("b") > 1;
+}
+
+export function describeVersion(build: BuildRecord): string {
+  const { version, date, time } = build;
+  return `Version:  ${version} (${date}${isPreRelease(build) ? `, ${time}` : ""})`;
+}

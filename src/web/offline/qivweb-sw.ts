@@ -1,0 +1,270 @@
+/**
+ * The caching worker of the web edition. Every request of its pages passes through here: it is
+ * answered by the network or, without one, out of a complete copy of a build that the user may keep.
+ * Each build has a cache of its own, so that an update never mixes two of them.
+ */
+import { reasonText } from "../../core/reasontext.js";
+import { getTime } from "../../core/qiv_util.js";
+import type { BuildRecord } from "../../wasm/qivdate.js";
+import { getCachedVersion, getCacheState, storeState } from "./storedstate.js";
+import {
+  listFile,
+  recordFile,
+  workerTexts,
+  type OfflineList,
+  type WorkerCommand,
+} from "./workertexts.js";
+
+/** What the worker needs of its global scope; the types of pages don't know it. */
+interface WorkerScope {
+  location: Location;
+  clients: {
+    matchAll(options?: {
+      includeUncontrolled?: boolean;
+    }): Promise<{ postMessage(t: string): void }[]>;
+    claim(): Promise<void>;
+  };
+  skipWaiting(): Promise<void>;
+  addEventListener(type: "install" | "activate", listener: (event: LongEvent) => void): void;
+  addEventListener(type: "message", listener: (event: LongEvent & { data: unknown }) => void): void;
+  addEventListener(type: "fetch", listener: (event: RequestEvent) => void): void;
+}
+
+interface LongEvent {
+  waitUntil(work: Promise<unknown>): void;
+}
+
+interface RequestEvent extends LongEvent {
+  request: Request;
+  respondWith(answer: Promise<Response>): void;
+}
+
+const scope = globalThis as unknown as WorkerScope;
+const folder = new URL("./", scope.location.href).href;
+const mainpage = `${folder}index.html`;
+const aliases = [folder, `${folder}#`, `${mainpage}#`];
+const cachePrefix = "qivweb";
+
+let isUpdating = false;
+let isOffline = false;
+let debug = false;
+
+function log(...values: unknown[]): void {
+  console.log(`qivweb-sw: ${getTime()}.`, ...values);
+}
+
+async function tell(text: string): Promise<void> {
+  for (const page of await scope.clients.matchAll()) page.postMessage(text);
+}
+
+/** An address that no cache on the way has an answer for. */
+const fresh = (name: string) => `${new URL(name, folder).href}?t=${Date.now()}`;
+
+const cacheOf = ({ absolutetime }: BuildRecord) => `${cachePrefix}-${absolutetime}`;
+
+async function ownCaches(): Promise<string[]> {
+  return (await caches.keys()).filter((name) => name.startsWith(cachePrefix));
+}
+
+/** Lets go of the copies of older builds, which pages that are still open may need. */
+async function removeOldCopies(): Promise<void> {
+  const open = await scope.clients.matchAll({ includeUncontrolled: true });
+  if (open.length > 0 || isUpdating) return;
+  const current = cacheOf(await getCachedVersion());
+  for (const name of await ownCaches()) if (name !== current) await caches.delete(name);
+}
+
+// Going online and offline
+
+async function goOffline(hasnetwork = true): Promise<void> {
+  if ((await getCacheState()) === "full") {
+    isOffline = true;
+    await storeState({ mode: "offline" });
+    await tell(workerTexts.offline + (hasnetwork ? "" : workerTexts.noNetwork));
+  } else if (hasnetwork) {
+    await goOnline(workerTexts.nothingStored);
+  }
+}
+
+async function goOnline(extra = ""): Promise<void> {
+  try {
+    await fetch(fresh(recordFile));
+  } catch {
+    log("Failed to connect to network staying offline if possible");
+    return goOffline(false);
+  }
+  isOffline = false;
+  await storeState({ mode: "online" });
+  await tell(workerTexts.online + extra);
+}
+
+// The copy
+
+async function cleanCache(): Promise<void> {
+  log("Cleaning cache");
+  await storeState({ cache: "empty", cachedate: {} });
+  for (const name of await ownCaches()) await caches.delete(name);
+  await tell(workerTexts.cleaned);
+  await goOnline();
+}
+
+async function readFresh<Content>(name: string): Promise<Content> {
+  const answer = await fetch(fresh(name));
+  if (!answer.ok) throw new Error(`${name}: ${answer.status}`);
+  return (await answer.json()) as Content;
+}
+
+/** Stores the build that the server has now, and then takes it in place of the copy so far. */
+async function populateCache(): Promise<void> {
+  const build = await readFresh<BuildRecord>(recordFile);
+  const { internal, external } = await readFresh<OfflineList>(listFile);
+  const files = [...internal, ...external];
+  log(`Beginning to  install (cache) ${files.length} files.`);
+  const cache = await caches.open(cacheOf(build));
+  let count = 0;
+  const store = async (file: string) => {
+    const answer = await fetch(fresh(file));
+    if (!answer.ok) throw new Error(`${file}: ${answer.status}`);
+    await cache.put(new URL(file, folder).href, answer);
+    count += 1;
+    await tell(workerTexts.stored(count, files.length));
+  };
+  try {
+    await Promise.all(files.map(store));
+    const served = await readFresh<BuildRecord>(recordFile);
+    if (served.absolutetime !== build.absolutetime) throw new Error("A new build came meanwhile");
+  } catch (error) {
+    const current = cacheOf(await getCachedVersion());
+    if (current !== cacheOf(build)) await caches.delete(cacheOf(build));
+    throw error;
+  }
+  await storeState({ cachedate: build, cache: "full" });
+  log("Installation (caching) successful");
+  await tell(workerTexts.complete);
+}
+
+async function updateCache(): Promise<void> {
+  if (isUpdating) return log("Already updating cache");
+  isUpdating = true;
+  try {
+    await populateCache();
+  } catch (error) {
+    log("The copy was not completed:", reasonText(error));
+  } finally {
+    isUpdating = false;
+  }
+}
+
+// Commands
+
+function readCommand(data: unknown): Partial<WorkerCommand> {
+  try {
+    return (JSON.parse(String(data)) as Partial<WorkerCommand> | null) ?? {};
+  } catch (error) {
+    log("Bad Message", error, "received", data);
+    return {};
+  }
+}
+
+async function obey({ name = "" as never, data }: Partial<WorkerCommand>): Promise<void> {
+  if (debug) log("Received ", name, ":", data);
+  if (name.includes("updateCache")) return updateCache();
+  if (name === "clearCache") return cleanCache();
+  if (name === "goOnline") return goOnline();
+  if (name === "goOffline") return goOffline();
+  if (name === "debugon" || name === "debugoff") {
+    debug = name === "debugon";
+    log("++++ setting debug to", debug ? "on" : "off");
+  }
+}
+
+// Requests
+
+/** The names of built files hold a digest: under one name there is only ever one content. */
+const isBuiltFile = (address: string) =>
+  address.startsWith(`${folder}assets/`) && /-[\w-]{8}\.\w+$/.test(address.split("?")[0]);
+
+async function findCopy(address: string): Promise<Response | undefined> {
+  const current = await caches.open(cacheOf(await getCachedVersion()));
+  const options = { ignoreSearch: true };
+  const answer = await current.match(address, options);
+  return answer ?? (isBuiltFile(address) ? caches.match(address, options) : undefined);
+}
+
+/** Tells people where they are; programs know by the status that these are not their data. */
+function makeFallback(address: string): Response {
+  const escaped = address.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+  const text = `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8" />
+    <meta name="color-scheme" content="dark" />
+    <title>Qivara Error Page</title>
+  </head>
+  <body>
+    <h1>Network Error</h1>
+    <p>Either there is no connection to the Qivara Web Application, or this url=${escaped} does not exist.</p>
+    <p>You can try return to the <a href="${mainpage}">main page</a>.</p>
+  </body>
+</html>`;
+  return new Response(text, { status: 503, headers: { "Content-Type": "text/html" } });
+}
+
+async function answer(request: Request): Promise<Response> {
+  const ismain = aliases.includes(request.url);
+  const address = ismain ? mainpage : request.url;
+  const fromNetwork = () => fetch(ismain ? mainpage : request);
+  const isRecord = address.includes(recordFile);
+  if (isBuiltFile(address)) {
+    // Pages that were open before an update still ask for parts that the server no longer has.
+    const copy = await findCopy(address);
+    if (copy) return copy;
+  }
+  if (!isOffline || isRecord) {
+    try {
+      return await fromNetwork();
+    } catch (error) {
+      if (request.signal.aborted) throw error;
+      if (debug) log("No network for", address);
+    }
+  }
+  const copy = await findCopy(address);
+  if (copy) {
+    if (!isOffline) {
+      log("Going offline");
+      await goOffline(false);
+    }
+    return copy;
+  }
+  if (isOffline) {
+    try {
+      return await fromNetwork();
+    } catch {
+      if (debug) log("Neither copy nor network for", address);
+    }
+  }
+  return makeFallback(address);
+}
+
+/** The browser stops a resting worker; each start goes online again. */
+async function start(): Promise<void> {
+  try {
+    const cache = await getCacheState();
+    log(`Qivara Web Service Worker starting path=${folder}, cache=${cache}`);
+    await storeState({ cache, mode: "online" });
+  } catch (error) {
+    log("The store of the pages can't be used:", reasonText(error));
+  }
+}
+
+void start();
+scope.addEventListener("install", (event) => event.waitUntil(scope.skipWaiting()));
+scope.addEventListener("activate", (event) => event.waitUntil(scope.clients.claim()));
+scope.addEventListener("message", (event) => event.waitUntil(obey(readCommand(event.data))));
+scope.addEventListener("fetch", (event) => {
+  const { request } = event;
+  // Other hosts, and whatever changes something, are no business of a copy.
+  if (!request.url.startsWith(folder) || request.method !== "GET") return;
+  if (request.mode === "navigate") event.waitUntil(removeOldCopies());
+  event.respondWith(answer(request));
+});

@@ -1,0 +1,134 @@
+import fs from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, dropFiles } from "./applications.js";
+import { launchBrowser } from "./browser.js";
+import { buildApplication } from "./desktop/desktop.js";
+import { choose } from "./gallery.js";
+
+const types: Record<string, string> = {
+  ".css": "text/css",
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".json": "application/json",
+  ".wasm": "application/wasm",
+};
+
+let folder: string;
+let server: Server;
+let browser: Browser;
+let origin: string;
+/** False stands for a train in a tunnel. */
+let isReachable = true;
+beforeAll(async () => {
+  folder = await buildApplication();
+  server = createServer((request, response) => {
+    if (!isReachable) return request.destroy();
+    const { pathname } = new URL(request.url!, "http://x");
+    const file = path.join(folder, decodeURIComponent(pathname).replace(/\/$/, "/index.html"));
+    const found = fs.existsSync(file);
+    response.writeHead(found ? 200 : 404, { "Content-Type": types[path.extname(file)] ?? "image" });
+    response.end(found ? fs.readFileSync(file) : "");
+  });
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  browser = await launchBrowser();
+});
+afterAll(async () => {
+  await browser.close();
+  server.close();
+  fs.rmSync(folder, { recursive: true });
+});
+
+async function openLauncher(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(origin);
+  await page.getByText("Welcome to Qivara Web").waitFor();
+  return page;
+}
+
+/** A page that shows the template, with nothing from the server if that is gone. */
+async function openViewer(context: BrowserContext): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(`${origin}viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz`);
+  await page.waitForFunction(() => document.querySelector("qivweb-orthogonalviewer")?.getimage?.());
+  return page;
+}
+
+test("the launcher opens applications, and the states that they have saved", async () => {
+  const context = await browser.newContext();
+  const page = await openLauncher(context);
+  const opened = context.waitForEvent("page");
+  await choose(page, "Applications", "Overlay Viewer");
+  expect(new URL((await opened).url()).pathname).toBe("/overlayviewer.html");
+  expect(await page.getByText("Diff Spect Application").count()).toBe(0);
+
+  const drop = (name: string, state: unknown) =>
+    dropFiles(page, [{ name, buffer: Buffer.from(JSON.stringify(state)) }]);
+  for (const app of ["../viewer", "https://other.example/viewer", "", undefined]) {
+    await drop(`${app}.state`, { app, params: {} });
+    await alertOf(page, "danger")
+      .filter({ hasText: `state file ${app}.state` })
+      .waitFor();
+  }
+  await drop("a&b.state", { app: "dualviewer", params: {} });
+  await page.waitForURL(/dualviewer\.html\?restorestate=a%26b\.state/);
+  await alertOf(page, "info").filter({ hasText: "Loaded application state from a&b" }).waitFor();
+  await context.close();
+});
+
+test("a stored copy works without a network, and an update waits for the user", async () => {
+  const context = await browser.newContext();
+  const page = await openLauncher(context);
+  await choose(page, "Help", "Enable Offline Mode");
+  await page.getByText("The application cache has been updated").waitFor();
+  const viewer = await openViewer(context);
+  const missing = (name: string) =>
+    viewer.evaluate(async (name) => {
+      const answer = await fetch(name);
+      return [answer.status, await answer.text()] as const;
+    }, name);
+
+  isReachable = false;
+  await (await openViewer(context)).close();
+  await page.getByText("There is no network connection").waitFor();
+  await page.reload();
+  await page.getByText("Running in offline mode").waitFor();
+  // Programs must not take the page for people as their data.
+  const [status, text] = await missing("images/<b>.nii.gz");
+  expect([status, text.includes("Network Error"), text.includes("<b>")]).toEqual([
+    503,
+    true,
+    false,
+  ]);
+  isReachable = true;
+
+  // A newer build, whose files have other names.
+  const record = path.join(folder, "qivdate.json");
+  const build = JSON.parse(fs.readFileSync(record, "utf8"));
+  fs.writeFileSync(record, JSON.stringify({ ...build, absolutetime: build.absolutetime + 5000 }));
+  const assets = fs.readdirSync(path.join(folder, "assets"));
+  const part = assets.find((name) => name.startsWith("webworkermain"))!;
+  fs.renameSync(path.join(folder, "assets", part), path.join(folder, "assets/other-12345678.js"));
+  const list = path.join(folder, "pwacache.json");
+  const files = fs.readFileSync(list, "utf8");
+  // First it can't be had whole: the copy that there is stays.
+  await page.reload();
+  const failure = page.waitForEvent("console", (message) => /not completed/.test(message.text()));
+  await page.getByRole("button", { name: "Update" }).click();
+  await failure;
+  isReachable = false;
+  await (await openViewer(context)).close();
+  isReachable = true;
+
+  fs.writeFileSync(list, files.replace(part, "other-12345678.js"));
+  await page.reload();
+  await page.getByRole("button", { name: "Update" }).click();
+  await page.getByText("The application cache has been updated").waitFor();
+  // The page that is still open goes on with the parts of its own build.
+  expect((await missing(`assets/${part}`))[0]).toBe(200);
+  await context.close();
+});
