@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, test } from "vitest";
+import type { QivWebBaseTransformation } from "../../src/dataobjects/qivweb_basetransformation.js";
 import { QivWebComboTransformation } from "../../src/dataobjects/qivweb_combotransformation.js";
 import { QivWebGridTransformation } from "../../src/dataobjects/qivweb_gridtransformation.js";
 import { QivWebLinearTransformation } from "../../src/dataobjects/qivweb_lineartransformation.js";
@@ -12,6 +13,7 @@ import {
   meanDistance,
   overlaps,
   pointsOf,
+  randomNumbers,
   readBrain,
   register,
   seeThrough,
@@ -166,6 +168,48 @@ describe("non-linear registration", () => {
     const gains = [...before].map(([area, overlap]) => after.get(area)! - overlap);
     expect(Math.min(...gains)).toBeGreaterThan(-0.02);
     expect(gains.reduce((sum, gain) => sum + gain, 0) / gains.length).toBeGreaterThan(0.05);
+  });
+
+  /** Millimetres left between a bent image and what it was, where `shown` is more than 0. */
+  function leftAfter(
+    bending: QivWebBaseTransformation,
+    reference: Brain,
+    target: Brain,
+    shown = reference,
+  ) {
+    const result = new QivWebComboTransformation();
+    register(library, "runNonLinearRegistrationWASM", result, reference, target, 0, {});
+    return meanDistance(pointsOf(shown, mappingOf(bending)), mappingOf(bending, result), stay);
+  }
+
+  test("fits a bent head onto the brain alone, and the other way round", async () => {
+    const spacing = [2, 2, 2];
+    const fine = await readBrain("mean_reg2mean.nii.gz");
+    const { data } = call(library, "resampleImageWASM", fine, { spacing }, 0);
+    const otherContrast = (value: number) => (value > 5 ? 200 - value : 0);
+    const head = { ...brain, data: Float32Array.from(data, otherContrast) };
+    const bending = bend(brain);
+    const bent = (image: Brain) => worsen(seeThrough(library, image, bending));
+    expect(leftAfter(bending, brain, bent(head))).toBeLessThan(0.4);
+    expect(leftAfter(bending, head, bent(brain), brain)).toBeLessThan(0.8);
+  });
+
+  test("moves spots in the dark to where they belong, and leaves them there", () => {
+    const random = randomNumbers();
+    const spots = { ...brain, data: new Float32Array(brain.data.length) };
+    const [nx, ny] = brain.dimensions;
+    for (let spot = 0; spot < 12; spot++) {
+      const [x, y, z] = brain.dimensions.map((size) => Math.floor(size * (0.25 + 0.5 * random())));
+      for (let n = 0; n < 7 ** 3; n++) {
+        const [i, j, k] = [(n % 7) - 3, (Math.floor(n / 7) % 7) - 3, Math.floor(n / 49) - 3];
+        if (Math.hypot(i, j, k) < 3.2) spots.data[x + i + nx * (y + j + ny * (z + k))] = 100;
+      }
+    }
+    const noisy = (image: Brain) => worsen(image, { shading: 0 });
+    const target = noisy(seeThrough(library, spots, bend(brain)));
+    expect(leftAfter(bend(brain), noisy(spots), target, spots)).toBeLessThan(0.5);
+    const unmoved = new QivWebLinearTransformation();
+    expect(leftAfter(unmoved, noisy(spots), worsen(spots), spots)).toBeLessThan(0.1);
   });
 
   test("bends as finely and as freely as it is told", () => {

@@ -61,8 +61,13 @@ function multiplyRow(row: usize, x: v128, y: v128, z: v128): v128 {
   return f64x2.add(xy, z0);
 }
 
+export abstract class Mapping {
+  /** Maps points in place. One point of three doubles has lines that are 8 bytes apart. */
+  abstract map(points: usize, bytes: usize, count: i32): void;
+}
+
 /** A chain of matrices and grids, the first acting first. Matrices in a row become one. */
-export class Transformation {
+export class Transformation extends Mapping {
   readonly steps: Step[] = [];
 
   /** Appends the linear, grid or combo transformation or the collection that a block holds. */
@@ -108,8 +113,7 @@ export class Transformation {
     return this.steps.length === 0 || (this.steps.length === 1 && this.steps[0].matrix !== 0);
   }
 
-  /** Maps points in place. One point of three doubles has lines that are 8 bytes apart. */
-  map(points: usize, bytes: usize, count: i32): void {
+  override map(points: usize, bytes: usize, count: i32): void {
     for (let n = 0; n < this.steps.length; n++) this.steps[n].apply(points, bytes, count);
   }
 

@@ -10,7 +10,7 @@ import { Transformation } from "../base/transform";
 import { Displacements, fitGrid } from "../registration/fieldfit";
 import { LinearFit } from "../registration/linearfit";
 import { AFFINE_2D, RIGID } from "../registration/linearmodel";
-import { NonlinearFit } from "../registration/nonlinearfit";
+import { fitNonlinear } from "../registration/nonlinearfit";
 import { FitOptions, NonlinearOptions, Options, clamp } from "../registration/options";
 import { scaleIntensities } from "../registration/pyramid";
 import { reduce } from "../registration/reduce";
@@ -49,13 +49,13 @@ export function runNonLinearRegistrationWASM(
   parameters: usize,
   debug: i32,
 ): usize {
-  const fit = new NonlinearFit(
+  const combo = fitNonlinear(
     new ImageBlock(reference),
     new ImageBlock(target),
     initial,
     new NonlinearOptions(new Parameters(parameters), debug),
   );
-  return fit.combo.result();
+  return combo.result();
 }
 
 /** Samples of a field between two control points, at least where the field has as many voxels. */

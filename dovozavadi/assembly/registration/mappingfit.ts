@@ -1,14 +1,14 @@
-/** Makes a grid do what any transformation does, by interpolation between its control points. */
+/** Makes a grid do what any mapping does, by interpolation between its control points. */
 import { Grid } from "../base/grid";
 import { allocate, release } from "../base/memory";
-import { Transformation } from "../base/transform";
+import { Mapping } from "../base/transform";
 
 /**
- * Sets a grid's displacements to those of a transformation within a box. Control points outside go
+ * Sets a grid's displacements to those of a mapping within a box. Control points outside go
  * on as the displacements change towards its border: there, other grids ripple.
  */
 export function fitMapping(
-  transformation: Transformation,
+  mapping: Mapping,
   grid: Grid,
   low: StaticArray<f64>,
   high: StaticArray<f64>,
@@ -28,7 +28,7 @@ export function fitMapping(
         storePlaces(grid.oz + k * grid.sz, low[2], high[2], at + 2 * line, at + 2 * line + half);
       }
       memory.copy(mapped, places, 3 * line);
-      transformation.map(mapped, line, 2 * grid.nx);
+      mapping.map(mapped, line, 2 * grid.nx);
       for (let i = 0; i < grid.nx; i++) {
         for (let axis = 0; axis < 3; axis++) {
           const at: usize = axis * line + 8 * i;

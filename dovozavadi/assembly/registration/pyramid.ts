@@ -8,6 +8,9 @@ import { reduce } from "./reduce";
 const DARKEST: f64 = 0.01;
 const BRIGHTEST: f64 = 0.99;
 
+/** Fewer voxels than the rest are no part of what an image shows, however bright they are. */
+const RAREST: f64 = 0.999;
+
 /** Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. */
 const BLUR: f64 = 0.5;
 
@@ -38,13 +41,19 @@ export function workingSpacing(a: ImageBlock, b: ImageBlock, resolution: f64): f
   return max(min(wanted, most), max(finestSpacing(a), finestSpacing(b)));
 }
 
+/** Where an image has its intensities, but for a few wild ones. */
+function usualRange(image: ImageBlock): IntensityRange {
+  const range = new RobustRange(image, DARKEST, BRIGHTEST);
+  // Vessels or spots in the dark can be fewer than the brightest that are usually left out: these
+  // would become as bright as the noise around them.
+  const rare = new RobustRange(image, DARKEST, RAREST);
+  range.high += max(0, rare.high - range.high - (range.high - range.low));
+  return range.high > range.low ? range : new IntensityRange(image);
+}
+
 /** Brings the intensities of a volume of floats to 0 to `top`. */
 export function scaleIntensities(image: ImageBlock, normalise: bool, top: f32 = 1): void {
-  let range = new IntensityRange(image);
-  if (normalise) {
-    const robust = new RobustRange(image, DARKEST, BRIGHTEST);
-    if (robust.high > robust.low) range = robust;
-  }
+  const range = normalise ? usualRange(image) : new IntensityRange(image);
   const low = <f32>range.low;
   const span = <f32>(range.high - range.low);
   const scale = span > 0 ? top / span : 0;

@@ -22,6 +22,8 @@ export const WORST: f64 = 1e6;
 const OVERLAP: f64 = 0.15;
 
 export class Similarity {
+  /** By how much the last cost would fall, had all points together told one nat more. */
+  perNat: f64 = 1;
   private readonly rowBytes: usize;
   private readonly cells: usize;
   private readonly cellBytes: usize;
@@ -155,6 +157,7 @@ export class Similarity {
     entropyRT = entropyRT / total + logTotal;
     if (!(entropyRT > 0)) return WORST;
     const scale = (<f64>this.bins - 3) / count;
+    this.perNat = this.metric === MUTUAL_INFORMATION ? 1 : 1 / entropyRT;
     if (this.metric === MUTUAL_INFORMATION) {
       this.ofJoint = -scale;
       this.ofTarget = scale;

@@ -7,6 +7,7 @@ import { ImageBlock } from "../base/image";
 import { storeWeights } from "../base/interpolate";
 import { halfway } from "../base/linear";
 import { allocate, release } from "../base/memory";
+import { Content } from "./content";
 import { Points, sumLanes } from "./points";
 
 /** The weights of the four control points around a position, as floats. */
@@ -57,35 +58,12 @@ function addScaled(from: usize, factor: f32, to: usize, bytes: usize): void {
   }
 }
 
-/** Points between two control points: enough to feel all that a grid can do. */
-const DENSITY: f64 = 8;
-const MANY_POINTS: f64 = 600000;
-
-/** With fewer the grid could fold unseen, so points may lie between voxels, and be more than many. */
-const LEAST_DENSITY: f64 = 3;
-const LEAST_DENSITY_OF_MANY: f64 = 2;
-const MOST_POINTS: f64 = 20000000;
-
-/** How far apart so many points lie in an image, in millimetres. */
-function spacingOf(points: f64, image: ImageBlock): f64 {
-  const area = 4 * halfway(image, 0) * halfway(image, 1);
-  if (image.nz === 1) return Math.sqrt(area / points);
-  return Math.cbrt((2 * area * halfway(image, 2)) / points);
-}
-
-function stepFor(grid: Grid, image: ImageBlock): f64 {
-  const voxel = <f64>min(image.sx, image.sy);
-  const wanted = min(max(voxel, grid.sx / DENSITY), grid.sx / LEAST_DENSITY);
-  const sparse = min(spacingOf(MANY_POINTS, image), grid.sx / LEAST_DENSITY_OF_MANY);
-  return max(max(wanted, sparse), spacingOf(MOST_POINTS, image));
-}
-
 export class SplineField {
-  /** Millimetres between the points. */
-  readonly step: f64;
   readonly nx: i32;
   readonly ny: i32;
   readonly nz: i32;
+  /** Where each row's points begin and end. */
+  private readonly spans: usize;
   private readonly x: AxisWeights;
   private readonly y: AxisWeights;
   private readonly z: AxisWeights;
@@ -96,16 +74,24 @@ export class SplineField {
   private readonly plane: usize;
   private readonly row: usize;
 
-  /** The points lie all over the image. */
-  constructor(grid: Grid, image: ImageBlock) {
-    const step = stepFor(grid, image);
+  /** The points lie all over the image, `step` millimetres apart. */
+  constructor(
+    grid: Grid,
+    image: ImageBlock,
+    readonly step: f64,
+  ) {
     const nx = 1 + <i32>((2 * halfway(image, 0)) / step);
     const ny = 1 + <i32>((2 * halfway(image, 1)) / step);
     const nz = 1 + <i32>((2 * halfway(image, 2)) / step);
-    this.step = step;
     this.nx = nx;
     this.ny = ny;
     this.nz = nz;
+    const spans = allocate(8 * ny * nz);
+    this.spans = spans;
+    for (let row = 0; row < ny * nz; row++) {
+      store<i32>(spans + 8 * row, 0);
+      store<i32>(spans + 8 * row, nx, 4);
+    }
     this.x = new AxisWeights(nx, step, grid.nx, grid.sx, grid.ox);
     this.y = new AxisWeights(ny, step, grid.ny, grid.sy, grid.oy);
     this.z = new AxisWeights(nz, step, grid.nz, grid.sz, grid.oz);
@@ -116,42 +102,80 @@ export class SplineField {
     this.row = allocate(3 * this.rowBytes);
   }
 
-  /** Sets the points' positions, displaced by a field with the grid's layout. */
-  displace(field: usize, points: Points): void {
-    const step = this.step;
-    let to: usize = 0;
+  /** Leaves out the points before and after what any of the images shows in each row. */
+  narrow(a: Content, b: Content): void {
     for (let k = 0; k < this.nz; k++) {
-      memory.fill(this.plane, 0, 3 * this.planeBytes);
-      for (let n: usize = 0; n < 3; n++) {
-        const from = field + n * this.volumeBytes + this.z.first(k) * this.planeBytes;
-        const plane = this.plane + n * this.planeBytes;
-        for (let tap = 0; tap < 4; tap++) {
-          const weight = this.z.weight(k, tap);
-          addScaled(from + tap * this.planeBytes, weight, plane, this.planeBytes);
-        }
-      }
       for (let j = 0; j < this.ny; j++) {
-        memory.fill(this.row, 0, 3 * this.rowBytes);
-        for (let n: usize = 0; n < 3; n++) {
-          const from = this.plane + n * this.planeBytes + this.y.first(j) * this.rowBytes;
-          const row = this.row + n * this.rowBytes;
-          for (let tap = 0; tap < 4; tap++) {
-            addScaled(from + tap * this.rowBytes, this.y.weight(j, tap), row, this.rowBytes);
-          }
-        }
-        for (let i = 0; i < this.nx; i++) {
-          const weights = v128.load(this.x.weights + 16 * i);
-          const from = this.row + 4 * this.x.first(i);
-          const dx = f32x4.mul(weights, v128.load(from));
-          const dy = f32x4.mul(weights, v128.load(from + this.rowBytes));
-          const dz = f32x4.mul(weights, v128.load(from + 2 * this.rowBytes));
-          store<f32>(points.x + to, <f32>(i * step) + sumLanes(dx));
-          store<f32>(points.y + to, <f32>(j * step) + sumLanes(dy));
-          store<f32>(points.z + to, <f32>(k * step) + sumLanes(dz));
-          to += 4;
-        }
+        const y = j * this.step;
+        const z = k * this.step;
+        let start = 0;
+        let end = this.nx;
+        while (start < end && !isShown(a, b, start * this.step, y, z)) start++;
+        while (start < end && !isShown(a, b, (end - 1) * this.step, y, z)) end--;
+        const span = this.spans + 8 * (j + this.ny * k);
+        store<i32>(span, start);
+        store<i32>(span, end, 4);
       }
     }
+  }
+
+  /** The number of points. */
+  get count(): i32 {
+    let count = 0;
+    for (let row = 0; row < this.ny * this.nz; row++) count += this.end(row) - this.start(row);
+    return count;
+  }
+
+  private start(row: i32): i32 {
+    return load<i32>(this.spans + 8 * row);
+  }
+
+  private end(row: i32): i32 {
+    return load<i32>(this.spans + 8 * row, 4);
+  }
+
+  /** Sets the points' positions, displaced by a field with the grid's layout. */
+  displace(field: usize, points: Points): void {
+    let to: usize = 0;
+    for (let k = 0; k < this.nz; k++) to = this.displaceSlice(field, k, points, to);
+  }
+
+  /** Those of one slice, from the point `to` bytes on; gives where the next slice begins. */
+  displaceSlice(field: usize, k: i32, points: Points, to: usize): usize {
+    const step = this.step;
+    memory.fill(this.plane, 0, 3 * this.planeBytes);
+    for (let n: usize = 0; n < 3; n++) {
+      const from = field + n * this.volumeBytes + this.z.first(k) * this.planeBytes;
+      const plane = this.plane + n * this.planeBytes;
+      for (let tap = 0; tap < 4; tap++) {
+        addScaled(from + tap * this.planeBytes, this.z.weight(k, tap), plane, this.planeBytes);
+      }
+    }
+    for (let j = 0; j < this.ny; j++) {
+      const start = this.start(j + this.ny * k);
+      const end = this.end(j + this.ny * k);
+      if (start === end) continue;
+      memory.fill(this.row, 0, 3 * this.rowBytes);
+      for (let n: usize = 0; n < 3; n++) {
+        const from = this.plane + n * this.planeBytes + this.y.first(j) * this.rowBytes;
+        const row = this.row + n * this.rowBytes;
+        for (let tap = 0; tap < 4; tap++) {
+          addScaled(from + tap * this.rowBytes, this.y.weight(j, tap), row, this.rowBytes);
+        }
+      }
+      for (let i = start; i < end; i++) {
+        const weights = v128.load(this.x.weights + 16 * i);
+        const from = this.row + 4 * this.x.first(i);
+        const dx = f32x4.mul(weights, v128.load(from));
+        const dy = f32x4.mul(weights, v128.load(from + this.rowBytes));
+        const dz = f32x4.mul(weights, v128.load(from + 2 * this.rowBytes));
+        store<f32>(points.x + to, <f32>(i * step) + sumLanes(dx));
+        store<f32>(points.y + to, <f32>(j * step) + sumLanes(dy));
+        store<f32>(points.z + to, <f32>(k * step) + sumLanes(dz));
+        to += 4;
+      }
+    }
+    return to;
   }
 
   /** Sets a field with the grid's layout to the sums of pull · slope · weight over the points. */
@@ -161,8 +185,11 @@ export class SplineField {
     for (let k = 0; k < this.nz; k++) {
       memory.fill(this.plane, 0, 3 * this.planeBytes);
       for (let j = 0; j < this.ny; j++) {
+        const start = this.start(j + this.ny * k);
+        const end = this.end(j + this.ny * k);
+        if (start === end) continue;
         memory.fill(this.row, 0, 3 * this.rowBytes);
-        for (let i = 0; i < this.nx; i++) {
+        for (let i = start; i < end; i++) {
           const pull = f32x4.splat(load<f32>(points.pull + at));
           const weights = f32x4.mul(pull, v128.load(this.x.weights + 16 * i));
           const to = this.row + 4 * this.x.first(i);
@@ -188,6 +215,10 @@ export class SplineField {
       }
     }
   }
+}
+
+function isShown(a: Content, b: Content, x: f64, y: f64, z: f64): bool {
+  return a.isShown(x, y, z) || b.isShown(x, y, z);
 }
 
 function addFour(weights: v128, factor: f32, to: usize): void {

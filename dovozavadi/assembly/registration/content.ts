@@ -1,0 +1,128 @@
+/**
+ * Where an image shows something. Around a head lies air, and around a brain that was cut out of
+ * its head lies nothing at all: beyond a narrow margin neither tells how two images lie.
+ */
+import { ImageBlock } from "../base/image";
+import { allocate, release } from "../base/memory";
+
+/** Of the brightest voxels; air holds noise, and smoothing spreads what is bright. */
+const DARK: f32 = 0.08;
+
+const EMPTY: u8 = 0;
+const UNKNOWN: u8 = 1;
+const SHOWN: u8 = 2;
+
+export class Content {
+  /** A byte a voxel: 0 for the empty surroundings. */
+  readonly voxels: usize;
+  /** In cubic millimetres, with the margin. */
+  readonly size: f64;
+  /** Corners of the box that holds it, in millimetres. */
+  readonly low: StaticArray<f64> = [Infinity, Infinity, Infinity];
+  readonly high: StaticArray<f64> = [-Infinity, -Infinity, -Infinity];
+  private readonly row: i32;
+  private readonly slice: i32;
+
+  /** `image` holds floats from 0 to 1; `margin` is in millimetres. */
+  constructor(
+    readonly image: ImageBlock,
+    margin: f64,
+  ) {
+    this.row = image.nx;
+    this.slice = image.nx * image.ny;
+    this.voxels = allocate(image.volume);
+    memory.fill(this.voxels, UNKNOWN, image.volume);
+    this.empty();
+    const voxel = <f64>min(image.sx, image.sy);
+    for (let n = <i32>Math.round(margin / voxel); n > 0; n--) this.grow();
+    let count: f64 = 0;
+    for (let n: i32 = 0; n < <i32>image.volume; n++) {
+      if (load<u8>(this.voxels + n) === EMPTY) continue;
+      count++;
+      this.include(0, <f64>(n % this.row) * image.sx);
+      this.include(1, <f64>((n % this.slice) / this.row) * image.sy);
+      this.include(2, <f64>(n / this.slice) * image.sz);
+    }
+    this.size = count * image.sx * image.sy * image.sz;
+  }
+
+  private include(axis: i32, position: f64): void {
+    this.low[axis] = min(this.low[axis], position);
+    this.high[axis] = max(this.high[axis], position);
+  }
+
+  /** From the edges of the image's box inwards, as far as it is dark. */
+  private empty(): void {
+    const image = this.image;
+    const lastX = image.nx - 1;
+    const lastY = image.ny - 1;
+    const lastZ = image.nz - 1;
+    const queue = allocate(4 * image.volume);
+    let count: usize = 0;
+    for (let k = 0; k <= lastZ; k++) {
+      for (let j = 0; j <= lastY; j++) {
+        const isSide = <i32>(k === 0 || k === lastZ) + <i32>(j === 0 || j === lastY);
+        if (isSide === 0) continue;
+        const step = isSide === 2 ? 1 : max(lastX, 1);
+        for (let i = 0; i <= lastX; i += step) count = this.visit(i, j, k, queue, count);
+      }
+    }
+    for (let n: usize = 0; n < count; n++) {
+      const voxel = load<i32>(queue + 4 * n);
+      const i = voxel % this.row;
+      const j = (voxel % this.slice) / this.row;
+      const k = voxel / this.slice;
+      if (i > 0) count = this.visit(i - 1, j, k, queue, count);
+      if (i < lastX) count = this.visit(i + 1, j, k, queue, count);
+      if (j > 0) count = this.visit(i, j - 1, k, queue, count);
+      if (j < lastY) count = this.visit(i, j + 1, k, queue, count);
+      if (k > 0) count = this.visit(i, j, k - 1, queue, count);
+      if (k < lastZ) count = this.visit(i, j, k + 1, queue, count);
+    }
+    release(queue);
+  }
+
+  private visit(i: i32, j: i32, k: i32, queue: usize, count: usize): usize {
+    const voxel = i + j * this.row + k * this.slice;
+    const at = this.voxels + voxel;
+    if (load<u8>(at) !== UNKNOWN) return count;
+    const isDark = !(load<f32>(this.image.data + 4 * voxel) >= DARK);
+    store<u8>(at, isDark ? EMPTY : SHOWN);
+    if (!isDark) return count;
+    store<i32>(queue + 4 * count, voxel);
+    return count + 1;
+  }
+
+  /** By one voxel to all sides. */
+  private grow(): void {
+    const image = this.image;
+    const before = allocate(image.volume);
+    memory.copy(before, this.voxels, image.volume);
+    let at: usize = 0;
+    for (let k = 0; k < image.nz; k++) {
+      for (let j = 0; j < image.ny; j++) {
+        for (let i = 0; i < image.nx; i++, at++) {
+          if (load<u8>(before + at) !== EMPTY) continue;
+          const isNear =
+            (i > 0 && load<u8>(before + at - 1) !== EMPTY) ||
+            (i < image.nx - 1 && load<u8>(before + at + 1) !== EMPTY) ||
+            (j > 0 && load<u8>(before + at - this.row) !== EMPTY) ||
+            (j < image.ny - 1 && load<u8>(before + at + this.row) !== EMPTY) ||
+            (k > 0 && load<u8>(before + at - this.slice) !== EMPTY) ||
+            (k < image.nz - 1 && load<u8>(before + at + this.slice) !== EMPTY);
+          if (isNear) store<u8>(this.voxels + at, SHOWN);
+        }
+      }
+    }
+    release(before);
+  }
+
+  /** At a place in millimetres, which lies inside the image. */
+  isShown(x: f64, y: f64, z: f64): bool {
+    const image = this.image;
+    const i = <i32>(x / image.sx + 0.5);
+    const j = <i32>(y / image.sy + 0.5);
+    const k = <i32>(z / image.sz + 0.5);
+    return load<u8>(this.voxels + i + j * this.row + k * this.slice) !== EMPTY;
+  }
+}
