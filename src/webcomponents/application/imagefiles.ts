@@ -39,14 +39,18 @@ export class ImageFiles {
     const asked = performance.now();
     const arrival = openImage(file, async (image) => {
       const viewer = this.app.VIEWERS[viewerno];
-      const keepsOverlay = viewer.getimage()?.hasSameSizeAndOrientation(image) ?? false;
-      const replaced = [viewer.getimage(), keepsOverlay ? null : viewer.getobjectmap()];
-      if (!(await mayLose(replaced))) throw new Declined("The image on show was to stay.");
-      if (asked < this.askedAt[viewerno]) throw new Declined("A later choice is on show.");
+      const giveWayToLater = () => {
+        if (asked < this.askedAt[viewerno]) throw new Declined("A later choice is on show.");
+      };
+      giveWayToLater();
+      const overlay = viewer.keepsoverlay(image) ? null : viewer.getobjectmap();
+      const isfree = await mayLose([viewer.getimage(), overlay]);
+      if (!isfree) throw new Declined("The image on show was to stay.");
+      giveWayToLater();
       viewer.setimage(image);
       this.askedAt[viewerno] = asked;
-      const overlay = viewer.getobjectmap()?.getFilename();
-      const rest = overlay === undefined ? "" : `. The overlay ${overlay} is still shown on it.`;
+      const kept = viewer.getobjectmap()?.getFilename();
+      const rest = kept === undefined ? "" : `. The overlay ${kept} is still shown on it.`;
       webutil.createAlert(`Image loaded from ${image.getDescription()}${rest}`);
     });
     this.arrivals[viewerno] = arrival;

@@ -92,16 +92,20 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   // The image
 
   /** Shows an image. One of the same size leaves cursor, cameras, display mode and overlay. */
+  /** Views, cursor and overlay stay when an image comes that lies as the one before. */
+  override keepsoverlay(image: QivWebImage): boolean {
+    const { volume } = this.internal;
+    const isseries = this.foldeddimensions(image)[3] > 1;
+    return !isseries && (volume?.hasSameSizeAndOrientation(image) ?? false);
+  }
+
   override setimage(image: QivWebImage): true {
     const { internal } = this;
     // Both can fail, and do so before anything has changed.
     internal.layoutcontroller!.getrenderer();
     const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
     const dimensions = this.foldeddimensions(image);
-    const samesize =
-      internal.volume !== null &&
-      dimensions[3] < 2 &&
-      internal.volume.hasSameSizeAndOrientation(image);
+    const samesize = this.keepsoverlay(image);
     const controller = this.findcolormapcontroller();
     const overlay = samesize ? controller.getobjectmapstate() : null;
     const { maxnumframes } = internal;

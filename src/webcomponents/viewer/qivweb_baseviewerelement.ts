@@ -207,6 +207,11 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return dimensions;
   }
 
+  /** Whether the overlay would stay if `setimage` got this image. */
+  keepsoverlay(_image: QivWebImage): boolean {
+    return false;
+  }
+
   /** Takes an overlay in place of the one before. */
   protected keepobjectmap(overlay: QivWebImage): void {
     this.deleteoldobjectmap();
