@@ -1,7 +1,8 @@
 import { cpSync, createReadStream, existsSync, readdirSync, statSync } from "node:fs";
 import { extname, join, normalize, resolve, sep } from "node:path";
 import { defineConfig, type Plugin } from "vite";
-import { contentPolicy } from "./src/web/contentpolicy.js";
+import cloudkeys from "./internal/cloudkeys.json" with { type: "json" };
+import { webPolicy } from "./src/web/contentpolicy.js";
 import { buildRecord } from "./tools/buildrecord.js";
 import { offlineCopy } from "./tools/offlinecopy.js";
 
@@ -56,7 +57,7 @@ function policyInPages(): Plugin {
     config: (_config, { command }) =>
       command === "serve" ? { html: { cspNonce: styleMark } } : {},
     transformIndexHtml: (_page, { server }) => {
-      const content = contentPolicy.join("; ");
+      const content = webPolicy(cloudkeys).join("; ");
       const marked = content.replace("style-src", `style-src 'nonce-${styleMark}'`);
       const attrs = {
         "http-equiv": "Content-Security-Policy",

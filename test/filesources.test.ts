@@ -106,7 +106,8 @@ test("images come from the file server and go there, also after it was away", as
 
 /** A viewer whose user has no need of a welcome, and who may use S3. */
 async function openViewer(keys: Record<string, string> = {}) {
-  const context = await browser.newContext();
+  // The policy of the pages lets only the scripts of drives run that had a key in the build.
+  const context = await browser.newContext({ bypassCSP: Object.keys(keys).length > 0 });
   await context.route("**/cloudkeys.json*", (route) =>
     route.fulfill({
       contentType: "text/javascript",

@@ -5,19 +5,22 @@ import type { TransferDisplay } from "./qiv_baseserverclient.js";
 /** Smaller files come and go before anybody could read about them. */
 const leastBytes = 2 ** 22;
 
+/** Milliseconds. Each change makes the page draw, which slows the transfer down. */
+const timeBetweenChanges = 500;
+
 /** Says on the page how far a transfer of a large file is. */
 export function showTransfer(text: string): TransferDisplay {
   const progress = document.createElement("span");
   let end = () => {};
-  let isShown = false;
+  let lastChange = -Infinity;
   return {
     update(done, total) {
-      if (Math.max(done, total) < leastBytes) return;
+      const now = performance.now();
+      if (Math.max(done, total) < leastBytes || now - lastChange < timeBetweenChanges) return;
       const part = `${Math.min(100, Math.floor((100 * done) / total))} %`;
       progress.textContent = total > 0 ? part : `${Math.round(done / 2 ** 20)} MB`;
-      if (isShown) return;
-      isShown = true;
-      end = announceWork(html`${text}: ${progress}`);
+      if (lastChange === -Infinity) end = announceWork(html`${text}: ${progress}`);
+      lastChange = now;
     },
     end: () => end(),
   };

@@ -1,8 +1,34 @@
 import { reasonText } from "./reasontext.js";
-import { type Fill, type OpenedFile, openPacked, PlainFile } from "./openedfile.js";
+import { type Fill, type OpenedFile, openPacked, PiecewiseFile, PlainFile } from "./openedfile.js";
+import { piecesOf } from "./platform/codec.js";
 import type { BlobCodec } from "./platform/types.js";
+import type { Bytes } from "./types.js";
 
 const pieceSize = 2 ** 24;
+
+const explainFor = (filename: string) => (cause: unknown) =>
+  new Error(`failed to read ${filename} e=${reasonText(cause)}`, { cause });
+
+/**
+ * Opens what arrives bit by bit, so that it goes from there straight to its place; `size` is 0 where
+ * nobody knows it. The codec is given for packed data.
+ */
+export async function openStream(
+  content: ReadableStream<Bytes>,
+  filename: string,
+  size: number,
+  codec: BlobCodec | false,
+): Promise<OpenedFile> {
+  const explain = explainFor(filename);
+  if (!codec) {
+    const facts = { filename, explain, mostBytes: size || Infinity };
+    return new PiecewiseFile(facts, piecesOf(content), size);
+  }
+  const packed = await new Response(content).blob().catch((cause) => {
+    throw explain(cause);
+  });
+  return openBlob(packed, filename, codec);
+}
 
 /** Opens what a page holds of a file, or got from the web; the codec is given for packed data. */
 export async function openBlob(
@@ -10,13 +36,7 @@ export async function openBlob(
   filename: string,
   codec: BlobCodec | false,
 ): Promise<OpenedFile> {
-  const facts = {
-    filename,
-    explain: (cause: unknown) => {
-      const reason = reasonText(cause);
-      return new Error(`failed to read ${filename} e=${reason}`, { cause });
-    },
-  };
+  const facts = { filename, explain: explainFor(filename) };
   const fill: Fill = async (target, position) => {
     const wanted = content.slice(position, position + target.length);
     for (let start = 0; start < wanted.size; start += pieceSize) {

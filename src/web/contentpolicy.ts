@@ -15,3 +15,33 @@ export const contentPolicy = [
   "base-uri 'none'",
   "form-action 'none'",
 ];
+
+/**
+ * Cloud drives are reached through scripts of their providers, which load when a user picks a file
+ * there. Each stands under the name of the key without which the drive isn't offered.
+ */
+const driveHosts: Record<string, { script: string; frames: string[] }> = {
+  DropboxAppKey: { script: "https://www.dropbox.com", frames: ["https://www.dropbox.com"] },
+  GoogleDriveKey: {
+    script: "https://apis.google.com",
+    frames: [
+      "https://accounts.google.com",
+      "https://content.googleapis.com",
+      "https://docs.google.com",
+    ],
+  },
+  OneDriveKey: { script: "https://js.live.net", frames: [] },
+};
+
+/** The policy of pages on the web, whose installation has these keys. */
+export function webPolicy(keys: Record<string, string>): string[] {
+  const drives = Object.keys(driveHosts).filter((key) => keys[key]);
+  const hosts = drives.map((key) => driveHosts[key]);
+  const frames = hosts.flatMap((host) => host.frames);
+  return [
+    ...contentPolicy.map((rule) =>
+      rule.startsWith("script-src") ? [rule, ...hosts.map(({ script }) => script)].join(" ") : rule,
+    ),
+    ...(frames.length > 0 ? [`frame-src ${frames.join(" ")}`] : []),
+  ];
+}

@@ -1,4 +1,5 @@
 /** The sockets on which the contents of files travel to the file server and from it. */
+import type { Bytes } from "../../core/types.js";
 import type { TransferDisplay } from "../qiv_baseserverclient.js";
 import { parseMessage, payloadText } from "./messages.js";
 
@@ -88,24 +89,31 @@ export async function sendBody(
   });
 }
 
-/** Collects a file that the server sends in chunks, until an empty one ends it. */
-export async function receiveStream(
-  { socket, display }: Transfer,
-  size: Promise<number>,
-): Promise<Blob> {
-  const chunks: Blob[] = [];
+/** A file that the server sends in chunks, until an empty one ends it. */
+export function receiveStream({ socket, display }: Transfer, size: number): ReadableStream<Bytes> {
+  socket.binaryType = "arraybuffer";
   let received = 0;
-  let total = 0;
-  void size.then((bytes) => (total = bytes));
-  const content = await attend<Blob>(socket, (resolve) => {
-    socket.addEventListener("message", ({ data }: MessageEvent) => {
-      const chunk = new Blob([data]);
-      if (chunk.size === 0) return resolve(new Blob(chunks));
-      chunks.push(chunk);
-      received += chunk.size;
-      display.update(received, total);
-    });
+  return new ReadableStream({
+    start(controller) {
+      const transfer = attend<void>(socket, (resolve) => {
+        socket.addEventListener("message", ({ data }: MessageEvent<ArrayBuffer | string>) => {
+          const chunk = typeof data === "string" ? new TextEncoder().encode(data) : data;
+          if (chunk.byteLength === 0) return resolve();
+          controller.enqueue(new Uint8Array(chunk));
+          received += chunk.byteLength;
+          display.update(received, size);
+        });
+      });
+      void transfer
+        .then(
+          () => controller.close(),
+          (error) => controller.error(error),
+        )
+        .finally(() => {
+          socket.close();
+          display.end();
+        });
+    },
+    cancel: () => socket.close(),
   });
-  socket.close();
-  return content;
 }

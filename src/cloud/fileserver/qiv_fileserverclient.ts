@@ -1,4 +1,4 @@
-import { openBlob } from "../../core/blobfiles.js";
+import { openBlob, openStream } from "../../core/blobfiles.js";
 import { collectBytes, iscompressed } from "../../core/qiv_coregenericio.js";
 import type { ModuleResult, OpenedFile } from "../../core/qiv_genericio.js";
 import { filenameWindowsToUnix } from "../../core/qiv_util.js";
@@ -497,24 +497,12 @@ export class QivFileServerClient extends QivBaseServerClient {
       "downloadFile",
       (id) => ({ command: "readfilestream", filename, timeout: fileTimeout, id, isbinary: true }),
     );
-    const stored = answer instanceof Blob ? answer : await this.readStream(filename, answer);
-    return openBlob(stored, filename, iscompressed(filename) && platform.codec);
-  }
-
-  private async readStream(
-    filename: string,
-    { host, port }: { host: string; port: number },
-  ): Promise<Blob> {
+    const codec = iscompressed(filename) && platform.codec;
+    if (answer instanceof Blob) return openBlob(answer, filename, codec);
+    const size = await this.getFileSize(filename).catch(() => 0);
+    const socket = this.openSocket(`ws://${answer.host}:${answer.port}`);
     const display = this.showTransfer(`Loading ${filename}`);
-    try {
-      const socket = this.openSocket(`ws://${host}:${port}`);
-      return await receiveStream(
-        { socket, display },
-        this.getFileSize(filename).catch(() => 0),
-      );
-    } finally {
-      display.end();
-    }
+    return openStream(receiveStream({ socket, display }, size), filename, size, codec);
   }
 
   override async downloadFile(url: string, isbinary: boolean): Promise<ReadResult<string | Bytes>> {

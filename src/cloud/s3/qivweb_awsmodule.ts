@@ -1,4 +1,4 @@
-import { openBlob } from "../../core/blobfiles.js";
+import { openStream } from "../../core/blobfiles.js";
 import { collectBytes, iscompressed } from "../../core/qiv_coregenericio.js";
 import type { OpenedFile } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
@@ -133,18 +133,14 @@ export class AWSModule extends QivBaseServerClient {
     return { path, root: "", data: formatRawS3Files(objects, prefixes) };
   }
 
-  private async read(key: string): Promise<Blob> {
-    const display = showTransfer(`Loading ${key}`);
-    try {
-      return await this.bucket.read(key, display);
-    } finally {
-      display.end();
-    }
+  private read(key: string) {
+    return this.bucket.read(key, showTransfer(`Loading ${key}`));
   }
 
   async openFile(filename: string): Promise<OpenedFile> {
     const key = keyOf(filename);
-    return openBlob(await this.read(key), key, iscompressed(key) && platform.codec);
+    const { content, size } = await this.read(key);
+    return openStream(content, key, size, iscompressed(key) && platform.codec);
   }
 
   override async downloadFile(
@@ -152,7 +148,10 @@ export class AWSModule extends QivBaseServerClient {
     isbinary: boolean,
   ): Promise<ReadResult<string | Bytes>> {
     const key = keyOf(filename);
-    if (!isbinary) return { data: await (await this.read(key)).text(), filename: key };
+    if (!isbinary) {
+      const { content } = await this.read(key);
+      return { data: await new Response(content).text(), filename: key };
+    }
     const file = await this.openFile(key);
     try {
       return { data: await file.readRest(), filename: key };

@@ -1,4 +1,5 @@
 import type { S3Client, S3ClientConfig } from "@aws-sdk/client-s3";
+import type { Bytes } from "../../core/types.js";
 import type { DirectoryEntry, TransferDisplay } from "../qiv_baseserverclient.js";
 
 export type S3Credentials = Extract<S3ClientConfig["credentials"], { accessKeyId: string }>;
@@ -42,6 +43,38 @@ export function formatRawS3Files(objects: S3Object[], prefixes: string[]): Direc
   const order = new Intl.Collator("en").compare;
   files.sort((a, b) => order(a.text.toLowerCase(), b.text.toLowerCase()));
   return [...folders, ...files];
+}
+
+/** Lets the display show how far a stream is, up to its end, whatever that is. */
+function follow(
+  content: ReadableStream<Bytes>,
+  size: number,
+  display: TransferDisplay,
+): ReadableStream<Bytes> {
+  const reader = content.getReader();
+  let received = 0;
+  return new ReadableStream({
+    async pull(controller) {
+      try {
+        const { done, value } = await reader.read();
+        if (done) {
+          display.end();
+          controller.close();
+          return;
+        }
+        received += value.length;
+        display.update(received, size);
+        controller.enqueue(value);
+      } catch (error) {
+        display.end();
+        throw error;
+      }
+    },
+    cancel(reason) {
+      display.end();
+      return reader.cancel(reason);
+    },
+  });
 }
 
 /**
@@ -92,20 +125,15 @@ export class S3Bucket {
     return folder;
   }
 
-  async read(key: string, display: TransferDisplay): Promise<Blob> {
+  async read(
+    key: string,
+    display: TransferDisplay,
+  ): Promise<{ content: ReadableStream<Bytes>; size: number }> {
     const { library, client } = await this.connect();
     const answer = await client.send(new library.GetObjectCommand({ Bucket: this.name, Key: key }));
-    const { ContentLength: total = 0 } = answer;
-    let done = 0;
-    const counter = new TransformStream<Uint8Array, Uint8Array>({
-      transform(piece, controller) {
-        done += piece.length;
-        display.update(done, total);
-        controller.enqueue(piece);
-      },
-    });
-    const content = answer.Body!.transformToWebStream() as ReadableStream<Uint8Array>;
-    return new Response(content.pipeThrough(counter)).blob();
+    const { ContentLength: size = 0 } = answer;
+    const content = answer.Body!.transformToWebStream() as ReadableStream<Bytes>;
+    return { content: follow(content, size, display), size };
   }
 
   async write(key: string, content: Blob): Promise<void> {

@@ -3,7 +3,8 @@ import { gunzip } from "../gzip.js";
 import type { Bytes } from "../types.js";
 import type { BlobCodec } from "./types.js";
 
-async function* piecesOf(stream: ReadableStream<Bytes>): AsyncGenerator<Bytes> {
+/** What a stream gives, which ends with the reading. */
+export async function* piecesOf(stream: ReadableStream<Bytes>): AsyncGenerator<Bytes> {
   const reader = stream.getReader();
   try {
     for (;;) {
