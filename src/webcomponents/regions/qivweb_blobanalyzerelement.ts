@@ -170,7 +170,7 @@ export class BlobAnalyzerElement
       1,
       rows.map(({ size, value, place, text }, i) => ({
         cells: [i + 1, text, size, value.toFixed(3)],
-        show: () => this.viewer.setcoordinates(place),
+        show: () => this.viewer.setcoordinates(place.map(Math.round)),
       })),
     );
     const others = clusters.length - rows.length;
@@ -198,10 +198,9 @@ export class BlobAnalyzerElement
     );
   }
 
-  /** The image's voxel nearest to one of the overlay, which may lie on a grid of its own. */
+  /** From a voxel of the overlay to one of the image, or between some: their grids may differ. */
   private placeInImage(peak: Vec3): Vec3 {
-    const mapping = this.viewer.getOverlayMapping();
-    return mapping ? (mapping.inverse().map(peak).map(Math.round) as Vec3) : peak;
+    return this.viewer.getOverlayMapping()?.inverse().map(peak) ?? peak;
   }
 
   private findMNICoordinates(place: Vec3): string | null {
