@@ -14,7 +14,7 @@ import type { ColorMapperFunction } from "../core/qiv_util.js";
 import type { Plane, Vec3 } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../dataobjects/voxelmapping.js";
-import { QivImageSlicer, type QuadPoints } from "../legacy/qiv_imageslicer.js";
+import { QivImageSlicer, type QuadPoints, type SlicerOptions } from "../legacy/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import type { qivOrthographicCameraControls } from "./qiv_3dorthographiccameracontrols.js";
 import { createDecoration, createPictureMaterial, disposeMeshes } from "./sceneparts.js";
@@ -81,15 +81,15 @@ export class Qiv2DImageSlice {
     private readonly plane: Plane,
     private readonly decorationmode: DecorationMode,
     private readonly isobjectmap: boolean,
-    private readonly overlay?: VoxelMapping,
+    private readonly options: Pick<SlicerOptions, "overlay" | "detail"> = {},
   ) {
     this.imagespa = volume.getSpacing().slice(0, 3) as Vec3;
   }
 
   /** Builds the scene objects, with the middle slice; `create2dslice` has called it already. */
   initialize(): void {
-    const { volume, plane, decorationmode, isobjectmap: objectmap, overlay } = this;
-    this.imageslicer = new QivImageSlicer(volume, { plane, objectmap, overlay });
+    const { volume, plane, decorationmode, isobjectmap: objectmap } = this;
+    this.imageslicer = new QivImageSlicer(volume, { ...this.options, plane, objectmap });
     this.texture = new DataTexture(null, ...this.imageslicer.getslicedims());
     // Smaller copies keep in view what is thinner than a pixel; thick slices they would mix up.
     const [across, up] = crosshairAxes[plane].map((axis) => this.imagespa[axis]);
@@ -319,9 +319,16 @@ export function create2dslice(
   return slice;
 }
 
-/** What an overlay has in a plane of its image. `setsliceinmm` lays it on the image's slice. */
-export function createoverlayslice(mapping: VoxelMapping, plane: Plane): Qiv2DImageSlice {
-  const slice = new Qiv2DImageSlice(mapping.from, plane, 0, true, mapping);
+/**
+ * What an overlay has in a plane of its image. `setsliceinmm` lays it on the image's slice. `detail` is
+ * the number of pixels that a side of a large view needs.
+ */
+export function createoverlayslice(
+  overlay: VoxelMapping,
+  plane: Plane,
+  detail = 0,
+): Qiv2DImageSlice {
+  const slice = new Qiv2DImageSlice(overlay.from, plane, 0, true, { overlay, detail });
   slice.initialize();
   return slice;
 }

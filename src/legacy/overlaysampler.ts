@@ -98,8 +98,8 @@ function blend(frame: Frame, grid: PixelGrid, values: Float64Array, mask?: Voxel
 }
 
 /** An odd number, so that one pixel lies in the middle of each voxel of the image. */
-function pixelsPerVoxel(stepinoverlay: Vec3, count: number): number {
-  const wanted = Math.ceil(Math.hypot(...stepinoverlay) - 0.05);
+function pixelsPerVoxel(stepinoverlay: Vec3, count: number, detail: number): number {
+  const wanted = Math.ceil(Math.max(Math.hypot(...stepinoverlay) - 0.05, detail / count));
   const pixels = Math.min(wanted + (wanted % 2 === 0 ? 1 : 0), finest);
   const allowed = Math.floor(largestPicture / count);
   return pixels <= allowed ? pixels : Math.max(allowed - (allowed % 2 === 0 ? 1 : 0), 1);
@@ -115,7 +115,7 @@ function takeValues(count: number): Float64Array {
 
 /**
  * Colours what an overlay has at the places of an image's slices. The picture covers the whole slice,
- * with more than one pixel a voxel where the overlay is finer than the image.
+ * with more than one pixel a voxel where the overlay is finer than the image or more detail is wanted.
  */
 export class OverlaySampler {
   readonly dimensions: [width: number, height: number];
@@ -123,15 +123,19 @@ export class OverlaySampler {
   isblended = false;
   private readonly pixels: [across: number, down: number];
 
-  /** `axes` are the image's axes along the picture's columns and rows, and across it. */
+  /**
+   * `axes` are the image's axes along the picture's columns and rows, and across it. `detail` says how
+   * many pixels a side shall have: coarse ones would show ragged edges.
+   */
   constructor(
     private readonly mapping: VoxelMapping,
     private readonly axes: readonly [columns: Plane, rows: Plane, across: Plane],
+    detail: number,
   ) {
     const counts = mapping.from.getDimensions();
     const [columns, rows] = axes;
     this.pixels = [columns, rows].map((axis) =>
-      pixelsPerVoxel(this.stepAlong(axis), counts[axis]),
+      pixelsPerVoxel(this.stepAlong(axis), counts[axis], detail),
     ) as [number, number];
     this.dimensions = [counts[columns] * this.pixels[0], counts[rows] * this.pixels[1]];
   }

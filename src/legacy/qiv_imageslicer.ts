@@ -13,6 +13,8 @@ export interface SlicerOptions {
   objectmap?: boolean;
   /** From the image to its overlay: the pictures show what that has at the places of the slices. */
   overlay?: VoxelMapping;
+  /** How many pixels a side of these pictures shall have, where the image has fewer voxels. */
+  detail?: number;
 }
 
 /** Three corners of a rectangle; the fourth is p2 − (p1 − p0). */
@@ -76,7 +78,7 @@ export class QivImageSlicer {
   }
 
   initialize(image: QivWebImage, options: SlicerOptions = {}): void {
-    const { overlay } = options;
+    const { overlay, detail = 0 } = options;
     const shown = overlay?.to ?? image;
     const voxels = shown.getImageData();
     const [x, y, z] = image.getDimensions();
@@ -98,7 +100,7 @@ export class QivImageSlicer {
     this.slicespa = [this.imagespa[columns], this.imagespa[rows]];
     this.sampler =
       overlay && !overlay.isVoxelOnVoxel()
-        ? new OverlaySampler(overlay, this.sliceindices as [Plane, Plane, Plane])
+        ? new OverlaySampler(overlay, this.sliceindices as [Plane, Plane, Plane], detail)
         : null;
     this.currentslice = -1;
     this.outputslice = null;

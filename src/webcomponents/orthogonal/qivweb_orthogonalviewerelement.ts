@@ -59,6 +59,9 @@ interface ViewScale {
 
 const planes = [0, 1, 2] as const;
 
+/** More pixels along a side of an overlay's slices would slow the cursor down. */
+const overlaydetail = 400;
+
 /** Time between a change and its appearance in the core controls, in milliseconds. */
 const controlsDelay = 100;
 
@@ -241,7 +244,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   private showobjectmap(image: QivWebImage): void {
     const mapping = this.getOverlayMapping()!;
-    const slices = planes.map((plane) => createoverlayslice(mapping, plane));
+    const slices = planes.map((plane) => createoverlayslice(mapping, plane, overlaydetail));
     const drawimages = !this.internal.simplemode;
     const element = this.create3DElement(image, slices, false, true, drawimages, mapping);
     const objects = [...slices, element] as ShownObjects;
