@@ -1,16 +1,4 @@
-import {
-  BarController,
-  BarElement,
-  CategoryScale,
-  Chart,
-  LinearScale,
-  LineController,
-  LineElement,
-  PointElement,
-  Title,
-  Tooltip,
-  type ChartConfiguration,
-} from "chart.js";
+import type { Chart } from "chart.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
@@ -20,13 +8,7 @@ import { offerSnapshot } from "../page/snapshotdialog.js";
 import type { Grapher } from "../viewer/pagetools.js";
 import type { Viewer } from "../viewer/viewer.js";
 import type { ViewerResizeObserver } from "../viewer/viewerobservers.js";
-import {
-  chartRegions,
-  regionCSV,
-  regionDataOf,
-  type RegionChart,
-  type RegionData,
-} from "./regionchart.js";
+import { chartRegions, regionCSV, regionDataOf, type RegionData } from "./regionchart.js";
 import "./regions.css";
 
 declare global {
@@ -34,12 +16,6 @@ declare global {
     "qivweb-graphelement": GrapherModule;
   }
 }
-
-Chart.register(BarController, BarElement, CategoryScale, LinearScale, LineController, LineElement);
-Chart.register(PointElement, Title, Tooltip);
-Chart.defaults.color = "#ffffff";
-Chart.defaults.borderColor = "#777777";
-Chart.defaults.font.size = 16;
 
 /** Behind charts in both colour modes, as their text is white. */
 const background = "#555555";
@@ -49,40 +25,6 @@ const tableFile = {
   title: "Select file to save void timeseries as ",
   filters: [{ name: "CSV Files", extensions: ["csv"] }],
 };
-
-function configure({
-  type,
-  title,
-  xtitle,
-  ytitle,
-  labels,
-  series,
-}: RegionChart): ChartConfiguration {
-  const size = type === "line" ? 20 : 10;
-  const titleOf = (text: string) => ({ title: { display: true, text, font: { size } } });
-  return {
-    type,
-    data: {
-      labels,
-      datasets: series.map(({ label, data, color }) => ({
-        label,
-        data,
-        borderColor: color,
-        backgroundColor: color,
-        borderWidth: 1,
-        pointRadius: 0,
-      })),
-    },
-    options: {
-      animation: false,
-      maintainAspectRatio: false,
-      // Without a legend the pointer tells which line is whose.
-      interaction: { mode: "nearest", intersect: false },
-      plugins: { title: { display: true, text: title } },
-      scales: { x: titleOf(xtitle), y: { ...titleOf(ytitle), beginAtZero: type === "bar" } },
-    },
-  };
-}
 
 /**
  * Draws the mean of a viewer's image in each region of its overlay: over the frames of a series, or
@@ -148,11 +90,13 @@ export class GrapherModule extends HTMLElement implements Grapher, ViewerResizeO
     for (const button of this.plotbuttons) button.hidden = !data.numvoxels;
     dialog.show();
     this.fitDialog(dialog);
-    this.chart?.destroy();
     const canvas = document.createElement("canvas");
     dialog.getWidget()!.replaceChildren(canvas);
     const content = chartRegions(data, showVolume && data.numvoxels !== null);
-    this.chart = new Chart(canvas, configure(content));
+    // Most who open a page draw no chart.
+    const { drawChart } = await import("./drawchart.js");
+    this.chart?.destroy();
+    this.chart = drawChart(canvas, content);
     canvas.role = "img";
     canvas.ariaLabel = content.title;
   }
