@@ -197,7 +197,7 @@ describe("dialogs", () => {
         return element.contains(hit);
       });
     expect(await onTop(".modal.show .btn-primary")).toBe(true);
-    expect(await onTop(".alert")).toBe(true);
+    expect(await onTop(".alert .btn-close")).toBe(true);
     expect(await onTop(".modal-lg .btn-close")).toBe(false);
     await page.keyboard.press("Escape");
     expect(await onTop(".modal-lg .btn-close")).toBe(true);
@@ -397,6 +397,11 @@ test("an alert takes the place of what informs or shows progress, never of a fai
     }),
   );
   expect(boxes[1].top).toBeGreaterThan(boxes[0].bottom);
+  const ishit = await page.evaluate(
+    (y) => document.elementFromPoint(20, y)!.closest(".alert") !== null,
+    boxes[1].top + 5,
+  );
+  expect(ishit).toBe(false);
   await page.clock.runFor(8_100);
   await page.evaluate(() => gallery.webutil.dismissAlerts());
   expect(await texts()).toEqual(["registering"]);
