@@ -46,7 +46,7 @@ test("a page of the desktop opens the files of the command line, and tells of a 
             resolve: (...names: string[]) => names.at(-1),
             join: (...names: string[]) => names.join("/"),
           },
-          os: { platform: () => "linux", homedir: () => "/home" },
+          os: { platform: () => "linux", homedir: () => "/home", tmpdir: () => "/tmp" },
           dialog: { save: () => Promise.resolve("/full/state.qivwebstate") },
           fs: { existsSync: () => false, statSync: refuse },
         },
