@@ -1,7 +1,10 @@
 import { reasonText } from "../../core/reasontext.js";
+import { offerLateResult } from "../../coreweb/lateresult.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { markAsUnsaved } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { NamedObjects } from "../../modules/framework/records.js";
+import { runTasks } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import type { Viewer } from "../viewer/viewer.js";
 
@@ -13,16 +16,23 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     return webutil.createAlert(`No ${reference ? "Overlay" : "Image"} in memory!`, true);
   }
   const xform = viewer.getOverlayMapping()!.toTransformation();
-  const module = new ResliceImageModule("overlay");
   // Between two labels there is no third one.
   const interpolation = viewer.getcolortype() === "Objectmap" ? 0 : 3;
-  const run = () => module.execute({ input, reference, xform }, { addgrid: false, interpolation });
-  try {
-    await webutil.withProgress("Reslicing the overlay", run);
-    const overlay = module.getOutputObject("output") as QivWebImage;
+  const task = {
+    module: new ResliceImageModule(),
+    inputs: { input, reference, xform },
+    parameters: { addgrid: false, interpolation },
+  };
+  const show = ({ output }: NamedObjects) => {
+    const overlay = output as QivWebImage;
     markAsUnsaved(overlay);
-    viewer.setobjectmap(overlay, false);
-  } catch (error) {
+    const put = () => void viewer.setobjectmap(overlay, false);
+    const isawaited = viewer.getimage() === reference && viewer.getobjectmap() === input;
+    if (isawaited) put();
+    else offerLateResult(overlay, put);
+  };
+  const reslice = () => runTasks(1, () => task, show);
+  await webutil.withProgress("Reslicing the overlay", reslice).catch((error: unknown) => {
     webutil.createAlert(`Failed to reslice the overlay (${reasonText(error)})`, true);
-  }
+  });
 }
