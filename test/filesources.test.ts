@@ -13,7 +13,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
-import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { startCloudServices, type CloudAnswer, type CloudServices } from "./cloudservices.js";
 import { startFileServer, type FileServer } from "./fileserver.js";
 
@@ -90,6 +90,14 @@ test("images come from the file server and go there, also after it was away", as
   await page.getByRole("button", { name: "OK", exact: true }).click();
   await expect.poll(() => statSync(join(folder, "brain.nii.gz")).mtimeMs).toBeGreaterThan(mtimeMs);
 
+  await choose(page, "File", "Save Application State");
+  await page.getByLabel("File name").fill("day");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => readdirSync(folder)).toContain("day.qivwebstate");
+  await choose(page, "File", "Load Application State");
+  await files.getByText("day.qivwebstate").dblclick();
+  await page.getByText(/Application state loaded from .*day.qivwebstate/).waitFor();
+
   await server.stop();
   await page.getByText(/Connection to fileserver .* closed/).waitFor();
   await choose(page, "File", "Load Image");
@@ -102,6 +110,10 @@ test("images come from the file server and go there, also after it was away", as
   await page.keyboard.press("Enter");
   await expect.poll(() => readdirSync(folder)).toContain("new.nii.gz");
   expect(errors.filter((error) => !error.includes("WebSocket"))).toEqual([]);
+
+  // What comes with the pages doesn't come from the server.
+  await page.goto(pageUrl("viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz"));
+  await page.getByText(/Image loaded from .*MNI_T1_2mm/).waitFor();
 });
 
 /** A viewer whose user has no need of a welcome, and who may use S3. */

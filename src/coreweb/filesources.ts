@@ -22,6 +22,8 @@ export interface FileRequest {
   filters: FileFilter[];
   /** The proposed name of a save. */
   initialFilename: string;
+  /** The name that a file gets in the end for the one that was typed. */
+  completeName: (name: string) => string;
   /** Where a save starts; the source decides when this is empty. */
   startDirectory: string;
 }

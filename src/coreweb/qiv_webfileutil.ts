@@ -145,6 +145,7 @@ export function webFileCallback(fileopts: FileOptions, callback: FileCallback): 
       suffix,
       mode: save ? "save" : directory ? "directory" : "load",
       filters: asksFor("NII", fileopts) ? [imageFilter] : listOf(fileopts.filters),
+      completeName: asksFor("NII", fileopts) ? imageFileName : (name) => name,
       ...(save ? proposedPlace(fileopts) : { startDirectory: "", initialFilename: "" }),
     });
   } else if (save) {

@@ -25,6 +25,8 @@ export interface FileDialogOptions {
   filters?: FileFilter[];
   /** The proposed name. */
   initialFilename?: string;
+  /** The name that a file gets in the end for the one that was typed. */
+  completeName?: (name: string) => string;
   /** "amazonaws" for a bucket, anything else for the file server. */
   server?: string;
   startDirectory?: string;
@@ -64,6 +66,7 @@ export class SimpleFileDialog {
   fileRequestFn: (name: string) => unknown = () => {};
 
   private modal: webutil.ModalDialog | null = null;
+  private completeName = (name: string) => name;
   private currentDirectory = "";
   private rootDirectory = "";
   private currentFilters = [everyFile];
@@ -99,6 +102,7 @@ export class SimpleFileDialog {
       const source = opts.server === "amazonaws" ? "Amazon S3" : "qivweb fileserver";
       this.modal.titlediv.textContent = `${opts.title} (using ${source})`;
     }
+    this.completeName = opts.completeName ?? ((name) => name);
     this.okButton.textContent = acceptNames[this.mode];
     const { startDirectory = "", rootDirectory = "", initialFilename = "" } = opts;
     this.updateDialog(list, startDirectory, rootDirectory, initialFilename);
@@ -220,7 +224,7 @@ export class SimpleFileDialog {
       </table>
     `;
     render(
-      rows.length > 0 ? table : html`<p class="p-2">There are no files to show here.</p>`,
+      rows.length > 0 ? table : html`<p class="p-2">There is nothing to show here.</p>`,
       this.list,
     );
     this.list.scrollTop = 0;
@@ -308,7 +312,7 @@ export class SimpleFileDialog {
       else void this.createDirectoryCallback(name);
     } else if (name !== "") {
       const fullname = getCombinedFilename(this.currentDirectory, name);
-      if (this.mode === "save") void this.save(fullname);
+      if (this.mode === "save") void this.save(this.completeName(fullname));
       else this.answer(fullname);
     }
   }

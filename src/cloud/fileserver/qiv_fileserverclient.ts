@@ -175,7 +175,7 @@ export class QivFileServerClient extends QivBaseServerClient {
       };
     socket.addEventListener(
       "close",
-      ifInUse(() => this.handleClosing()),
+      ifInUse(() => this.handleClosing(target)),
     );
     socket.addEventListener("error", ifInUse(reportFailure));
     socket.addEventListener(
@@ -195,12 +195,12 @@ export class QivFileServerClient extends QivBaseServerClient {
     this.waiting.clear();
   }
 
-  private handleClosing(): void {
+  private handleClosing(address: string): void {
     console.log("---- Socket closing");
     this.forgetConnection();
     if (this.terminating) return;
     if (this.authenticated) {
-      this.alertEvent(`Connection to fileserver at ${this.hostname} closed`, true);
+      this.alertEvent(`Connection to fileserver at ${address} closed`, true);
     }
     this.authenticated = false;
     if (!this.authenticatingEvent) return;

@@ -1,4 +1,5 @@
 import { html, render, type TemplateResult } from "lit-html";
+import { live } from "lit-html/directives/live.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
@@ -59,7 +60,7 @@ function inputs(values: BucketInfo, mark: Mark = () => ""): TemplateResult[] {
     return html`
       <div class="mb-2">
         <label for=${id}>${fields[key].label}:</label> ${mark(key)}
-        <input class="form-control" id=${id} name=${key} .value=${values[key]} />
+        <input class="form-control" id=${id} name=${key} .value=${live(values[key])} />
       </div>
     `;
   });
@@ -92,6 +93,7 @@ export class BucketDialog {
   }
 
   private showTab(tab: typeof this.tab): void {
+    if (this.tab === "enter" && tab === "select") this.entry = typedValues(this.modal.body);
     this.tab = tab;
     this.modal.dialog.classList.toggle("qivweb-bucket-entry", tab === "enter");
     this.selected = "";

@@ -50,6 +50,16 @@ export function openDesktopArguments(app: ViewerApplicationElement): void {
   setTimeout(() => shell?.send("arguments", document.title), settlingTime);
 }
 
+/**
+ * A file that the address of the page names, or an empty text. A relative address is meant from the
+ * page on, also for a user whose files come from a server.
+ */
+function calledFile(parameter: string): string {
+  const name = webutil.getQueryParameter(parameter) ?? "";
+  const isRelative = name !== "" && !/^(\/|[a-z]+:)/i.test(name);
+  return isRelative && genericio.getFileServerObject() ? new URL(name, location.href).href : name;
+}
+
 /** Opens what the address of the page names. */
 export function openQueryParameters(
   app: ViewerApplicationElement,
@@ -64,12 +74,13 @@ export function openQueryParameters(
     if (overlay) await showOverlay(overlay, viewerno);
   };
 
-  if (given("load")) {
-    attempt(app.loadApplicationState(given("load")));
-  } else if (given("image")) {
-    attempt(open(given("image"), given("overlay"), 0));
-    if (given("image2") && app.num_independent_viewers > 1) {
-      attempt(open(given("image2"), given("overlay2"), 1));
+  const [load, image, image2] = ["load", "image", "image2"].map(calledFile);
+  if (load) {
+    attempt(app.loadApplicationState(load));
+  } else if (image) {
+    attempt(open(image, calledFile("overlay"), 0));
+    if (image2 && app.num_independent_viewers > 1) {
+      attempt(open(image2, calledFile("overlay2"), 1));
     }
   }
   if (given("restorestate")) {
