@@ -143,6 +143,9 @@ test("what can't be opened or saved is said plainly, and what was open stays", a
 
   await dropFiles(page, [fileOf(template), fileOf(atlas)]);
   await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
+  await dropFiles(page, [fileOf(template)]);
+  const kept = "The overlay velmor_broadmann_2mm_ras.nii.gz is still shown on it.";
+  await alertOf(page, "info").filter({ hasText: kept }).waitFor();
   const before = await shownIn(page);
   const broken = Buffer.from("<b>no</b> image at all");
   await dropFiles(page, [{ name: "<b>report</b>.nii", buffer: broken }, fileOf(atlas)]);

@@ -4,7 +4,7 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
+import { finishBeforeLeaving, markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
@@ -190,7 +190,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     this.isBusy = true;
     try {
       if (progress) this.showProgress(progress);
-      await step();
+      await finishBeforeLeaving(step);
     } catch (error) {
       console.log("---- A step of diff SPECT failed", error);
       this.showFailure(error, prefix);
