@@ -39,7 +39,7 @@ export function minimise(
 
 /**
  * Tries a step to both sides of every unknown in turn, and goes to where a parabola through the
- * values is lowest. A round of short moves halves the steps.
+ * values is lowest. Steps get shorter when the moves do.
  */
 function climb(objective: Objective, point: usize, step: f64, rounds: i32, tolerance: f64): f64 {
   let value = objective.evaluate(point, 0);
@@ -56,7 +56,7 @@ function climb(objective: Objective, point: usize, step: f64, rounds: i32, toler
       const bottom = bend > 0 ? (0.5 * step * (below - above)) / bend : 0;
       let move = below < above ? -step : step;
       let lowest = min(below, above);
-      if (bottom !== 0 && Math.abs(bottom) < step) {
+      if (Math.abs(bottom) > 0.1 * tolerance && Math.abs(bottom) < step) {
         store<f64>(at, start + bottom);
         const between = objective.evaluate(point, 0);
         if (between < lowest) {
@@ -69,7 +69,7 @@ function climb(objective: Objective, point: usize, step: f64, rounds: i32, toler
       store<f64>(at, start + move);
       longest = max(longest, Math.abs(move));
     }
-    if (longest < 0.5 * step) step *= 0.5;
+    if (longest < 0.5 * step) step = longest > 0 ? max(2 * longest, 0.1 * step) : 0.5 * step;
   }
   return value;
 }

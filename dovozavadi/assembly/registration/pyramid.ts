@@ -76,12 +76,17 @@ function factorOf(image: ImageBlock, axis: i32, spacing: f64): f64 {
   return max(min(spacing / image.spacing(axis), most), 1);
 }
 
-/** A copy with voxels of about `spacing`, smoothed by `sigma`, both in millimetres. */
+/**
+ * A copy with voxels of about `spacing`, smoothed by `sigma`, both in millimetres. Along axes with
+ * voxels as long as that and longer it is smoothed by `least` of them: what jumps from one thick
+ * slice to the next can't be followed between them.
+ */
 function coarsen(
   image: ImageBlock,
   volume: i32,
   spacing: f64,
   sigma: f64,
+  least: f64 = 0,
   tame: bool = false,
 ): ImageBlock {
   return reduce(
@@ -90,9 +95,9 @@ function coarsen(
     factorOf(image, 0, spacing),
     factorOf(image, 1, spacing),
     factorOf(image, 2, spacing),
-    sigma / image.sx,
-    sigma / image.sy,
-    sigma / image.sz,
+    max(sigma / image.sx, least),
+    max(sigma / image.sy, least),
+    max(sigma / image.sz, least),
     tame,
   );
 }
@@ -104,7 +109,7 @@ export class Pyramid {
   constructor(image: ImageBlock, volume: i32, spacing: f64, options: Options) {
     const coarsest = max(spacing, longestSide(image) / LEAST);
     const blur = BLUR * options.smoothing;
-    let last = coarsen(image, volume, spacing, blur * spacing, options.normalise);
+    let last = coarsen(image, volume, spacing, blur * spacing, blur, options.normalise);
     refuseEmpty(last);
     scaleIntensities(last, options.normalise);
     this.levels.push(last);
