@@ -49,8 +49,8 @@ function raise(dialog: HTMLElement): void {
 
 /** Goes back to what had the focus. The menu of an entry has closed, and its button stands for it. */
 function focusAgain(element: Element | null): void {
-  const menu = element?.closest(".dropdown-menu");
-  const target = menu ? menu.parentElement!.querySelector("[data-bs-toggle=dropdown]") : element;
+  const menu = element?.closest(".dropdown-menu")?.closest(".dropdown");
+  const target = menu ? menu.querySelector("[data-bs-toggle=dropdown]") : element;
   if (target instanceof HTMLElement) target.focus();
 }
 
