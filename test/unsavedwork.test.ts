@@ -58,7 +58,7 @@ test("a result that is in no file is lost only to those who agree", async () => 
   await press(page, "Smooth Image", "Smooth");
   await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await dropFiles(page, [scan]);
-  await answer("OK");
+  await answer("Go on without saving");
   await expect.poll(() => shownIn(page)).toBe("patient.nii.gz");
   expect(await asksBeforeClosing(page)).toBe(false);
   // The scan before may be that of another person.

@@ -1,6 +1,6 @@
 /** What people have made on a page and no file has yet, so that nobody loses it without a word. */
 import { html } from "lit-html";
-import { confirmDialog } from "./toolkit/questions.js";
+import { showDialog } from "./toolkit/modals.js";
 
 /** An image, a matrix, a set of landmarks … */
 interface MadeObject {
@@ -67,10 +67,17 @@ export async function mayLose(work: Work[]): Promise<boolean> {
   );
   if (lost.length === 0) return true;
   const names = lost.map((part) => part!.filename || "An image without a name");
-  return confirmDialog(html`
-    <p><strong>${names.join(", ")}</strong> has not been saved and would be lost.</p>
-    <p class="mb-0">Go on without saving?</p>
-  `);
+  return new Promise((resolve) => {
+    let agreed = false;
+    // The first button answers to a hasty Enter.
+    showDialog({
+      message: html`<strong>${names.join(", ")}</strong> has not been saved and would be lost.`,
+      buttons: [
+        { name: "Cancel" },
+        { name: "Go on without saving", type: "danger", callback: () => (agreed = true) },
+      ],
+    }).on("hidden", () => resolve(agreed));
+  });
 }
 
 /** The page asks before it closes until the task is done. */
