@@ -9,7 +9,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { emptyRecord, type NamedObjects } from "../framework/records.js";
 
 type CarriedObject =
-  | { type: "image"; filename: string; head: Bytes; voxels: VoxelArray | null }
+  | { type: "image"; filename: string; head: Bytes; pieces: VoxelArray[] }
   | { type: string; document: string };
 
 /** By the names of the objects. */
@@ -20,22 +20,43 @@ export type GivenObjects = Record<string, QivWebDataObject | null | undefined>;
 /** Whether the memory of the objects stays with them, or goes along because nobody needs them here. */
 type Handover = "copy" | "move";
 
-function carryVoxels(voxels: VoxelArray | null, handover: Handover, transfer: Set<ArrayBuffer>) {
-  if (!voxels) return null;
+/** Browsers refuse messages with a piece of memory of 2 GiB or more. */
+const largestPiece = 2 ** 30;
+
+function carryVoxels(voxels: VoxelArray | null, handover: Handover, mostBytes: number) {
+  if (!voxels) return [];
   const ownsMemory = voxels.byteLength === voxels.buffer.byteLength;
-  const carried = handover === "copy" || !ownsMemory ? voxels.slice() : voxels;
-  transfer.add(carried.buffer as ArrayBuffer);
-  return carried;
+  if (handover === "move" && ownsMemory && voxels.byteLength <= mostBytes) return [voxels];
+  const pieces: VoxelArray[] = [];
+  const length = mostBytes / voxels.BYTES_PER_ELEMENT;
+  for (let start = 0; start < voxels.length; start += length)
+    pieces.push(voxels.slice(start, start + length));
+  return pieces;
+}
+
+function joinPieces(pieces: VoxelArray[]): VoxelArray | null {
+  if (pieces.length < 2) return pieces[0] ?? null;
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  const voxels = new (pieces[0].constructor as new (length: number) => VoxelArray)(length);
+  let start = 0;
+  // Each can go as soon as it is copied: two whole series may be too much.
+  for (let piece = pieces.shift(); piece; piece = pieces.shift()) {
+    voxels.set(piece, start);
+    start += piece.length;
+  }
+  return voxels;
 }
 
 function carry(
   object: QivWebDataObject,
   handover: Handover,
   transfer: Set<ArrayBuffer>,
+  mostBytes: number,
 ): CarriedObject {
   if (object instanceof QivWebImage) {
-    const voxels = carryVoxels(object.getImageData(), handover, transfer);
-    return { type: "image", filename: object.getFilename(), head: object.serializeHead(), voxels };
+    const pieces = carryVoxels(object.getImageData(), handover, mostBytes);
+    for (const { buffer } of pieces) transfer.add(buffer as ArrayBuffer);
+    return { type: "image", filename: object.getFilename(), head: object.serializeHead(), pieces };
   }
   return { type: object.getObjectType(), document: object.serializeToJSON() };
 }
@@ -43,7 +64,7 @@ function carry(
 function unpack(carried: CarriedObject): QivWebDataObject | null {
   if ("head" in carried) {
     const image = new QivWebImage();
-    image.takeParts(carried.head, carried.voxels);
+    image.takeParts(carried.head, joinPieces(carried.pieces));
     image.setFilename(carried.filename);
     return image;
   }
@@ -54,11 +75,12 @@ function unpack(carried: CarriedObject): QivWebDataObject | null {
 export function packObjects(
   objects: GivenObjects,
   handover: Handover,
+  mostBytes = largestPiece,
 ): { carried: CarriedObjects; transfer: ArrayBuffer[] } {
   const transfer = new Set<ArrayBuffer>();
   const carried: CarriedObjects = [];
   for (const [name, object] of Object.entries(objects))
-    if (object) carried.push([name, carry(object, handover, transfer)]);
+    if (object) carried.push([name, carry(object, handover, transfer, mostBytes)]);
   return { carried, transfer: [...transfer] };
 }
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { NamedObjects } from "../framework/records.js";
+import { packObjects, unpackObjects } from "./carriedobjects.js";
 import {
   DummyWorker,
   inMainThreadExecuteModule,
@@ -49,6 +50,16 @@ it("carries images there and back, with notes of both sides", async () => {
   // It is still on screen.
   expect(image.voxels).toHaveLength(12);
 });
+
+it.each(["copy", "move"] as const)(
+  "carries in pieces what is too large for one: %s",
+  (handover) => {
+    const { carried, transfer } = packObjects({ image }, handover, 20);
+    expect(transfer.map(({ byteLength }) => byteLength)).toEqual([20, 20, 8]);
+    const { voxels } = unpackObjects(structuredClone(carried, { transfer })).image as QivWebImage;
+    expect(voxels).toEqual(image.voxels);
+  },
+);
 
 it.each<[string, (job: ModuleJob) => void, string]>([
   ["a damaged input", ({ inputs }) => (inputs[0][1] = { type: "image", document: "{" }), "The object input did not arrive whole."], // prettier-ignore
