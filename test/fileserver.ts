@@ -5,8 +5,9 @@
 import { createHash } from "node:crypto";
 import * as fs from "node:fs/promises";
 import type { AddressInfo } from "node:net";
-import { basename, dirname, join, resolve, sep } from "node:path";
+import { join, resolve, sep } from "node:path";
 import { WebSocket, WebSocketServer } from "ws";
+import { platform } from "../src/core/platform/node.js";
 
 type Fields = Record<string, unknown>;
 
@@ -168,14 +169,7 @@ export async function startFileServer(
     deleteDirectory: (path) => fs.rm(path, { recursive: true }).then(() => true),
     moveDirectory: (path, other) => fs.rename(path, other).then(() => true),
     copyFile: (path, other) => fs.copyFile(path, other).then(() => true),
-    async getMatchingFiles(pattern) {
-      const [last, parent] = [basename(pattern), dirname(pattern)];
-      const escaped = last.split("*").map((part) => part.replace(/[^\w]/g, "\\$&"));
-      const names = (await fs.readdir(parent)).filter((name) =>
-        new RegExp(`^${escaped.join(".*")}$`).test(name),
-      );
-      return names.sort().map((name) => join(parent, name));
-    },
+    getMatchingFiles: (pattern) => platform.local!.filematch(pattern),
   };
 
   async function answer(command: Fields, control: WebSocket): Promise<Fields | null> {

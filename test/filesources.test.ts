@@ -13,9 +13,12 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
+import { returningUser } from "./applications.js";
 import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { startCloudServices, type CloudAnswer, type CloudServices } from "./cloudservices.js";
 import { startFileServer, type FileServer } from "./fileserver.js";
+import { choose } from "./gallery.js";
+import { counting, writeStudy } from "./paravisionstudy.js";
 
 const images = resolve(import.meta.dirname, "../src/images");
 const brain = readFileSync(join(images, "MNI_T1_2mm_stripped_ras.nii.gz"));
@@ -39,11 +42,6 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function choose(page: Page, menu: string, item: string): Promise<void> {
-  await page.locator(".navbar .dropdown-toggle").getByText(menu, { exact: true }).click();
-  await page.getByRole("menuitem", { name: item, exact: true }).click();
-}
-
 async function setFileSource(page: Page, name: string): Promise<void> {
   await choose(page, "Help", "Set File Source");
   await page.getByLabel(name).check();
@@ -57,8 +55,7 @@ async function logIn(page: Page, password: string): Promise<void> {
 }
 
 test("images come from the file server and go there, also after it was away", async () => {
-  const { page, errors } = await openPage(browser, "viewer.html");
-  await page.getByRole("dialog").getByRole("button").first().click();
+  const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
   await setFileSource(page, "Qivara Web File Server Helper");
   await choose(page, "File", "Load Image");
   await logIn(page, "wrong");
@@ -116,21 +113,24 @@ test("images come from the file server and go there, also after it was away", as
   await page.getByText(/Image loaded from .*MNI_T1_2mm/).waitFor();
 });
 
-/** A viewer whose user has no need of a welcome, and who may use S3. */
-async function openViewer(keys: Record<string, string> = {}) {
-  // The policy of the pages lets only the scripts of drives run that had a key in the build.
-  const context = await browser.newContext({ bypassCSP: Object.keys(keys).length > 0 });
-  await context.route("**/cloudkeys.json*", (route) =>
-    route.fulfill({
-      contentType: "text/javascript",
-      body: `export default ${JSON.stringify(keys)}`,
-    }),
-  );
-  const { page, errors } = await openPage(context, "viewer.html");
-  await page.getByRole("dialog").getByRole("button").first().click();
-  await page.evaluate(() => qivaraweb.setPref("enables3", true, true));
-  return { page, errors };
-}
+test("studies are imported with the file server at the other end", async () => {
+  writeStudy(join(folder, "mouse"), [{ scan: 4, voxels: counting(24) }]);
+  const { page, errors } = await openPage(await returningUser(browser), "paravision.html");
+  await page.getByRole("button", { name: "OK", exact: true }).click();
+  await setFileSource(page, "Qivara Web File Server Helper");
+  await page.getByRole("button", { name: "Import Images from Paravision Study" }).click();
+  await logIn(page, "secret");
+  for (const name of ["mouse", "study"]) {
+    await page.getByRole("option").getByText(`[${name}]`).click();
+    await page.getByRole("button", { name: `${name}/` }).waitFor();
+    await page.getByRole("button", { name: "Select Directory" }).click();
+  }
+  await page.getByText("Job saved in").waitFor();
+  expect(readdirSync(join(folder, "study"))).toContain("mouse_s4_FLASH.nii.gz");
+  await page.getByRole("button", { name: "Show1" }).click();
+  await page.getByText(/Image loaded from .*mouse_s4_FLASH.nii.gz/).waitFor();
+  expect(errors).toEqual([]);
+});
 
 const genericioUrl = moduleUrl("src/core/qiv_genericio.ts");
 
@@ -139,7 +139,11 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   for (const key of ["a.nii.gz", "b.nii.gz", "brain.nii.gz", "study/", "study/deep/x.nii"]) {
     cloud.objects.set(key, brain);
   }
-  const { page, errors } = await openViewer();
+  const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
+  await page.evaluate(async () => {
+    await qivaraweb.userPreferences.loadedPromise;
+    qivaraweb.setPref("enables3", true, true);
+  });
   await setFileSource(page, "Amazon S3");
   await choose(page, "File", "Load Image");
   await page.getByRole("tab", { name: "Enter New Bucket" }).click();
@@ -280,7 +284,14 @@ test("images come from cloud drives whose keys are there", async () => {
       return {};
     },
   } satisfies CloudServices["answers"]);
-  const { page } = await openViewer({ DropboxAppKey: "key", GoogleDriveKey: "key" });
+  // The policy of the pages lets only the scripts of drives run that had a key in the build.
+  const context = await browser.newContext({ bypassCSP: true });
+  const keys = JSON.stringify({ DropboxAppKey: "key", GoogleDriveKey: "key" });
+  await context.route("**/cloudkeys.json*", (route) =>
+    route.fulfill({ contentType: "text/javascript", body: `export default ${keys}` }),
+  );
+  const { page } = await openPage(context, "viewer.html");
+  await page.getByRole("button", { name: "Do not show this next time" }).click();
   const loaded = page.getByText(/Image loaded from .*brain.nii.gz/);
   for (const name of ["Dropbox (Load Only)", "Google Drive (Load Only)"]) {
     await setFileSource(page, name);

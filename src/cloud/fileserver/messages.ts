@@ -7,6 +7,17 @@ export interface ServerMessage {
   payload: unknown;
 }
 
+export interface Command extends JsonRecord {
+  command: string;
+  /** The event that waits for the answer. */
+  id?: number;
+  /** Milliseconds that the client waits for the answer. */
+  timeout?: number;
+}
+
+/** Makes the command that belongs to the event of this number. */
+export type Compose = (id: number) => Command;
+
 export function asRecord(value: unknown): JsonRecord {
   return typeof value === "object" && value !== null ? (value as JsonRecord) : {};
 }

@@ -5,6 +5,7 @@
  */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { platform } from "#platform";
+import { fileTimeout } from "./qiv_wsutil.js";
 
 export interface ServerEvent {
   resolve(value: unknown): void;
@@ -19,7 +20,6 @@ export interface ServerEvent {
 
 /** Milliseconds. */
 const usualTimeout = 10_000;
-const longestTimeout = 999_999;
 
 /** Insertion follows the numbers, so the oldest event is found first. */
 const serverEventList = new Map<number, ServerEvent>();
@@ -125,5 +125,5 @@ export async function resolveBinaryData(data: Blob): Promise<void> {
   // No request waits longer, so nobody would ever claim them.
   setTimeout(() => {
     if (binaryDataList.get(checksum) === data) binaryDataList.delete(checksum);
-  }, longestTimeout);
+  }, fileTimeout);
 }

@@ -1,35 +1,34 @@
 import { openBlob, openStream } from "../../core/blobfiles.js";
-import { collectBytes, iscompressed } from "../../core/qiv_coregenericio.js";
+import { iscompressed } from "../../core/qiv_coregenericio.js";
 import type { ModuleResult, OpenedFile } from "../../core/qiv_genericio.js";
 import { filenameWindowsToUnix } from "../../core/qiv_util.js";
 import type { Bytes, FileContent, JsonRecord, ReadResult } from "../../core/types.js";
 import { platform } from "#platform";
 import { type DirectoryListing, QivBaseServerClient } from "../qiv_baseserverclient.js";
-import { receiveStream, sendBody, TryAgain } from "./filetransfers.js";
-import { asRecord, failureOf, parseMessage, payloadText } from "./messages.js";
+import { receiveStream } from "./filetransfers.js";
+import {
+  asRecord,
+  type Command,
+  type Compose,
+  failureOf,
+  parseMessage,
+  payloadText,
+} from "./messages.js";
 import {
   addEventTimeout,
   addServerEvent,
-  checksumOf,
   printEvent,
   rejectServerEvent,
   resolveBinaryData,
   resolveServerEvent,
   type ServerEvent,
 } from "./qiv_asyncutils.js";
-import { initialPort, maxPayloadSize } from "./qiv_wsutil.js";
+import { fileTimeout, initialPort } from "./qiv_wsutil.js";
+import { upload, type UploadLine } from "./uploads.js";
 
 /** Makes a socket where the platform has none of its own. */
 export type SocketFactory = new (address: string) => WebSocket;
 
-interface Command extends JsonRecord {
-  command: string;
-  id?: number;
-  /** Milliseconds that the client waits for the answer. */
-  timeout?: number;
-}
-
-const fileTimeout = 999_999;
 const moduleTimeout = 300_000;
 
 const localAddress = `ws://localhost:${initialPort}`;
@@ -47,9 +46,6 @@ const answers = new Set([
   ...["dicomConversionDone", "qivModuleDone"],
 ]);
 
-/** Upload tries of this page, of all its clients. */
-let uploadcount = 0;
-
 /** How the server writes names. It joins two of them by "&&", so that none may hold these. */
 function nameOnServer(name: string): string {
   if (name.includes("&&")) throw new Error(`The file server can't take the name ${name}.`);
@@ -58,23 +54,6 @@ function nameOnServer(name: string): string {
 
 function logProgress(text: unknown): void {
   console.log(text);
-}
-
-/** What the server keeps of a text is one byte a character; others have to go as bytes. */
-const isPlainText = (text: string) => /^[\0-\x7f]*$/.test(text);
-
-async function bodyOf(
-  name: string,
-  data: FileContent,
-  isbinary: boolean,
-): Promise<{ body: Blob; isbinary: boolean }> {
-  if (isbinary) {
-    const pieces = [data as Uint8Array | Uint8Array[]].flat();
-    return { body: await collectBytes(pieces, iscompressed(name)), isbinary };
-  }
-  const pieces = [data as string | string[]].flat();
-  if (!pieces.every(isPlainText)) return { body: new Blob(pieces), isbinary: true };
-  return { body: new Blob([...pieces, " \0"]), isbinary };
 }
 
 /**
@@ -255,7 +234,8 @@ export class QivFileServerClient extends QivBaseServerClient {
     if (this.verbose > 0) console.log("Received", type, id, printEvent(id));
     if (this.handleNotice(type, payload)) return;
 
-    this.waiting.delete(id);
+    // The bytes that a checksum announces may still be on their way.
+    if (type !== "checksum") this.waiting.delete(id);
     if (type === "text")
       return this.handleDataReceivedFromServer(asRecord(payload).data, false, id);
     if (id === 0) console.log("Id Error=", id);
@@ -309,7 +289,7 @@ export class QivFileServerClient extends QivBaseServerClient {
   }
 
   /** Sends the command that is made for the number of its event, and waits for the answer. */
-  private async request<Answer>(name: string, compose: (id: number) => Command): Promise<Answer> {
+  private async request<Answer>(name: string, compose: Compose): Promise<Answer> {
     try {
       return await new Promise((resolve, reject) => {
         const { id } = addServerEvent(resolve as (answer: unknown) => void, reject, name);
@@ -426,67 +406,24 @@ export class QivFileServerClient extends QivBaseServerClient {
     }
   }
 
-  /** Asks where a file can be sent to. */
-  private async initiateDataUploadHandshakeAndGetPort(
-    compose: (id: number) => Command,
-  ): Promise<number> {
-    const { name, port, payload } = await this.request<JsonRecord>("initiateTransfer", compose);
-    if (name === "datasocketready") return Number(port);
-    if (name === "badfilename") {
-      const reason = payloadText(payload);
-      this.alertEvent(reason);
-      throw new Error(reason);
-    }
-    if (name === "serverreadonly") {
-      this.alertEvent("The server is set to read-only mode and will not save files.", true);
-    } else {
-      console.log("heard unexpected message", name, "not opening data socket");
-    }
-    throw new Error("Failed");
+  private openPort(port: number): WebSocket {
+    const address = this.hostname ?? localAddress;
+    return this.openSocket(`${address.slice(0, address.lastIndexOf(":"))}:${port}`);
   }
 
-  /** Packs bytes under ".gz" names. Gives the name of the file that was written. */
   override async uploadFile(url: string, data: FileContent, isbinary = false): Promise<string> {
     const filename = nameOnServer(url);
+    const line: UploadLine = {
+      request: (name, compose) => this.request(name, compose),
+      openPort: (port) => this.openPort(port),
+      alertEvent: (text, error) => this.alertEvent(text, error),
+    };
     const display = this.showTransfer(`Saving ${filename}`);
     try {
-      const content = await bodyOf(filename, data, isbinary);
-      const checksum = await checksumOf(content.body);
-      for (let packetSize = maxPayloadSize; ; packetSize = Math.round(packetSize / 2)) {
-        console.log("Sending", filename, "in slices of", packetSize);
-        const compose = (id: number) => ({
-          command: "uploadfile",
-          totalSize: content.body.size,
-          storageSize: content.body.size,
-          packetSize,
-          filename,
-          isbinary: content.isbinary,
-          checksum,
-          timeout: fileTimeout,
-          uploadCount: uploadcount,
-          id,
-        });
-        try {
-          uploadcount += 1;
-          const socket = await this.openDataSocket(compose);
-          await sendBody({ socket, display }, content.body, packetSize);
-          return filename;
-        } catch (error) {
-          if (!(error instanceof TryAgain) || packetSize < 1000) throw error;
-        }
-      }
+      await upload(line, filename, data, isbinary, display);
+      return filename;
     } finally {
       display.end();
-    }
-  }
-
-  private async openDataSocket(compose: (id: number) => Command): Promise<WebSocket> {
-    try {
-      const port = await this.initiateDataUploadHandshakeAndGetPort(compose);
-      const address = this.hostname ?? localAddress;
-      return this.openSocket(`${address.slice(0, address.lastIndexOf(":"))}:${port}`);
-    } catch (cause) {
-      throw new Error(`error ${payloadText((cause as Error).message)}`, { cause });
     }
   }
 

@@ -1,0 +1,114 @@
+import { collectBytes, iscompressed } from "../../core/qiv_coregenericio.js";
+import type { FileContent, JsonRecord } from "../../core/types.js";
+import type { TransferDisplay } from "../qiv_baseserverclient.js";
+import { sendBody, TryAgain } from "./filetransfers.js";
+import { type Compose, payloadText } from "./messages.js";
+import { checksumOf } from "./qiv_asyncutils.js";
+import { fileTimeout, maxPayloadSize } from "./qiv_wsutil.js";
+
+/** What an upload needs of the client that it belongs to. */
+export interface UploadLine {
+  request(name: string, compose: Compose): Promise<JsonRecord>;
+  /** Opens a socket to another port of the same server. */
+  openPort(port: number): WebSocket;
+  alertEvent(text: string, error?: boolean): void;
+}
+
+/** What goes over the line, and whether the server shall keep it as it comes. */
+interface Upload {
+  filename: string;
+  body: Blob;
+  isbinary: boolean;
+  checksum: string;
+}
+
+/** Below this size no smaller slices are tried. */
+const smallestSlice = 1000;
+
+/** Upload tries of this page, of all its clients. */
+let uploadcount = 0;
+
+/** What the server keeps of a text is one byte a character; others have to go as bytes. */
+const isPlainText = (text: string) => /^[\0-\x7f]*$/.test(text);
+
+async function composeUpload(
+  filename: string,
+  data: FileContent,
+  isbinary: boolean,
+): Promise<Upload> {
+  const texts = isbinary ? [] : [data as string | string[]].flat();
+  const goesAsText = !isbinary && texts.every(isPlainText);
+  const body = isbinary
+    ? await collectBytes([data as Uint8Array | Uint8Array[]].flat(), iscompressed(filename))
+    : // A text ends in a blank and a zero byte, which are no part of it.
+      new Blob(goesAsText ? [...texts, " \0"] : texts);
+  return { filename, body, isbinary: !goesAsText, checksum: await checksumOf(body) };
+}
+
+/** Asks where the file can be sent to. */
+async function initiateDataUploadHandshakeAndGetPort(
+  line: UploadLine,
+  compose: Compose,
+): Promise<number> {
+  const { name, port, payload } = await line.request("initiateTransfer", compose);
+  if (name === "datasocketready") return Number(port);
+  if (name === "badfilename") {
+    const reason = payloadText(payload);
+    line.alertEvent(reason);
+    throw new Error(reason);
+  }
+  if (name === "serverreadonly") {
+    line.alertEvent("The server is set to read-only mode and will not save files.", true);
+  } else {
+    console.log("heard unexpected message", name, "not opening data socket");
+  }
+  throw new Error("Failed");
+}
+
+/** One try, in slices of this many bytes. */
+async function uploadFileHelper(
+  line: UploadLine,
+  { filename, body, isbinary, checksum }: Upload,
+  packetSize: number,
+  display: TransferDisplay,
+): Promise<void> {
+  uploadcount += 1;
+  console.log("Sending", filename, body.size, "in slices of", packetSize, "try", uploadcount);
+  const compose: Compose = (id) => ({
+    command: "uploadfile",
+    totalSize: body.size,
+    storageSize: body.size,
+    packetSize,
+    filename,
+    isbinary,
+    checksum,
+    timeout: fileTimeout,
+    uploadCount: uploadcount,
+    id,
+  });
+  let socket: WebSocket;
+  try {
+    socket = line.openPort(await initiateDataUploadHandshakeAndGetPort(line, compose));
+  } catch (cause) {
+    throw new Error(`error ${(cause as Error).message}`, { cause });
+  }
+  await sendBody({ socket, display }, body, packetSize);
+}
+
+/** Writes a file, in ever smaller slices for as long as the server asks for it once more. */
+export async function upload(
+  line: UploadLine,
+  filename: string,
+  data: FileContent,
+  isbinary: boolean,
+  display: TransferDisplay,
+): Promise<void> {
+  const whole = await composeUpload(filename, data, isbinary);
+  for (let packetSize = maxPayloadSize; ; packetSize = Math.round(packetSize / 2)) {
+    try {
+      return await uploadFileHelper(line, whole, packetSize, display);
+    } catch (error) {
+      if (!(error instanceof TryAgain) || packetSize < smallestSlice) throw error;
+    }
+  }
+}
