@@ -110,7 +110,7 @@ test("the logo leads to further applications, and the console shows what long jo
   await expect.poll(() => shownIn(viewer)).toEqual([inFolder("one.nii.gz")]);
   await viewer.locator(".navbar-brand").click();
   const launcher = await desktop.page(1);
-  await launcher.getByRole("link", { name: "Image Editor" }).click();
+  await choose(launcher, "Applications", "Image Editor");
   const editor = await desktop.page(2);
   expect(editor.viewportSize()).toEqual({ width: 800, height: 600 });
   // The user's preferences reach every window, and the files only the first one.

@@ -82,7 +82,9 @@ it("spreads the parts of a worker's job over the cores", async () => {
     const workers = createPageWorkers();
     await workers.executeModule("smoothImage", {}).catch(() => {});
   }, urls);
-  const [worker] = page.workers();
+  // Pages have others too, for packed files.
+  const moduleWorkers = () => page.workers().filter((worker) => /webworkermain/.test(worker.url()));
+  const [worker] = moduleWorkers();
   await worker.evaluate("globalThis.__vite_ssr_dynamic_import__ = (url) => import(url); 0");
   const task = worker.evaluate(async (urls) => {
     const { runTasks } = await import(urls.tasks);
@@ -102,9 +104,9 @@ it("spreads the parts of a worker's job over the cores", async () => {
     const reason = await runTasks(9, failure, () => {}).catch((error: Error) => error.message);
     return [...values, reason];
   }, urls);
-  await expect.poll(() => page.workers().length).toBeGreaterThan(2);
+  await expect.poll(() => moduleWorkers().length).toBeGreaterThan(2);
   expect(await task).toEqual([...Array(12).keys(), "No/empty Input Image specified."]);
-  await expect.poll(() => page.workers().length).toBe(1);
+  await expect.poll(() => moduleWorkers().length).toBe(1);
 });
 
 const dyingWorker = (end: string) => `
