@@ -85,3 +85,11 @@ it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, 
     }
   }
 });
+
+it("finds each module by its key and by the name that it gives itself", () => {
+  for (const key of moduleindex.getModuleNames()) {
+    const module = moduleindex.getModule(key.toUpperCase())!;
+    expect(moduleindex.getModule(module.name)).toBeInstanceOf(module.constructor);
+  }
+  for (const name of ["", null, "nothing"]) expect(moduleindex.getModule(name)).toBeNull();
+});

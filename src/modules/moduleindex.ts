@@ -62,9 +62,18 @@ type UnknownKeys = Record<Exclude<keyof typeof modulelist, ModuleKey>, never>;
 
 const modules: ModuleTable & UnknownKeys = modulelist;
 
+/** Some modules call themselves otherwise; jobs know them by that name. */
+function findByOwnName(name: string): ModuleKey | undefined {
+  return keys.find((key) => {
+    const Module = modules[key];
+    return Module && new Module().name.toLowerCase() === name;
+  });
+}
+
 /** A new module, or null for a name that is none. */
 export function getModule(toolname?: string | null): BaseModule | null {
-  const key = keys.find((candidate) => candidate === toolname?.toLowerCase());
+  const name = toolname?.toLowerCase() ?? "";
+  const key = keys.find((candidate) => candidate === name) ?? findByOwnName(name);
   if (!key) return null;
   const Module = modules[key];
   if (!Module) throw new Error(`The module ${toolname} is not part of this version.`);
