@@ -1,6 +1,6 @@
 import { cpSync, createReadStream, existsSync, readdirSync, statSync } from "node:fs";
 import { extname, join, normalize, resolve, sep } from "node:path";
-import { defineConfig, type Plugin } from "vite";
+import { defineConfig, type Connect, type Plugin } from "vite";
 import cloudkeys from "./internal/cloudkeys.json" with { type: "json" };
 import { webPolicy } from "./src/web/contentpolicy.js";
 import { buildRecord } from "./tools/buildrecord.js";
@@ -20,25 +20,38 @@ const contentTypes: Record<string, string> = {
   ".wasm": "application/wasm",
 };
 
-/** Serves these folders as plain files while developing and copies them into a build. */
+/** The data of the check and example pages, which is no part of a build. */
+const testData = Object.fromEntries(
+  ["testdata", "webtestdata", "examplemodel"].map((name) => {
+    return [`test/${name}`, join(here, "test", name)];
+  }),
+);
+
+/** Serves folders as plain files, by the names that they have beside the pages. */
+function serveFolders(middlewares: Connect.Server, folders: Record<string, string>): void {
+  for (const [name, folder] of Object.entries(folders)) {
+    middlewares.use(`/${name}`, (request, response, next) => {
+      const path = decodeURIComponent((request.url ?? "/").split("?")[0]);
+      const file = normalize(join(folder, path));
+      if (!file.startsWith(folder + sep) || !existsSync(file) || !statSync(file).isFile()) {
+        return next();
+      }
+      const type = contentTypes[extname(file)] ?? "application/octet-stream";
+      response.setHeader("Content-Type", type);
+      response.setHeader("Content-Length", statSync(file).size);
+      createReadStream(file).pipe(response);
+    });
+  }
+}
+
+/** The folders beside the pages are served while developing, and copied into a build. */
 function foldersBesidePages(): Plugin {
   return {
     name: "folders-beside-pages",
-    configureServer(server) {
-      for (const [name, folder] of Object.entries(besidePages)) {
-        server.middlewares.use(`/${name}`, (request, response, next) => {
-          const path = decodeURIComponent((request.url ?? "/").split("?")[0]);
-          const file = normalize(join(folder, path));
-          if (!file.startsWith(folder + sep) || !existsSync(file) || !statSync(file).isFile()) {
-            return next();
-          }
-          const type = contentTypes[extname(file)] ?? "application/octet-stream";
-          response.setHeader("Content-Type", type);
-          response.setHeader("Content-Length", statSync(file).size);
-          createReadStream(file).pipe(response);
-        });
-      }
+    configureServer: ({ middlewares }) => {
+      serveFolders(middlewares, { ...besidePages, ...testData });
     },
+    configurePreviewServer: ({ middlewares }) => serveFolders(middlewares, testData),
     writeBundle(options) {
       for (const [name, folder] of Object.entries(besidePages)) {
         if (existsSync(folder)) cpSync(folder, join(options.dir!, name), { recursive: true });

@@ -1,6 +1,7 @@
-/** A network of one convolution, whose result can be told without any network. */
+/** Networks so small that their results can be told without any network. */
 const text = (value: string) => ({ s: Buffer.from(value).toString("base64") });
 const dimensions = (sizes: number[]) => ({ dim: sizes.map((size) => ({ size: String(size) })) });
+const dtype = { type: "DT_FLOAT" };
 
 interface TinyModel {
   /** Voxels along the edges of a patch. */
@@ -8,38 +9,67 @@ interface TinyModel {
   slices: number;
   /** Weights of 3 × 3 voxels in each slice; the slices of a voxel lie side by side. */
   kernel: number[];
+  /** Turns the weighted sums into labels: how many of these numbers each of them exceeds. */
+  thresholds?: number[];
 }
 
-/** The files of the model's folder. */
-export function tinyModel({ size, slices, kernel }: TinyModel): Record<string, string | Buffer> {
-  const shape = [3, 3, slices, 1];
-  const dtype = { type: "DT_FLOAT" };
-  const input = dimensions([-1, size, size, slices]);
-  const value = { tensor: { dtype: "DT_FLOAT", tensorShape: dimensions(shape) } };
-  const node = [
-    { name: "patch", op: "Placeholder", attr: { dtype, shape: { shape: input } } },
-    { name: "kernel", op: "Const", attr: { dtype, value } },
-    {
-      name: "result",
-      op: "Conv2D",
-      input: ["patch", "kernel"],
-      attr: {
-        T: dtype,
-        strides: { list: { i: ["1", "1", "1", "1"] } },
-        dilations: { list: { i: ["1", "1", "1", "1"] } },
-        padding: text("SAME"),
-        data_format: text("NHWC"),
-      },
-    },
-  ];
-  const weights = [{ name: "kernel", shape, dtype: "float32" }];
-  const model = {
-    format: "graph-model",
-    modelTopology: { node, versions: { producer: 1 } },
-    weightsManifest: [{ paths: ["weights/kernel.bin"], weights }],
+interface Weights {
+  name: string;
+  shape: number[];
+  values: number[];
+}
+
+function convolve(name: string, input: string, kernel: string) {
+  const attr = {
+    T: dtype,
+    strides: { list: { i: ["1", "1", "1", "1"] } },
+    dilations: { list: { i: ["1", "1", "1", "1"] } },
+    padding: text("SAME"),
+    data_format: text("NHWC"),
   };
+  return { name, op: "Conv2D", input: [input, kernel], attr };
+}
+
+/** A step of this height, so steep that no whole number lies on its slope. */
+const step = 6;
+const steepness = 100;
+
+/** The files of the model's folder. */
+export function tinyModel(model: TinyModel): Record<string, string | Buffer> {
+  const { size, slices, kernel, thresholds = [] } = model;
+  const levels = thresholds.length;
+  const weights: Weights[] = [{ name: "kernel", shape: [3, 3, slices, 1], values: kernel }];
+  const patch = { dtype, shape: { shape: dimensions([-1, size, size, slices]) } };
+  const nodes: object[] = [{ name: "patch", op: "Placeholder", attr: patch }];
+  if (levels === 0) {
+    nodes.push(convolve("result", "patch", "kernel"));
+  } else {
+    weights.push(
+      { name: "slope", shape: [1, 1, 1, levels], values: thresholds.map(() => steepness) },
+      { name: "offset", shape: [levels], values: thresholds.map((t) => -steepness * t) },
+      { name: "share", shape: [1, 1, levels, 1], values: thresholds.map(() => 1 / step) },
+    );
+    nodes.push(
+      convolve("sum", "patch", "kernel"),
+      convolve("slopes", "sum", "slope"),
+      { name: "above", op: "BiasAdd", input: ["slopes", "offset"], attr: { T: dtype } },
+      { name: "steps", op: "Relu6", input: ["above"], attr: { T: dtype } },
+      convolve("result", "steps", "share"),
+    );
+  }
+  for (const { name, shape } of weights) {
+    const value = { tensor: { dtype: "DT_FLOAT", tensorShape: dimensions(shape) } };
+    nodes.push({ name, op: "Const", attr: { dtype, value } });
+  }
+  const manifest = weights.map(({ name, shape }) => ({ name, shape, dtype: "float32" }));
   return {
-    "model.json": JSON.stringify(model),
-    "weights/kernel.bin": Buffer.from(Float32Array.from(kernel).buffer),
+    "model.json": JSON.stringify({
+      format: "graph-model",
+      modelTopology: { node: nodes, versions: { producer: 1 } },
+      weightsManifest: [{ paths: ["weights/kernel.bin"], weights: manifest }],
+    }),
+    "weights/kernel.bin": Buffer.from(
+      Float32Array.from(weights.flatMap(({ values }) => values)).buffer,
+    ),
   };
 }

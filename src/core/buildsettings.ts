@@ -10,7 +10,8 @@ export const buildSettings: Record<
   | "support"
   | "downloads"
   | "dicomConverter"
-  | "fileServerManual",
+  | "fileServerManual"
+  | "testData",
   string
 > = {
   /** The public address of the system's source code. */
@@ -35,4 +36,9 @@ export const buildSettings: Record<
   dicomConverter: "https://github.com/rordenlab/dcm2niix",
   /** Tells how to start a file server. */
   fileServerManual: "",
+  /**
+   * The web site (scheme and host) with the data of the regression checks in its folder "test"; the
+   * server that the pages come from when this is empty.
+   */
+  testData: "",
 };

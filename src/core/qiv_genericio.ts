@@ -74,6 +74,12 @@ export interface FileStats {
 
 /** A remote file source. While one is set, plain names and the file operations go there. */
 export interface ServerClient {
+  /** "qivfileserver" is a file server, to which the user has to log in. */
+  getServerType?(): string | null;
+  /** What users may want to know about the server. */
+  getServerInfo?(): string;
+  /** Logs in, which may ask the user for a password. */
+  authenticate?(): Promise<void>;
   downloadFile(name: string, binary: boolean): Promise<ReadResult<Content>>;
   /** Opens a file of bytes to be read in pieces; see `open`. */
   openFile?(name: string): Promise<OpenedFile>;

@@ -24,6 +24,7 @@ export { OrthogonalViewerElement } from "../webcomponents/orthogonal/qivweb_orth
 export { PaintToolElement } from "../webcomponents/editing/qivweb_painttoolelement.js";
 export { ParavisionApplicationElement } from "../webcomponents/application/qivweb_paravisionapplication.js";
 export { ParavisionImportElement } from "../webcomponents/import/qivweb_paravisionimportelement.js";
+export { RegressionTestElement } from "../webtest/qivweb_regressiontestelement.js";
 export { SimpleAlgorithmControllerElement } from "../webcomponents/processing/qivweb_simplealgorithmcontrollerelement.js";
 export { SnapshotElement } from "../webcomponents/snapshot/qivweb_snapshotelement.js";
 export { ViewerLayoutElement } from "../webcomponents/page/qivweb_viewerlayoutelement.js";

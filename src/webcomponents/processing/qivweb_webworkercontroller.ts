@@ -42,6 +42,11 @@ export class WebWorkerController extends HTMLElement {
   ): Promise<NamedObjects> {
     return this.workers.executeModule(modulename, inputs, params, onprogress);
   }
+
+  /** Fails all jobs; the next one finds a new worker. */
+  stop(): void {
+    this.workers.close();
+  }
 }
 
 webutil.defineElement("qivweb-webworkercontroller", WebWorkerController);

@@ -1,0 +1,259 @@
+/** Runs the module checks that the user chose, one after the other, and reports them on the page. */
+import { html, nothing, type TemplateResult } from "lit-html";
+import * as genericio from "../core/qiv_genericio.js";
+import * as userpreferences from "../core/qivweb_userpreferences.js";
+import { reasonText } from "../core/reasontext.js";
+import * as webfileutil from "../coreweb/qiv_webfileutil.js";
+import * as webutil from "../coreweb/qiv_webutil.js";
+import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";
+import { qivdate } from "../wasm/qivdate.js";
+import type { WebWorkerController } from "../webcomponents/processing/qivweb_webworkercontroller.js";
+import { readCommand, type ModuleCase } from "./casetext.js";
+import { clearCapturedLog, getCapturedLog, replacesystemprint } from "./logcapture.js";
+import {
+  execute_compare,
+  execute_test,
+  type BackgroundRunner,
+  type CaseFolders,
+} from "./modulecases.js";
+import { getbase } from "./qiv_gettestdata.js";
+import * as report from "./regressionreport.js";
+import { withTimeLimit } from "./timelimit.js";
+
+/** How long a job in the background may take, in milliseconds. */
+const longestJob = 120_000;
+
+/** Below this folder lie the cases' files; the same as the web's unless a file server has them. */
+const folders: CaseFolders = { data: "", models: "" };
+/** On the file server; chosen once for the page's life. */
+let serverfolder = "";
+let controller: WebWorkerController | null = null;
+
+const find = <Kind extends HTMLElement>(selector: string) =>
+  document.querySelector<Kind>(selector)!;
+
+/** Empties the report and gives what writes to its end. */
+export function startReport(): (content: TemplateResult) => void {
+  const place = find("#report");
+  place.replaceChildren();
+  return (content) => {
+    place.append(webutil.contentNode(content));
+    find("main").scrollTop = place.scrollHeight;
+  };
+}
+
+/** The address of the folder with the data of the web site that the user chose. */
+export function getDataFolder(): string {
+  const folder = getbase(find<HTMLInputElement>("#publicdata").checked);
+  console.log("++++ Test Data Directory=", folder);
+  return folder;
+}
+
+/** The numbers of the first and last case, as near to what was asked for as there are cases. */
+export function clampRange(first: number, last: number, count: number): [number, number] {
+  const end = count - 1;
+  return [Math.min(Math.max(first || 0, 0), end), last >= 0 && last <= end ? last : end];
+}
+
+// The file server
+
+export function disableServer(): void {
+  webfileutil.setMode("local", false);
+  folders.data = folders.models;
+}
+
+function askForFolder(): Promise<string> {
+  return new Promise((resolve) => {
+    const request = {
+      title: "Select Testdata directory",
+      filters: "DIRECTORY",
+      suffix: "DIRECTORY",
+      save: false,
+    } as const;
+    webfileutil.genericFileCallback(request, (folder) => resolve(String(folder ?? "")));
+  });
+}
+
+/** Takes the data from the file server; false when this page can't reach one. */
+export async function enableServer(): Promise<boolean> {
+  webfileutil.setMode("server", false);
+  const server = genericio.getFileServerObject();
+  if (!server) return false;
+  if (server.getServerType?.() === "qivfileserver") {
+    try {
+      await server.authenticate?.();
+    } catch (error) {
+      disableServer();
+      throw error;
+    }
+  }
+  if (!serverfolder) {
+    serverfolder = await askForFolder();
+    if (!serverfolder) throw new Error("No folder was chosen.");
+    const info = server.getServerInfo?.() ?? "";
+    webutil.createAlert(`Connected to ${info}. Using ${serverfolder}/ as data directory on server`);
+  }
+  folders.data = `${serverfolder}/`;
+  return true;
+}
+
+// The background worker
+
+const runInBackground: BackgroundRunner = async (modulename, inputs, parameters) => {
+  replacesystemprint(true);
+  try {
+    console.log(`wwww Job for the worker: ${modulename}`, parameters);
+    const job = controller!.executeModule(modulename, inputs, parameters);
+    const outputs = await withTimeLimit(job, longestJob, "The worker did not answer");
+    for (const [name, output] of Object.entries(outputs))
+      console.log(`wwww Received ${name}: ${output?.getDescription()}`);
+    return outputs;
+  } catch (error) {
+    // It may be at work for ever.
+    controller!.stop();
+    throw error;
+  } finally {
+    replacesystemprint(false);
+  }
+};
+
+function startWorker(): void {
+  if (controller) return;
+  controller = document.createElement("qivweb-webworkercontroller");
+  document.body.append(controller);
+}
+
+// The run
+
+type Write = (content: TemplateResult) => void;
+type Outcome = keyof report.Outcomes;
+
+function describeMemory(): TemplateResult | typeof nothing {
+  const library = dovozavadi_wrapper.get_module();
+  if (!library) return nothing;
+  return html`<br />.... library memory=${library.memory.buffer.byteLength / 2 ** 20} MB`;
+}
+
+/** Runs one case and tells how it ended. */
+async function runCase(
+  number: number,
+  testcase: ModuleCase,
+  worker: boolean,
+  write: Write,
+): Promise<Outcome> {
+  write(report.caseHead(number, readCommand(testcase).modulename, testcase, worker));
+  clearCapturedLog();
+  try {
+    const started = performance.now();
+    const module = await execute_test(testcase, folders, worker ? runInBackground : null);
+    const time = report.seconds(performance.now() - started);
+    write(html`
+      <p>
+        .... test execution time=${time}s${describeMemory()}<br />
+        Test completed, now checking results.
+      </p>
+    `);
+    const comparison = await execute_compare(module, testcase, folders);
+    write(report.outcome(comparison, testcase.result));
+    if (comparison.testresult !== testcase.result) return "failed";
+    return testcase.result ? "passed" : "intentionallyfailed";
+  } catch (error) {
+    write(html`<p class="qivfailed">Test Failed ${reasonText(error)}</p>`);
+    return "failed";
+  } finally {
+    write(report.details(getCapturedLog()));
+  }
+}
+
+/**
+ * Runs the cases from `first` to `last` whose module is `testname`, or all of them for "All"; "None"
+ * only lists them.
+ */
+export async function run_tests(
+  cases: ModuleCase[],
+  first = 0,
+  last = -1,
+  testname = "All",
+  worker = false,
+  fileserver = false,
+): Promise<void> {
+  folders.data = folders.models = getDataFolder();
+  const isdesktop = webutil.inDesktopApp();
+  if (isdesktop) globalThis.QIVDESKTOP!.remote.toggleDevTools();
+  if (worker) startWorker();
+  if (fileserver) await enableServer();
+  else disableServer();
+  // Results are compared voxel by voxel, as they are stored.
+  userpreferences.setImageOrientationOnLoad("None");
+
+  const [begin, end] = clampRange(first, last, cases.length);
+  const islisting = testname === "None";
+  const write = startReport();
+  write(
+    islisting
+      ? html`<h3>Listing Tests</h3>
+          <hr />`
+      : html`<h3>Running Tests</h3>
+          <p>Executing tests ${begin}:${end} (Max index=${cases.length - 1}).</p>`,
+  );
+  if (!islisting && testname !== "All")
+    write(
+      html`<p>Only runnng tests with name=${testname}</p>
+        <hr />`,
+    );
+
+  const outcomes: report.Outcomes = { passed: [], intentionallyfailed: [], failed: [] };
+  const address = webutil.getWebPageURL();
+  const started = performance.now();
+  const count = end - begin + 1;
+  let skipped = 0;
+  for (let number = begin; number <= end; number++) {
+    const testcase = cases[number];
+    const { modulename } = readCommand(testcase);
+    if (testname === "All" || testname.toLowerCase() === modulename.toLowerCase()) {
+      outcomes[await runCase(number, testcase, worker, write)].push(number);
+    } else {
+      skipped += 1;
+      if (islisting) write(listedCase(number, testcase, isdesktop ? null : address, worker));
+    }
+    const good = outcomes.passed.length + outcomes.intentionallyfailed.length;
+    const bad = outcomes.failed.length;
+    find("#summary").textContent =
+      `Tests for version=${qivdate.date}: completed=${good + bad}/${count}, ` +
+      `passed=${good}/${count}, failed=${bad}/${count}, skipped=${skipped}/${count}`;
+  }
+
+  if (islisting) {
+    find("main").scrollTop = 0;
+    return;
+  }
+  const query = `first=${begin}&last=${end}&testname=${testname}`;
+  const link = `${address}?${query}&webworker=${Number(worker)}&fileserver=${Number(fileserver)}&run=1`;
+  write(html`
+    <h3>All Tests Finished</h3>
+    <p>.... total test execution time=${report.seconds(performance.now() - started)}s</p>
+    ${
+      isdesktop
+        ? nothing
+        : html`<p>
+            To run this specific test directly click:
+            <a href=${link} target="_blank" rel="noopener">${link}</a>
+          </p>`
+    }
+  `);
+  if (Object.values(outcomes).some((numbers) => numbers.length > 0))
+    write(report.outcomeLists(outcomes));
+}
+
+/** The links let a single case run; the desktop program opens no pages by address. */
+function listedCase(
+  number: number,
+  { command }: ModuleCase,
+  address: string | null,
+  worker: boolean,
+): TemplateResult {
+  const name = `Test ${number}:`;
+  if (address === null) return html`<p>${name} ${command}</p>`;
+  const query = `first=${number}&last=${number}&testname=All&webworker=${Number(worker)}&run=1`;
+  return html`<p><a href=${`${address}?${query}`}>${name}</a> ${command}</p>`;
+}

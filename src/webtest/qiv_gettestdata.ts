@@ -1,0 +1,16 @@
+/** Where the regression checks of this page find their data. */
+import { buildSettings } from "../core/buildsettings.js";
+import * as genericio from "../core/qiv_genericio.js";
+import { getScope } from "../coreweb/qiv_webutil.js";
+import { findTestData, isLocal } from "./testdataplace.js";
+
+const page = { scope: getScope(), isdesktop: genericio.getenvironment() === "desktop" };
+
+export function islocal(): boolean {
+  return isLocal(page);
+}
+
+export function getbase(forcegithub = false, display = false): string {
+  const choice = { ispublic: forcegithub, isdisplay: display };
+  return findTestData(page, buildSettings.testData, choice);
+}

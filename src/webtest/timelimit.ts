@@ -1,0 +1,17 @@
+/** Gives up waiting after so many milliseconds, with a failure that says what was missing. */
+export async function withTimeLimit<Result>(
+  work: Promise<Result>,
+  limit: number,
+  missing: string,
+): Promise<Result> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = new Promise<never>((_, reject) => {
+    const fail = () => reject(new Error(`${missing} within ${limit / 1000} seconds.`));
+    timer = setTimeout(fail, limit);
+  });
+  try {
+    return await Promise.race([work, end]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
