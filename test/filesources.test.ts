@@ -151,15 +151,22 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   await confirm.click();
   await page.getByText("Please fill out").waitFor();
   await page.getByRole("button", { name: "Continue" }).click();
-  for (const [label, value] of [
-    ["Bucket Name:", " sc ans"],
-    ["Identity Pool ID:", "us-east-1:pool"],
-    ["User Pool ID:", "us-east-1_other"],
-    ["App Client ID:", "client"],
-    ["App Web Domain:", "https://scans.auth.us-east-1.amazoncognito.com"],
-  ]) {
-    await page.getByLabel(label).fill(value);
-  }
+  const description = {
+    identityPoolId: "us-east-1:pool",
+    userPoolId: "us-east-1_other",
+    appClientId: "client",
+    appWebDomain: "https://scans.auth.us-east-1.amazoncognito.com",
+  };
+  const chooser = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "Import" }).click();
+  await (
+    await chooser
+  ).setFiles({
+    name: "bucket.json",
+    mimeType: "application/json",
+    buffer: Buffer.from(JSON.stringify(description)),
+  });
+  await page.getByLabel("Bucket Name:").fill(" sc ans");
   await confirm.click();
   await page.getByText("Created bucket scans").waitFor();
 
@@ -249,7 +256,11 @@ const googleScript = `
     load: (modules, { callback }) => callback(),
     client: {
       init: () => Promise.resolve(),
-      request: ({ path }) => path.startsWith("/upload")
+      request: ({ path, params }) => path === "/drive/v3/files"
+        ? reply(params.pageToken
+          ? { files: ["d", "a"].map((name) => ({ id: name + name, name })) }
+          : { files: ["c", "b"].map((name) => ({ id: name + name, name })), nextPageToken: "2" })
+        : path.startsWith("/upload")
         ? reply({}, { location: "https://www.googleapis.com/session" })
         : reply({ downloadUrl: "https://www.googleapis.com/content" }),
     },
@@ -311,5 +322,13 @@ test("images come from cloud drives whose keys are there", async () => {
   await page.getByText("Replace contents of selected file").waitFor();
   await page.getByRole("button", { name: "OK", exact: true }).click();
   expect(await upload).toBe("transmission complete");
+  const found = await page.evaluate(async (url) => {
+    const drive: typeof Drive = await import(url);
+    const output: { identifiedFiles?: { name?: string }[] } = {};
+    const wanted = [{ name: "d" }, { id: "1" }, { name: "x" }, {}, { name: "a" }];
+    await (await drive.create()).parseAndFetch(wanted, output);
+    return output.identifiedFiles;
+  }, moduleUrl("src/cloud/drives/qivweb_drivemodule.ts"));
+  expect(found).toEqual([{ id: "1" }, { id: "aa", name: "a" }, { id: "dd", name: "d" }]);
   expect(uploaded.toString()).toBe("abcdef");
 });

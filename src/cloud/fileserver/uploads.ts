@@ -103,6 +103,12 @@ export async function upload(
   isbinary: boolean,
   display: TransferDisplay,
 ): Promise<void> {
+  const pieces: ArrayLike<unknown>[] = [data].flat();
+  // Packing and checking a large file takes a while already.
+  display.update(
+    0,
+    pieces.reduce((sum, { length }) => sum + length, 0),
+  );
   const whole = await composeUpload(filename, data, isbinary);
   for (let packetSize = maxPayloadSize; ; packetSize = Math.round(packetSize / 2)) {
     try {
