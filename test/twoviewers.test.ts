@@ -100,6 +100,11 @@ test("files fall into the viewer below the pointer, and each viewer has its menu
   await choose(page, "File", "Load MNI T1 (1mm)");
   await expect.poll(() => viewersOf(page)).toMatchObject([{ size: 181 }, { overlay: undefined }]);
 
+  await choose(page, "Display", "Viewer 1 Only");
+  await dropFiles(page, [files[0]], 1300);
+  await expect.poll(() => viewersOf(page)).toMatchObject([{ size: 91 }, { size: 91 }]);
+  await choose(page, "Display", "Both Viewers");
+
   const mode = page.locator(".lil-controller", { hasText: "Mode" }).locator("select").first();
   await mode.selectOption("Axial");
   await choose(page, "Edit", "Advanced Transfer Tool");
@@ -109,7 +114,7 @@ test("files fall into the viewer below the pointer, and each viewer has its menu
   await expect.poll(() => viewersOf(page)).toMatchObject([{}, { size: 181 }]);
   await page.getByRole("button", { name: "Retrieve State" }).click();
   await expect.poll(() => mode.inputValue()).toBe("Axial");
-  expect(await viewersOf(page)).toMatchObject([{ size: 181 }, { size: 181 }]);
+  expect(await viewersOf(page)).toMatchObject([{ size: 91 }, { size: 181 }]);
   await page.close();
 });
 

@@ -93,8 +93,10 @@ export function acceptDrops(app: ViewerApplicationElement): HTMLElement {
   return webutil.createDragAndCropController(([image, overlay], { clientX }) => {
     const [first] = app.VIEWERS;
     const canvas = first.getLayoutController()!.getcanvas();
-    const isfirst = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
-    const viewerno = app.num_independent_viewers > 1 && !isfirst ? 1 : 0;
+    // Beside the viewers, too, a file must not fall into one that is hidden.
+    const [, share] = first.cleararea;
+    const isbelow = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
+    const viewerno = share === 1 || isbelow ? 0 : 1;
     const open = async () => {
       const kind = await openFile(app, image, viewerno);
       if (kind === "image" && overlay) await app.loadOverlay(overlay, viewerno);
