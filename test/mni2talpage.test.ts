@@ -53,6 +53,9 @@ test("places are typed, chosen by their area, and pointed at on the side where t
   await enter("Talairach y", "91");
   expect(await shown("MNI")).toBe("-11 -126 7 Outside defined BAs");
   expect(await field("Talairach y").inputValue()).not.toBe("91");
+  await enter("Talairach y", "-126");
+  expect(await shown("Talairach")).toContain(" -126 ");
+  expect(await field("MNI y").inputValue()).toBe("-126");
 
   for (const [axis, value] of [
     ["x", "34"],

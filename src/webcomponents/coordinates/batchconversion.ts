@@ -1,5 +1,5 @@
 import type { Vec3 } from "../../core/types.js";
-import { areaName, type CoordinateLookups } from "./coordinatelookups.js";
+import { areaName, isKnownExactly, type CoordinateLookups } from "./coordinatelookups.js";
 
 export interface ConvertedPoint {
   /** One line of the list, without its end. */
@@ -20,7 +20,8 @@ export function convertPoint(
 ): ConvertedPoint {
   // Adding 0 turns −0 into 0.
   const point = coordinates.map((value) => Math.trunc(value) + 0) as Vec3;
-  const result = mni2tal ? lookups.toTalairach(point) : lookups.toMNI(point);
+  const found = mni2tal ? lookups.toTalairach(point) : lookups.toMNI(point);
+  const result = found && isKnownExactly(found) ? found : null;
   const mni = result && (mni2tal ? point : result);
   const area = mni && lookups.areaAt(mni);
   const fields = [...point, areaName(area), ...(result ?? [NaN, NaN, NaN])];

@@ -31,6 +31,7 @@ test.each<[point: number[], mni2tal: boolean, line: string]>([
   [[-37, -24, 54], false, "-37,-24,54,Left-PrimMotor (4),-38,-20,58"],
   [[0, 0, 108], true, "0,0,108,Outside defined BAs,-2,-9,100"],
   [[0, 0, 109], true, "0,0,109,Outside defined BAs,NaN,NaN,NaN"],
+  [[0, -125, 0], false, "0,-125,0,Outside defined BAs,NaN,NaN,NaN"],
   [[-0.5, NaN, 3], false, "0,NaN,3,Outside defined BAs,NaN,NaN,NaN"],
 ])("a list has for %j, MNI %s: %s", (point, mni2tal, line) => {
   expect(convertPoint(lookups, point, mni2tal).line).toBe(line);

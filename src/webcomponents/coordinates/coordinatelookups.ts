@@ -7,6 +7,11 @@ export const outsideAreas = "Outside defined BAs";
 /** The colours of the lookups count from 0, coordinates from −128. */
 const colorOffset = 128;
 
+/** At the ends of what the colours can say, a place may also lie further out. */
+export function isKnownExactly(place: Vec3): boolean {
+  return place.every((value) => value > -colorOffset && value < 255 - colorOffset);
+}
+
 /** Codes above this stand for areas on the right. */
 const rightCode = 100;
 

@@ -189,8 +189,7 @@ export class OrthoViewer {
   private setTalairach(): void {
     const talairach = this.TalSliderLabels.map(numberIn) as Vec3;
     const mni = this.lookups?.toMNI(talairach);
-    const isInside = mni?.every((value, axis) => value >= MNIMIN[axis] && value <= MNIMAX[axis]);
-    if (mni && isInside) this.setMNICoordinates(mni, talairach);
+    if (mni) this.setMNICoordinates(mni, talairach);
     else this.setSliceLocations();
   }
 
