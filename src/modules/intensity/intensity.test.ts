@@ -89,6 +89,8 @@ it.each<[string, ParameterValues, boolean]>([
   ["gradientImage", {}, false],
   ["shiftScaleImage", { scale: 2 }, false],
   ["shiftScaleImage", {}, true],
+  ["process4DImage", { operation: "max" }, true],
+  ["process4DImage", { operation: "rms" }, false],
 ])(
   "%s with %j: programs scale intensities as the input says, and nothing else",
   async (name, parameters, isScaled) => {

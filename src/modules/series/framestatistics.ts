@@ -1,6 +1,6 @@
 /** What can be said about each voxel of a series over all of its volumes. */
 import type { VoxelTypeName } from "../../core/types.js";
-import { deriveImage } from "../../dataobjects/derivedimage.js";
+import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
 /** Takes the values of one more volume into the totals. */
@@ -23,19 +23,25 @@ interface Statistic {
   folds: Fold[];
   /** What the totals begin with. */
   start: number;
+  /** The output holds squares or spreads, and no intensities of the series. */
+  isDerived?: boolean;
   /** The output frames, out of the totals of each fold over `count` volumes. */
   frames(totals: Float64Array[], count: number): Float64Array[];
 }
 
 const statistics = new Map<unknown, Statistic>([
   ["mean", { folds: [sum], start: 0, frames: ([sums], count) => [sums.map((s) => s / count)] }],
-  ["meansigma", { folds: [sum, sumOfSquares], start: 0, frames: meanAndDeviation }],
+  [
+    "meansigma",
+    { folds: [sum, sumOfSquares], start: 0, frames: meanAndDeviation, isDerived: true },
+  ],
   [
     "rms",
     {
       folds: [sumOfSquares],
       start: 0,
       frames: ([squares], count) => [squares.map((s) => Math.sqrt(s / count))],
+      isDerived: true,
     },
   ],
   ["max", { folds: [largest], start: -Infinity, frames: (totals) => totals }],
@@ -89,5 +95,5 @@ export function reduceSeries(series: QivWebImage, operation: unknown): QivWebIma
       );
     }
   }
-  return result;
+  return statistic.isDerived ? forgetIntensities(result) : result;
 }
