@@ -136,7 +136,7 @@ export async function startCloudServices(): Promise<CloudServices> {
   const { port } = server.address() as AddressInfo;
   const hosts = [
     ...["*.amazonaws.com", "*.amazoncognito.com", "*.dropbox.com", "*.dropboxusercontent.com"],
-    ...["apis.google.com", "www.googleapis.com"],
+    ...["apis.google.com", "www.googleapis.com", "js.live.net"],
   ];
   const rules = hosts.map((host) => `MAP ${host} 127.0.0.1:${port}`);
   const services: CloudServices = {

@@ -12,6 +12,7 @@ import { join, resolve } from "node:path";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
+import type * as Dropbox from "../src/cloud/drives/qivweb_simpledropbox.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
 import { returningUser } from "./applications.js";
 import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
@@ -277,9 +278,21 @@ test("images come from cloud drives whose keys are there", async () => {
   let tries = 0;
   Object.assign(cloud.answers, {
     "/dropins.js": () =>
-      script(`globalThis.Dropbox = { choose: ({ success, extensions }) =>
-        success([{ link: "https://dl.dropboxusercontent.com/1/view/x/" + extensions[0].slice(1) + "/brain.nii.gz" }]) };`),
+      script(`globalThis.Dropbox = {
+        choose: ({ success, extensions: [ending] }) => success([{
+          link: "https://dl.dropboxusercontent.com/1/view/x/" + ending.slice(1) + "/brain.nii.gz",
+        }]),
+        save: ({ success }) => success(),
+      };`),
     "/nii.gz/brain.nii.gz": () => ({ body: brain }),
+    "/OneDrive.js": () =>
+      script(`globalThis.OneDrive = {
+        open: ({ success }) => success({ value: [{
+          name: "drive.nii.gz",
+          "@microsoft.graph.downloadUrl": "https://www.googleapis.com/nii.gz/brain.nii.gz?key=1",
+        }] }),
+        save: ({ file, fileName, success }) => success([file, fileName]),
+      };`),
     "/api.js": () => script(googleScript),
     "/content": ({ headers }) =>
       headers.authorization === "Bearer token" ? { body: brain } : { status: 401 },
@@ -297,19 +310,33 @@ test("images come from cloud drives whose keys are there", async () => {
   } satisfies CloudServices["answers"]);
   // The policy of the pages lets only the scripts of drives run that had a key in the build.
   const context = await browser.newContext({ bypassCSP: true });
-  const keys = JSON.stringify({ DropboxAppKey: "key", GoogleDriveKey: "key" });
+  const keys = JSON.stringify({ DropboxAppKey: "key", GoogleDriveKey: "key", OneDriveKey: "key" });
   await context.route("**/cloudkeys.json*", (route) =>
     route.fulfill({ contentType: "text/javascript", body: `export default ${keys}` }),
   );
   const { page } = await openPage(context, "viewer.html");
   await page.getByRole("button", { name: "Do not show this next time" }).click();
-  const loaded = page.getByText(/Image loaded from .*brain.nii.gz/);
-  for (const name of ["Dropbox (Load Only)", "Google Drive (Load Only)"]) {
-    await setFileSource(page, name);
+  const loaded = page.getByText(/Image loaded from .*(brain|drive).nii.gz/);
+  for (const name of ["Dropbox", "Google Drive", "OneDrive"]) {
+    await setFileSource(page, `${name} (Load Only)`);
     await choose(page, "File", "Load Image");
     await loaded.waitFor();
     await page.getByRole("alert").getByRole("button", { name: "Close" }).click();
   }
+  const saved = await page.evaluate(
+    async (urls) => {
+      const reports: unknown[] = [];
+      for (const url of urls) {
+        const picker: typeof Dropbox = await import(url);
+        await picker.pickWriteFile("https://a.org/x", "x.nii", (...report) => reports.push(report));
+      }
+      return reports;
+    },
+    ["dropbox", "onedrive"].map((name) => moduleUrl(`src/cloud/drives/qivweb_simple${name}.ts`)),
+  );
+  const done = ["done", ["https://a.org/x", "x.nii"]];
+  expect(saved).toEqual([["Success! Files saved to your Dropbox."], done]);
+
   const upload = page.evaluate(
     async ([genericioUrl, driveUrl]) => {
       const genericio: typeof Genericio = await import(genericioUrl);

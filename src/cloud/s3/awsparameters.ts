@@ -5,7 +5,9 @@ import type { BucketInfo } from "./bucketrecords.js";
 
 export const RegionName = "us-east-1";
 
-const settings: Partial<BucketInfo> = {
+const settings: BucketInfo = {
+  bucketName: "",
+  identityPoolId: "",
   userPoolId: qiv_keystore.S3UserPoolId,
   appClientId: qiv_keystore.S3AppClientId,
   appWebDomain: qiv_keystore.S3AppWebDomain,
@@ -38,8 +40,8 @@ export function updateBucketInfo(record: Partial<BucketInfo>): void {
 
 export function getCurrentCognitoParams(): CognitoParams {
   return Object.assign(authParams, {
-    ClientId: ClientId() ?? "",
-    UserPoolId: UserPoolId() ?? "",
-    AppWebDomain: AppWebDomain() ?? "",
+    ClientId: ClientId(),
+    UserPoolId: UserPoolId(),
+    AppWebDomain: AppWebDomain(),
   });
 }

@@ -88,7 +88,7 @@ export class AWSModule extends QivBaseServerClient {
     this.refreshCredentials = false;
     this.credentials = null;
     const cognitoParams = awsparameters.getCurrentCognitoParams();
-    const { bucketName, identityPoolId } = this.currentAWS!;
+    const identityPoolId = awsparameters.IdentityPoolId();
     const regionName = awsparameters.RegionName;
     this.credentials = await signIn(
       { regionName, identityPoolId, cognitoParams },
@@ -103,7 +103,7 @@ export class AWSModule extends QivBaseServerClient {
         return askForCredentials();
       },
     );
-    this.s3 = this.createS3(bucketName, this.credentials);
+    this.s3 = this.createS3(awsparameters.BucketName(), this.credentials);
   }
 
   private async showFiles(request: FileRequest): Promise<void> {
