@@ -68,6 +68,29 @@ test("a result that is in no file is lost only to those who agree", async () => 
   await page.close();
 });
 
+test("a result that stands in two places is lost with the last of them", async () => {
+  const page = await openImages(user, `dualviewer.html?image=${coarse}&image2=${coarse}`, 2);
+  await smooth(page);
+  await alertOf(page, "info").filter({ hasText: "Module Smooth done" }).waitFor();
+  await choose(page, "Edit", "Advanced Transfer Tool");
+  await press(page, "Advanced Transfer Tool", "V1 → V2");
+  const shown = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("qivweb-orthogonalviewer")].map(
+        (viewer) => viewer.getimage()!.getDimensions()[0],
+      ),
+    );
+  await choose(page, "File", "Load MNI T1 (1mm)");
+  await expect.poll(shown).toEqual([181, 91]);
+  await press(page, "Advanced Transfer Tool", "V1 → V2");
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await shown()).toEqual([181, 91]);
+  await press(page, "Advanced Transfer Tool", "V1 → V2");
+  await page.getByRole("button", { name: "Go on without saving" }).click();
+  await expect.poll(shown).toEqual([181, 181]);
+  await page.close();
+});
+
 test("what was painted and marked belongs to what may be lost", async () => {
   const page = await openEditor(user, coarse);
   const saveBy = async (save: () => Promise<unknown>) => {
