@@ -43,6 +43,18 @@ export function getBandParams(): ParameterItem[] {
   ];
 }
 
+/** Refuses a cut-off that would make the filter run away. */
+export function checkCutoff(type: "low" | "high", cutoff: number, tr: number): void {
+  if (!(tr > 0)) throw new Error(`The time between two frames must be above 0 s, not ${tr}.`);
+  const highest = 0.5 / tr;
+  // A high-pass filter at 0 Hz lets everything pass.
+  const isLowEnough = type === "high" ? cutoff >= 0 : cutoff > 0;
+  if (!isLowEnough || !(cutoff < highest))
+    throw new Error(
+      `The ${type}-pass cut-off of ${cutoff} Hz must lie between 0 and ${highest} Hz, half the rate at which frames follow.`,
+    );
+}
+
 /**
  * Lets pass what is slower ("low") or faster ("high") than the cut-off. `tr` is the time between two
  * frames in seconds.
@@ -55,13 +67,6 @@ export function filterSeries(
   tr: number,
   debug: unknown,
 ): QivWebMatrix {
-  if (!(tr > 0)) throw new Error(`The time between two frames must be above 0 s, not ${tr}.`);
-  const highest = 0.5 / tr;
-  // A high-pass filter at 0 Hz lets everything pass.
-  const isLowEnough = type === "high" ? cutoff >= 0 : cutoff > 0;
-  if (!isLowEnough || !(cutoff < highest))
-    throw new Error(
-      `The ${type}-pass cut-off of ${cutoff} Hz must lie between 0 and ${highest} Hz, half the rate at which frames follow.`,
-    );
+  checkCutoff(type, cutoff, tr);
   return library.butterworthFilterWASM(series, { type, cutoff, samplerate: tr }, debug);
 }

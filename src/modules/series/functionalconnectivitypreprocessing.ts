@@ -7,7 +7,7 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { filterSeries, getBandParams } from "./bandfilter.js";
+import { checkCutoff, filterSeries, getBandParams } from "./bandfilter.js";
 import { regressOut } from "./regression.js";
 
 /** Series by what they are of, in the order in which they became known. */
@@ -124,6 +124,9 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
       throw new Error("Weight vector does not have the same number of rows as timeseries frames");
     if (motion && motion.getDimensions()[0] !== frames)
       throw new Error("Motion matrix does not have the same number of rows as timeseries frames");
+    // Before a long series is averaged for nothing.
+    checkCutoff("low", low, tr);
+    checkCutoff("high", high, tr);
 
     await this.makeOutput(vals, (library) => {
       console.log("oooo ROI analysis on parcellation");
