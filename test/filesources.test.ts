@@ -14,7 +14,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
 import type * as Dropbox from "../src/cloud/drives/qivweb_simpledropbox.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
-import { returningUser } from "./applications.js";
+import { changePreferences, returningUser } from "./applications.js";
 import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { startCloudServices, type CloudAnswer, type CloudServices } from "./cloudservices.js";
 import { startFileServer, type FileServer } from "./fileserver.js";
@@ -131,6 +131,59 @@ test("studies are imported with the file server at the other end", async () => {
   await page.getByRole("button", { name: "Show1" }).click();
   await page.getByText(/Image loaded from .*mouse_s4_FLASH.nii.gz/).waitFor();
   expect(errors).toEqual([]);
+});
+
+test("the file server converts DICOM files, and keeps its study in order", async () => {
+  for (const name of ["dicom", "converted"]) mkdirSync(join(folder, name));
+  const converter = await startFileServer(folder, {
+    modules: {
+      dicomconversion({ inputDirectory, outputDirectory }) {
+        expect(inputDirectory).toBe(join(folder, "dicom"));
+        for (const kind of ["anat", "func"]) {
+          mkdirSync(join(String(outputDirectory), kind));
+          writeFileSync(join(String(outputDirectory), kind, `${kind}.nii.gz`), brain);
+        }
+        return outputDirectory;
+      },
+    },
+  });
+  const context = await returningUser(browser);
+  const { page } = await openPage(context, "viewer.html");
+  await changePreferences(page, () =>
+    page.evaluate(() => qivaraweb.setPref("internal", true, true)),
+  );
+  await page.reload();
+  await choose(page, "File", "Import DICOM");
+  const start = page.getByRole("button", { name: "Import DICOM Images as BIDS" });
+  await start.click();
+  await page.getByText("You need to connect to a local fileserver").waitFor();
+  await setFileSource(page, "Qivara Web File Server Helper");
+  await start.click();
+  await page.getByLabel("Host:").fill(`localhost:${converter.port}`);
+  await page.keyboard.press("Enter");
+  for (const name of ["dicom", "converted"]) {
+    await page.getByRole("option").getByText(name).click();
+    await page.getByText(`${name}/`, { exact: true }).waitFor();
+    await page.getByRole("button", { name: "Select Directory" }).click();
+  }
+  const node = (name: string) => page.getByRole("treeitem").filter({ hasText: name });
+  await node("anat.nii.gz").dblclick();
+  await page.getByText(/Image loaded from .*anat.nii.gz/).waitFor();
+
+  // The server may say no without a reason.
+  converter.intercept = ({ operation, id }) =>
+    operation === "moveDirectory"
+      ? [{ type: "filesystemoperations", payload: { result: false, id } }]
+      : undefined;
+  const folders = () => node("nii.gz").evaluateAll((rows) => rows.map((row) => row.ariaPosInSet));
+  await node("anat.nii.gz").dragTo(node("func").first());
+  await page.getByText("anat.nii.gz was not moved").waitFor();
+  expect(await folders()).toEqual(["1", "1"]);
+  converter.intercept = undefined;
+  await node("anat.nii.gz").dragTo(node("func").first());
+  await expect.poll(() => readdirSync(join(folder, "converted/func"))).toHaveLength(2);
+  await context.close();
+  await converter.stop();
 });
 
 const genericioUrl = moduleUrl("src/core/qiv_genericio.ts");

@@ -58,8 +58,8 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   const page = await open("paravision");
   void desktop.answerDialog(study).then(() => void desktop.answerDialog(output));
   await page.getByRole("button", { name: "Import Images from Paravision Study" }).click();
-  await alertOf(page, "danger").filter({ hasText: "mouse/6/pdata/1/2dseq" }).waitFor();
-  await alertOf(page, "info").filter({ hasText: "Job saved in" }).waitFor();
+  const report = alertOf(page, "danger").filter({ hasText: "mouse/6/pdata/1/2dseq" });
+  await report.getByText("Job saved in").waitFor();
 
   const kinds = page.getByLabel("What the image shows");
   const chosen = () =>
@@ -84,9 +84,16 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await choose(page, "Registration", "MISAC Tool");
   const slot = (name: string) =>
     page.locator(".qivslot").filter({ has: page.getByRole("heading", { name, exact: true }) });
-  void desktop.answerDialog(null);
+  void desktop.answerDialog(path.join(folder, "optical"));
   await slot("Optical").getByRole("button", { name: "Grab2" }).click();
-  await slot("Optical").getByText("mouse_s5_EPI.nii.gz").waitFor();
+  await slot("Optical").getByText("optical.nii.gz").waitFor();
+  const setup = path.join(folder, "setup.misac");
+  void desktop.answerDialog(setup);
+  await page.getByRole("button", { name: "Save Setup" }).click();
+  await expect.poll(() => fs.existsSync(setup)).toBe(true);
+  void desktop.answerDialog(setup);
+  await page.getByRole("button", { name: "Load Setup" }).click();
+  await page.getByText("Read setup from").waitFor();
   await page.getByRole("button", { name: "Angio->Optical" }).click();
   await alertOf(page, "danger").filter({ hasText: "RotOptical2Optical must exist" }).waitFor();
 });

@@ -56,8 +56,25 @@ describe("sorting converted images", () => {
   }
 
   it("gives each image its folder, its side files, its tag and its own checksum", async () => {
-    const names = ["t1_2", "t1_20", "rest_BOLD_20190305140709", "localizer", "dwi", "t2_3D"];
-    const sides = ["t1_2.json", "dwi.bval", "dwi.bvec", "DWI.json", "readme"];
+    const names = [
+      "t1_2",
+      "t1_20",
+      "rest_BOLD_20190305140709",
+      "localizer",
+      "dwi",
+      "t2_3D",
+      "9.8_a",
+      "9.8_b",
+    ];
+    const sides = [
+      "9.8_b.json",
+      "9.json",
+      "t1_2.json",
+      "dwi.bval",
+      "dwi.bvec",
+      "DWI.json",
+      "readme",
+    ];
     const params = fill([...names.map((name) => `${name}.nii.gz`), ...sides]);
     const source = await new BidsModule().execute({}, params);
     expect(source).toBe(join(params.outputDirectory, "source"));
@@ -78,6 +95,8 @@ describe("sorting converted images", () => {
       entry.details,
     ]);
     expect(rows).toEqual([
+      ["anat/9.8_a.nii.gz", "Anatomical", ["anat/9.json"], ""],
+      ["anat/9.8_b.nii.gz", "Anatomical", ["anat/9.8_b.json", "anat/9.json"], ""],
       ["diff/dwi.nii.gz", "DTI", ["diff/DWI.json", "diff/dwi.bval", "diff/dwi.bvec"], join(String(source), "diff/dwi.bvec")], // prettier-ignore
       ["localizer/localizer.nii.gz", "None", [], ""],
       ["func/rest_BOLD_20190305140709.nii.gz", "Functional", [], ""],

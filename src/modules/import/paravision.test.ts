@@ -148,7 +148,12 @@ describe("images of each kind", () => {
       VisuCoreDataSlope: list(...Array.from({ length: frames }, (_, i) => i + 1)),
       VisuCoreDataOffs: list(...Array<number>(frames).fill(0.5)),
     };
-    const method = { PVM_NRepetitions: "2" };
+    const method = {
+      PVM_NRepetitions: "2",
+      PVM_DwNDiffDir: "6",
+      PVM_DwNDiffExpEach: "1",
+      PVM_DwAoImages: "1",
+    };
     const { failures } = await convert([{ scan: 7, method, visu, voxels, hasReco: true }]);
     expect(failures).toEqual([]);
     const image = await load("study1_s7_FLASH_eigenvalues_2.nii.gz");

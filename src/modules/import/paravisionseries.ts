@@ -82,14 +82,16 @@ class Parameters {
     private readonly filename: string,
   ) {}
 
+  /** Without the mark at the end of the file, which the last list takes in. */
   list(name: string): string[] | undefined {
     const value = this.record.get(name);
-    return value === undefined || isList(value) ? value : [value];
+    if (!isList(value)) return value === undefined ? value : [value];
+    const end = value.findIndex((word) => word.startsWith("##"));
+    return end < 0 ? value : value.slice(0, end);
   }
 
   text(name: string): string | undefined {
-    const value = this.record.get(name);
-    return isList(value) ? value.join(" ") : value;
+    return this.list(name)?.join(" ");
   }
 
   integer(name: string): number | undefined {

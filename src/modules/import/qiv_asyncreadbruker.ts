@@ -44,15 +44,16 @@ export async function readFile(
   if (record.error) return record;
   const series = record as Series;
   dualPrint("+++++ ", series.basename);
-  if (series.ndir > 0 && series.repeats > 1) {
-    dualPrint("_____ Processing as multi part raw dti file.");
-    await saveMultiPartDTIFile(series, debug, onimage);
-  } else if (series.names[0] !== "<DTI_FA>") {
-    dualPrint("_____ Processing as normal file.");
-    await saveRegularImage(series, debug, onimage);
-  } else {
+  // The maps of a series that was measured repeatedly keep the number of its repetitions.
+  if (series.names[0] === "<DTI_FA>") {
     dualPrint("_____ Processing as multi part reconstructed dti file.");
     await saveMultiPartReconstructedDTIFile(series, debug, onimage);
+  } else if (series.ndir > 0 && series.repeats > 1) {
+    dualPrint("_____ Processing as multi part raw dti file.");
+    await saveMultiPartDTIFile(series, debug, onimage);
+  } else {
+    dualPrint("_____ Processing as normal file.");
+    await saveRegularImage(series, debug, onimage);
   }
   return series;
 }

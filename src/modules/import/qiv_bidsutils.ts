@@ -72,20 +72,25 @@ function chooseKind(path: string, listing: Set<string>): Kind {
 }
 
 const nameToFirstDot = (basename: string) => basename.split(".")[0].toLowerCase();
+const nameToEnding = (basename: string) =>
+  basename.toLowerCase().replace(/(\.nii\.gz|\.[^.]*)$/, "");
 
 function sortScans(images: string[], listing: string[]): Scan[] {
   const present = new Set(listing);
   const candidates = listing
     .filter((path) => !path.includes(".nii"))
     .map((path) => genericio.getBaseName(path));
-  return images.map((path) => {
-    const basename = genericio.getBaseName(path);
-    return {
-      path,
-      basename,
-      kind: chooseKind(path, present),
-      sidefiles: candidates.filter((file) => nameToFirstDot(file) === nameToFirstDot(basename)),
-    };
+  const basenames = images.map((path) => genericio.getBaseName(path));
+  const imageNames = new Set(basenames.map(nameToEnding));
+  return images.map((path, i) => {
+    const basename = basenames[i];
+    // The folders of scanners bear numbers with dots, with which all images of a study begin.
+    const belongs = (file: string) =>
+      imageNames.has(nameToEnding(file))
+        ? nameToEnding(file) === nameToEnding(basename)
+        : nameToFirstDot(file) === nameToFirstDot(basename);
+    const kind = chooseKind(path, present);
+    return { path, basename, kind, sidefiles: candidates.filter(belongs) };
   });
 }
 

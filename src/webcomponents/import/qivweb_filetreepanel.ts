@@ -252,7 +252,8 @@ export class FileTreePanel extends HTMLElement {
     if (src === dest) return;
     try {
       if (await exists(dest)) throw new Error(`There is a ${node.text} already.`);
-      await genericio.moveDirectory(`${src}&&${dest}`);
+      const moved = await genericio.moveDirectory(`${src}&&${dest}`);
+      if (moved === false) throw new Error("The file server refused.");
     } catch (error) {
       undo();
       webutil.createAlert(`${node.text} was not moved. ${reasonText(error)}`, true);

@@ -7,6 +7,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { holdWork, markAsUnsaved, mayLose, saveWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import { asImageFile } from "../../dataobjects/imagefilename.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import type { NamedObjects } from "../../modules/framework/records.js";
@@ -162,7 +163,9 @@ export class MisacTool extends HTMLElement implements SideTool {
       this.setItem(this.algorithms.getTransformController()?.getCurrentObject(), name),
     );
     button("Check", `Show ${target} on the grid of ${reference}`, () =>
-      this.testTransform(name).catch((error) => console.log("---- The check failed", error)),
+      webutil
+        .withProgress(`Bringing ${target} to ${reference}`, () => this.testTransform(name))
+        .catch(showFailure),
     );
   }
 
@@ -209,19 +212,22 @@ export class MisacTool extends HTMLElement implements SideTool {
 
   // Slots
 
-  async loadItem(file: FileHandle, name: string): Promise<void> {
+  /** `isAgreed` says that the user was asked about what lies in the slot. */
+  async loadItem(file: FileHandle, name: string, isAgreed = false): Promise<void> {
     const slot = this.slots.get(name)!;
     const object = await QivWebDataObjectCollection.loadObject(file, slot.kind);
-    if (!(await mayLose([slot.obj]))) return;
+    if (!isAgreed && !(await mayLose([slot.obj]))) return;
     this.fill(slot, object, object.getFilename());
   }
 
   async saveItem(file: FileHandle | undefined, name: string): Promise<void> {
     const slot = this.slots.get(name)!;
-    const { obj } = slot;
+    const { kind, obj } = slot;
     if (!obj) return;
     const before = obj.getFilename();
-    const target = genericio.getFixedSaveFileName(file, before);
+    const chosen = genericio.getFixedSaveFileName(file, before);
+    // The set-up has to name the file as it will be written.
+    const target = kind === "image" ? asImageFile(chosen) : chosen;
     const filename = genericio.getFixedLoadFileName(target);
     try {
       obj.setFilename(filename);
@@ -275,14 +281,12 @@ export class MisacTool extends HTMLElement implements SideTool {
   /** Shows the reference in viewer 1, and beside it the target as the transformation brings it there. */
   async testTransform(name: string): Promise<void> {
     const xform = this.slots.get(name)!.obj;
-    const fail = (reason: string) => {
-      webutil.createAlert(reason, true);
-      return new Error(reason);
-    };
-    if (!xform) throw fail("No transformation to test");
+    if (!xform) throw new Error("No transformation to test");
     const { reference, target } = transformSlots[name];
     const [fixed, moving] = [reference, target].map((slot) => this.getImage(slot));
-    if (!fixed || !moving) throw fail(`The check needs the images ${reference} and ${target}`);
+    if (!fixed || !moving) {
+      throw new Error(`The check needs the images ${reference} and ${target}`);
+    }
     await this.showImage(reference, "viewer1");
     const outputs: NamedObjects[] = [];
     await runTasks(
@@ -346,7 +350,7 @@ export class MisacTool extends HTMLElement implements SideTool {
       const names = readSetup(data);
       if (!(await mayLose([...this.slots.values()].map(({ obj }) => obj)))) return;
       const loads = Object.entries(names).map(([slot, filename]) => {
-        if (filename.length > 2) return this.loadItem(filename, slot);
+        if (filename.length > 2) return this.loadItem(filename, slot, true);
         return filename === "" ? this.clearItem(slot) : null;
       });
       await Promise.all(loads);

@@ -276,15 +276,15 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       );
       endWork();
       if (!success) throw message;
-      if (failures.length > 0) {
-        const list = failures.map((failure) => html`<li>${failure}</li>`);
-        const text = html`Some series could not be converted:
-          <ul class="mb-0">
-            ${list}
-          </ul>`;
-        webutil.createAlert(text, true);
-      }
-      webutil.createAlert(`Job saved in ${reasonText(message)}`);
+      const saved = `Job ${reasonText(message).replace("saved job", "saved")}`;
+      if (failures.length === 0) return webutil.createAlert(saved);
+      const list = failures.map((failure) => html`<li>${failure}</li>`);
+      const text = html`Some series could not be converted:
+        <ul>
+          ${list}
+        </ul>
+        ${saved}`;
+      webutil.createAlert(text, true);
     } catch (error) {
       endWork();
       webutil.createAlert(reasonText(error), true);
