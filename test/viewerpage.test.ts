@@ -150,10 +150,10 @@ test("what can't be opened or saved is said plainly, and what was open stays", a
   const broken = Buffer.from("<b>no</b> image at all");
   await dropFiles(page, [{ name: "<b>report</b>.nii", buffer: broken }, fileOf(atlas)]);
   await failure("<b>report</b>.nii");
-  await dropFiles(page, [{ name: "broken.qivwebstate", buffer: broken }]);
-  await failure(
-    "Bad application state file broken.qivwebstate probably not a application state file",
-  );
+  for (const name of ["broken.qivwebstate", "broken.state"]) {
+    await dropFiles(page, [{ name, buffer: broken }]);
+    await failure(`Bad application state file ${name} probably not a application state file`);
+  }
   for (const evil of [
     { app: "//elsewhere.example/viewer", params: {} },
     { app: "viewer", params: { viewer1: "nothing" } },

@@ -11,10 +11,12 @@ import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js
 /** The desktop's shell answers a page that has stood for so long, in milliseconds. */
 const settlingTime = 120;
 
-/** Whether a file holds the state of an application, going by its name. */
+/** Whether a file holds the state of an application, with images or without, going by its name. */
 function isApplicationState(app: ViewerApplicationElement, file: FileHandle): boolean {
   const extension = genericio.getFixedLoadFileName(file).split(".").at(-1);
-  return extension === app.getApplicationStateFilenameExtension();
+  return [true, false].some(
+    (storeImages) => extension === app.getApplicationStateFilenameExtension(storeImages),
+  );
 }
 
 /** Opens a file in a viewer, or in the whole application when it holds a state. */
