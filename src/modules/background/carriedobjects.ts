@@ -71,7 +71,10 @@ function unpack(carried: CarriedObject): QivWebDataObject | null {
   return QivWebDataObjectCollection.parseObject(carried.document, carried.type);
 }
 
-/** What `postMessage` takes: the message's part, and the memory that changes hands with it. */
+/**
+ * What `postMessage` takes: the message's part, and the memory that changes hands with it. An object
+ * under two names goes once: motion correction often gets a series as its own reference.
+ */
 export function packObjects(
   objects: GivenObjects,
   handover: Handover,
@@ -79,15 +82,22 @@ export function packObjects(
 ): { carried: CarriedObjects; transfer: ArrayBuffer[] } {
   const transfer = new Set<ArrayBuffer>();
   const carried: CarriedObjects = [];
-  for (const [name, object] of Object.entries(objects))
-    if (object) carried.push([name, carry(object, handover, transfer, mostBytes)]);
+  const known = new Map<QivWebDataObject, CarriedObject>();
+  for (const [name, object] of Object.entries(objects)) {
+    if (!object) continue;
+    const packed = known.get(object) ?? carry(object, handover, transfer, mostBytes);
+    known.set(object, packed);
+    carried.push([name, packed]);
+  }
   return { carried, transfer: [...transfer] };
 }
 
 export function unpackObjects(carried: CarriedObjects): NamedObjects {
   const objects = emptyRecord<QivWebDataObject | null>();
+  const known = new Map<CarriedObject, QivWebDataObject | null>();
   for (const [name, object] of carried) {
-    objects[name] = unpack(object);
+    if (!known.has(object)) known.set(object, unpack(object));
+    objects[name] = known.get(object)!;
     if (!objects[name]) throw new Error(`The object ${name} did not arrive whole.`);
   }
   return objects;
