@@ -127,9 +127,10 @@ export async function startFileServer(
       const isWhole = size === command.totalSize && hash.digest("hex") === command.checksum;
       const keep = async () => {
         const path = place(command.filename);
-        const text = Buffer.concat(slices);
-        // A text ends in a blank and a zero byte that are no part of it.
-        await fs.writeFile(`${path}.part`, command.isbinary ? text : text.subarray(0, -2));
+        const content = Buffer.concat(slices);
+        // A text has a byte for each character, and then a blank and a zero that are no part of it.
+        const text = content.subarray(0, -2).toString("latin1");
+        await fs.writeFile(`${path}.part`, command.isbinary ? content : text);
         await fs.rename(`${path}.part`, path);
       };
       void (isWhole ? keep() : Promise.reject(new Error())).then(

@@ -63,6 +63,8 @@ test("logs in, and again after every way in which a login or a connection ends",
   expect(alerts.at(-1)).toContain("Successful");
   await logIn();
   await client.getServerBaseDirectory();
+  await server.stop();
+  await vi.waitFor(() => expect(alerts.at(-1)).toContain("closed"));
   const logged = JSON.stringify(vi.mocked(console.log).mock.calls);
   expect(logged).not.toContain("secret");
 });
