@@ -6,6 +6,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { DirectoryEntry, DirectoryListing } from "../qiv_baseserverclient.js";
 import { Bookmarks } from "./bookmarks.js";
 import "./filedialog.css";
+import { FileList } from "./filelist.js";
 import {
   addExtensionToFilnameIfNeeded,
   arrange,
@@ -15,7 +16,6 @@ import {
   isDirectory,
   isFile,
   lastPart,
-  sizeText,
   wayTo,
 } from "./filelisting.js";
 
@@ -42,16 +42,6 @@ const answerDelay = 10;
 
 const acceptNames = { load: "Load", save: "Save", directory: "Select Directory" };
 
-/** Keys that move within the list, by how many entries. */
-const moves = new Map([
-  ["ArrowUp", -1],
-  ["ArrowDown", 1],
-  ["PageUp", -10],
-  ["PageDown", 10],
-  ["Home", -Infinity],
-  ["End", Infinity],
-]);
-
 /**
  * Lets the user browse the folders of a remote source and choose a file to load, a name to save to
  * or a folder. Set `fileListFn` once and `fileRequestFn` before each `openDialog`.
@@ -73,15 +63,13 @@ export class SimpleFileDialog {
   private activeFilterList: string[] = [];
   /** The last listing, before filtering. */
   private previousList: DirectoryEntry[] = [];
-  private shown: DirectoryEntry[] = [];
-  /** Where the keys are in the list. */
-  private position = 0;
 
   private readonly navbar = webutil.creatediv({ classname: "qivweb-file-navbar" });
   private readonly filterbar = webutil.creatediv({ classname: "qivweb-file-filterbar" });
-  private readonly list = webutil.creatediv({
-    classname: "qivweb-file-display qivweb-file-list qivweb-file-dialog",
-  });
+  private readonly list = new FileList(
+    (entry) => this.choose(entry),
+    () => this.filenameCallback(),
+  );
   private readonly okButton = webutil.createbutton({
     name: acceptNames.load,
     type: "success",
@@ -108,7 +96,7 @@ export class SimpleFileDialog {
     this.updateDialog(list, startDirectory, rootDirectory, initialFilename);
     this.modal.show();
     if (this.mode === "save") this.filenameEntry.select();
-    else this.moveTo(0);
+    else this.list.focus();
   }
 
   private createDialogUserInterface(): webutil.ModalDialog {
@@ -136,13 +124,11 @@ export class SimpleFileDialog {
       event.preventDefault();
       this.filenameCallback();
     });
-    this.list.addEventListener("click", (event) => this.handleClick(event));
-    this.list.addEventListener("keydown", (event) => this.handleKey(event));
     const grid = html`
       ${this.navbar}
       <div class="row g-2">
         <div class="col-3">${favorites}</div>
-        <div class="col-9">${this.list}</div>
+        <div class="col-9">${this.list.element}</div>
         <div class="col-3">${bookmarkbuttons}</div>
         <div class="col-9">${this.filterbar}</div>
       </div>
@@ -180,11 +166,11 @@ export class SimpleFileDialog {
 
   /** A folder that can't be listed leaves the dialog as it is. */
   async changeDirectory(dname: string): Promise<void> {
-    const hadFocus = this.list.contains(document.activeElement);
+    const hadFocus = this.list.hasFocus();
     try {
       const { data, path, root } = await this.fileListFn(dname, false);
       this.updateDialog(data, path, root);
-      if (hadFocus) this.moveTo(0);
+      if (hadFocus) this.list.focus();
     } catch (error) {
       console.log("Failed to list", dname, error);
     }
@@ -203,33 +189,7 @@ export class SimpleFileDialog {
 
   private updateTree(list: DirectoryEntry[], lastfilename = ""): void {
     this.previousList = list;
-    this.shown = arrange(list, this.activeFilterList);
-    this.setMark(false);
-    const rows = this.shown.map((entry) => {
-      const label = isDirectory(entry)
-        ? html`${webutil.icon("folder-fill")} <b>[${entry.text}]</b>`
-        : html`${webutil.icon("file-earmark")} ${entry.text}`;
-      return html`
-        <tr role="option" tabindex="-1" aria-selected="false">
-          <td role="none">${label}</td>
-          <td role="none">${isDirectory(entry) ? "" : sizeText(entry)}</td>
-        </tr>
-      `;
-    });
-    const table = html`
-      <table class="table table-hover table-sm" role="listbox" aria-label="Files">
-        <tbody role="none">
-          ${rows}
-        </tbody>
-      </table>
-    `;
-    render(
-      rows.length > 0 ? table : html`<p class="p-2">There is nothing to show here.</p>`,
-      this.list,
-    );
-    this.list.scrollTop = 0;
-    this.position = 0;
-    this.rows[0]?.setAttribute("tabindex", "0");
+    this.list.show(arrange(list, this.activeFilterList));
     this.updateFileNavbar(lastfilename);
   }
 
@@ -251,53 +211,6 @@ export class SimpleFileDialog {
     this.filenameEntry.value = lastfilename;
     this.filenameEntry.placeholder = hint;
     this.filenameEntry.setAttribute("aria-label", hint);
-  }
-
-  private get rows(): HTMLCollection {
-    return this.list.getElementsByTagName("tr");
-  }
-
-  /** Tells the keys and the eye which entry is meant. */
-  private setMark(isMarked: boolean): void {
-    const row = this.rows[this.position];
-    row?.setAttribute("tabindex", isMarked ? "0" : "-1");
-    row?.setAttribute("aria-selected", String(isMarked));
-  }
-
-  private mark(position: number): void {
-    this.setMark(false);
-    this.position = position;
-    this.setMark(true);
-  }
-
-  private moveTo(position: number): void {
-    const last = this.shown.length - 1;
-    this.mark(Math.max(0, Math.min(position, last)));
-    (this.rows[this.position] as HTMLElement | undefined)?.focus();
-  }
-
-  private handleKey(event: KeyboardEvent): void {
-    const entry = this.shown[this.position];
-    const move = moves.get(event.key);
-    if (!entry || (move === undefined && event.key !== "Enter" && event.key !== " ")) return;
-    event.preventDefault();
-    if (move !== undefined) return this.moveTo(this.position + move);
-    this.choose(entry);
-    if (event.key === "Enter" && isFile(entry)) this.filenameCallback();
-  }
-
-  private handleClick(event: MouseEvent): void {
-    const row = (event.target as Element).closest("tr");
-    if (!row) return;
-    const position = [...this.rows].indexOf(row);
-    const entry = this.shown[position];
-    if (event.detail < 2) {
-      this.mark(position);
-      this.choose(entry);
-    } else if (position === this.position && row.ariaSelected === "true" && isFile(entry)) {
-      // After a folder opened, the second click of a double click meets an entry by accident.
-      this.filenameCallback();
-    }
   }
 
   private choose(entry: DirectoryEntry): void {
