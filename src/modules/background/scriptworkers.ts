@@ -52,11 +52,10 @@ export function startScriptWorkers(): TaskRunner {
     places: availableParallelism(),
     async run(task) {
       const worker = idle.pop() ?? addWorker();
-      try {
-        return await worker.run(task);
-      } finally {
-        idle.push(worker);
-      }
+      const outputs = await worker.run(task);
+      // One that has failed may be gone.
+      idle.push(worker);
+      return outputs;
     },
     close() {
       for (const worker of workers) worker.end();
