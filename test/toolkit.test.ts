@@ -363,6 +363,13 @@ test("elements are registered after every one that they call", async () => {
 test("an alert takes the place of what informs or shows progress, never of a failure", async () => {
   const texts = async () =>
     (await page.locator(".alert").allInnerTexts()).map((text) => text.trim());
+  const placesOfAlerts = () =>
+    page.locator(".alert").evaluateAll((all) =>
+      all.map((alert) => {
+        const { top, bottom } = alert.getBoundingClientRect();
+        return { top, bottom };
+      }),
+    );
   await page.clock.install();
   await page.evaluate(() => {
     const { webutil } = gallery;
@@ -370,8 +377,8 @@ test("an alert takes the place of what informs or shows progress, never of a fai
     webutil.createAlert("loading", "progress", 30, 0, { makeLoadSpinner: true });
   });
   expect(await texts()).toEqual(["failed", "loading"]);
-  const tops = await page.locator(".alert").evaluateAll((all) => all.map((one) => one.style.top));
-  expect(tops).toEqual(["70px", "100px"]);
+  const [failed, loading] = await placesOfAlerts();
+  expect([failed.top, loading.top > failed.bottom]).toEqual([70, true]);
 
   await page.evaluate(() => gallery.webutil.createAlert("loaded", false, null, 2500));
   await page.clock.runFor(10_400);
@@ -390,12 +397,7 @@ test("an alert takes the place of what informs or shows progress, never of a fai
     return endOther;
   });
   expect(await texts()).toEqual(["registering", "loaded"]);
-  const boxes = await page.locator(".alert").evaluateAll((all) =>
-    all.map((alert) => {
-      const { top, bottom } = alert.getBoundingClientRect();
-      return { top, bottom };
-    }),
-  );
+  const boxes = await placesOfAlerts();
   expect(boxes[1].top).toBeGreaterThan(boxes[0].bottom);
   const ishit = await page.evaluate(
     (y) => document.elementFromPoint(20, y)!.closest(".alert") !== null,

@@ -8,6 +8,7 @@ import {
   Vector4,
 } from "three";
 import type { Vec3 } from "../core/types.js";
+import { placeInScanner } from "../dataobjects/imageorientation.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { directionInScene } from "./patientview.js";
 
@@ -28,7 +29,7 @@ function drawLetter(letter: string): CanvasTexture {
   context.textAlign = "center";
   context.textBaseline = "middle";
   context.fillStyle = "#ffffff";
-  context.fillText(letter, 32, 35);
+  context.fillText(letter, 32, 35, 64);
   return new CanvasTexture(canvas);
 }
 
@@ -76,15 +77,19 @@ function createLetter(letter: string, direction: Vec3): Mesh {
   return mesh;
 }
 
-/** Letters at the six sides of an image, for the scene of its 3D view. */
+/**
+ * Letters at the six sides of an image, for the scene of its 3D view. Where the header doesn't tell left
+ * from right, a question mark follows these two.
+ */
 export function createDirectionLetters(image: QivWebImage): Mesh[] {
   const size = image.getImageSize();
   const spacing = image.getSpacing();
   const margin = 0.05 * Math.max(...size);
+  const mark = placeInScanner(image.internal) ? "" : "?";
   return letters.flatMap((pair, worldaxis) =>
     pair.map((letter, end) => {
       const direction = directionInScene(image, worldaxis, end === 0).toArray();
-      const mesh = createLetter(letter, direction);
+      const mesh = createLetter(worldaxis === 0 ? letter + mark : letter, direction);
       const place = direction.map(
         (step, axis) => 0.5 * (size[axis] - spacing[axis]) + step * (0.5 * size[axis] + margin),
       );

@@ -19,8 +19,8 @@ export function setAlertTop(offset: number): void {
 /** Has a line for each work that is under way; null when there is none. */
 let workList: HTMLElement | null = null;
 
-/** Pixels between the list and the alerts below it. */
-const workListGap = 10;
+/** Pixels between alerts that stand below each other. */
+const alertGap = 10;
 
 function showWork(line: HTMLElement): void {
   if (!workList) {
@@ -42,7 +42,7 @@ function removeWork(line: HTMLElement): void {
 }
 
 function makeRoomForWork(): void {
-  const room = workList ? workList.offsetHeight + workListGap : 0;
+  const room = workList ? workList.offsetHeight + alertGap : 0;
   document.body.style.setProperty("--qiv-worklist", `${room}px`);
 }
 
@@ -82,6 +82,18 @@ export async function withProgress<Result>(
   }
 }
 
+const endOf = (element: Element) => element.getBoundingClientRect().bottom;
+
+/** Failures stay readable: what is reported later stands below them, while the page has room. */
+function placeBelowFailures(alert: HTMLElement): void {
+  const failures = [...document.querySelectorAll(".qivalert.alert-danger")];
+  const ends = failures.filter((other) => other !== alert).map(endOf);
+  const { top } = alert.getBoundingClientRect();
+  const shift = Math.max(...ends) + alertGap - top;
+  if (!(shift > 0) || endOf(alert) + shift > window.innerHeight) return;
+  alert.style.top = `${parseFloat(alert.style.top) + shift}px`;
+}
+
 function alertStyle(kind: AlertKind): string {
   if (kind === true) return "danger";
   return kind === "progress" ? "success" : "info";
@@ -111,6 +123,7 @@ export function createAlert(
   alert.style.zIndex = String(1000 + alertcount);
   alertcount += 1;
   document.body.append(alert);
+  placeBelowFailures(alert);
   if (error) return;
   setTimeout(() => alert.remove(), Math.min((timeout ?? 0) + alerttimeout, longestLife));
 }

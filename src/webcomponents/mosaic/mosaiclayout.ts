@@ -80,7 +80,7 @@ export function labelView(
   view: Qiv_Viewport,
   canvas: SurfaceSize,
   name: string,
-  [left, right, top, bottom]: string,
+  [left, right, top, bottom]: Iterable<string>,
   usualfont: number,
 ): { labels: ViewLabel[]; fontsize: number } {
   const { x0, y0, x1, y1 } = view;
@@ -107,6 +107,12 @@ export function labelView(
   return { labels, fontsize };
 }
 
+/** The half of the head that a sagittal slice shows, in a view that has room for nothing more. */
+export function labelHalf({ x0, y0 }: Qiv_Viewport, canvas: SurfaceSize, half: string): ViewLabel {
+  const [x, y] = [x0 * canvas.width + 2, (1 - y0) * canvas.height - 2];
+  return { text: half, x, y, align: "left", baseline: "bottom" };
+}
+
 /**
  * For a grid whose views are too small for labels: letters for what lies at the left, right, top and
  * bottom of all of them, at the edges of the grid, and outside where there is room. `grid` is the place
@@ -115,7 +121,7 @@ export function labelView(
 export function labelGrid(
   { x0, y0, x1, y1 }: Qiv_Viewport,
   { width, height }: SurfaceSize,
-  [left, right, top, bottom]: string,
+  [left, right, top, bottom]: Iterable<string>,
   fontsize: number,
 ): ViewLabel[] {
   const room = fontsize + 4;

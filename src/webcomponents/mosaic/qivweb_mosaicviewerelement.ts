@@ -16,6 +16,7 @@ import { createMosaicFields } from "./mosaicfields.js";
 import {
   hasLabels,
   labelGrid,
+  labelHalf,
   labelView,
   limitGrid,
   limitSlices,
@@ -26,7 +27,7 @@ import { BaseViewerElement, needsImageText } from "../viewer/qivweb_baseviewerel
 import { writeLabels } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
-import { anatomy, axesInPlane, smallestLabel } from "../viewer/anatomy.js";
+import { anatomy, nameSlice, smallestLabel } from "../viewer/anatomy.js";
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -196,7 +197,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     const first = this.computeviewport(0);
     const last = this.computeviewport(this.getmaxviewers() - 1);
     const grid = { x0: first.x0, y0: first.y0, x1: last.x1, y1: last.y1 };
-    const { letters } = anatomy[volume.getOrientation().invaxis[this.internal.plane]];
+    const { letters } = nameSlice(volume, this.internal.plane, 0);
     const fontsize = Math.max(webutil.getfontsize(context.canvas), smallestLabel);
     context.font = `${fontsize}px Arial`;
     writeLabels(context, labelGrid(grid, context.canvas, letters, fontsize));
@@ -206,13 +207,17 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { plane, imagedim, frame, maxnumframes, objectmap } = this.internal;
     const slice = this.computeslice(view);
     if (slice < 0 || slice >= imagedim[plane]) return;
-    const { name, letters } = anatomy[volume.getOrientation().invaxis[plane]];
+    const { name, letters, half } = nameSlice(volume, plane, slice);
+    const { canvas } = context;
+    const viewport = this.computeviewport(view);
+    if (!hasLabels(viewport, canvas)) {
+      context.font = `${smallestLabel}px Arial`;
+      return writeLabels(context, [labelHalf(viewport, canvas, half)]);
+    }
     // The frames of an overlay that was cleared can still be chosen, but show nothing of their own.
     const frames = objectmap ? maxnumframes : imagedim[3];
     const framename = frames > 1 ? ` (fr=${Math.min(frame, frames - 1)})` : "";
-    const title = `${name}${axesInPlane[plane]}=${slice}${framename}`;
-    const { canvas } = context;
-    const viewport = this.computeviewport(view);
+    const title = `${name}=${slice}${half && ` (${half})`}${framename}`;
     const usualfont = webutil.getfontsize(canvas);
     const { labels, fontsize } = labelView(viewport, canvas, title, letters, usualfont);
     context.font = `${fontsize}px Arial`;

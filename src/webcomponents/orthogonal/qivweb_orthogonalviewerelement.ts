@@ -556,7 +556,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   // What stands around the views
 
   drawtext(): void {
-    this.decorations.drawReadout();
+    this.decorations.showCursor();
   }
 
   override drawlabels(): void {

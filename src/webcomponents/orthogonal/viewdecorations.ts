@@ -2,7 +2,7 @@ import * as util from "../../core/qiv_util.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { DragListeners, DragMode, DraggableLine } from "../page/draggableline.js";
-import { smallestLabel } from "../viewer/anatomy.js";
+import { nameSlice, smallestLabel, type SliceNames } from "../viewer/anatomy.js";
 import {
   isStripWide,
   readoutBase,
@@ -37,6 +37,8 @@ export class ViewDecorations {
   private divider: DraggableLine | null = null;
   /** The line on the canvas, for those who have it read out to them. */
   private readonly readout = document.createElement("output");
+  /** As they stand beside the views. */
+  private slices: SliceNames[] = [];
 
   constructor(private readonly viewer: OrthogonalViewerElement) {}
 
@@ -53,10 +55,19 @@ export class ViewDecorations {
 
   // The read-out
 
+  /** Writes what has changed with the cursor. */
+  showCursor(): void {
+    const { volume } = this.viewer.internal;
+    if (!volume) return;
+    const isSame = this.nameSlices(volume).every(({ half }, i) => half === this.slices[i]?.half);
+    if (isSame) this.drawReadout(volume);
+    else this.drawLabels();
+  }
+
   /** Writes the cursor and the values beneath it at the bottom of the viewer. */
-  drawReadout(): void {
-    const { volume, showdecorations, simplemode } = this.viewer.internal;
-    if (!volume || !showdecorations || simplemode) return;
+  private drawReadout(volume: QivWebImage): void {
+    const { showdecorations, simplemode } = this.viewer.internal;
+    if (!showdecorations || simplemode) return;
     const { left, width, height } = this.getShare();
     if (width < 200) return;
     const { context, canvas } = this.layout;
@@ -111,6 +122,11 @@ export class ViewDecorations {
     return Math.max(Math.round(webutil.getfontsize(this.layout.canvas) * scale), smallestLabel);
   }
 
+  private nameSlices(volume: QivWebImage): SliceNames[] {
+    const { slicecoord } = this.viewer.internal;
+    return ([0, 1, 2] as const).map((plane) => nameSlice(volume, plane, slicecoord[plane]));
+  }
+
   /** Clears the viewer's part of the canvas and writes everything anew. */
   drawLabels(): void {
     const { viewer, layout } = this;
@@ -118,6 +134,7 @@ export class ViewDecorations {
     if (!volume) return;
     const { context, canvas } = layout;
     const { left, width, height } = this.getShare();
+    this.slices = this.nameSlices(volume);
     context.clearRect(Math.floor(left), 0, Math.floor(width), height);
     if (showdecorations) {
       const fontsize = this.getFontSize();
@@ -129,11 +146,10 @@ export class ViewDecorations {
       views.forEach((view, index) => {
         if (isVisible(view, canvas)) this.strokeFrame(index === 3 ? view.old : view);
       });
-      const { invaxis } = volume.getOrientation();
       // In simple mode no read-out stands below the views.
       const lowest = simplemode ? height - 2 : undefined;
-      writeLabels(context, labelSlices(views, canvas, invaxis, fontsize, lowest));
-      this.drawReadout();
+      writeLabels(context, labelSlices(views, canvas, this.slices, fontsize, lowest));
+      this.drawReadout(volume);
     }
     // It stands in the part that was cleared.
     viewer.drawcolorscale();

@@ -1,9 +1,21 @@
 import { expect, test } from "vitest";
 import type { Plane, Vec3 } from "../../core/types.js";
+import { placeVoxels, type Rows } from "../../dataobjects/imageorientation.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { nameSlice } from "../viewer/anatomy.js";
 import { displayModeNames, makeSquare, viewportsOf, type PlacedViewport } from "./displaymodes.js";
 import { labelSlices } from "./viewlabels.js";
 
-const upright: Vec3 = [0, 1, 2];
+/** The middle slices of an image whose voxel axes run along these of the patient. */
+function slicesAlong(invaxis: Vec3) {
+  const image = new QivWebImage();
+  image.createImage({});
+  const rows = [0, 1, 2].map((world) => [...invaxis.map((axis) => Number(axis === world)), 0]);
+  placeVoxels(image.internal, rows as Rows);
+  return ([0, 1, 2] as const).map((plane) => nameSlice(image, plane, 5));
+}
+
+const upright = slicesAlong([0, 1, 2]);
 const nowhere = { x0: 0, y0: 0, x1: 0, y1: 0, shiftx: 0, shifty: 0, old: {} } as PlacedViewport;
 
 test.each([
@@ -53,7 +65,7 @@ test.each<{ stored: string; invaxis: Vec3; plane: Plane; name: string; around: s
     plane,
     makeSquare(viewportsOf(3, [0, 1])[2], canvas),
   );
-  const labels = labelSlices(views, canvas, invaxis, 18);
+  const labels = labelSlices(views, canvas, slicesAlong(invaxis), 18);
   const letters = labels.filter(({ text }) => text.length === 1);
   const by = (axis: "x" | "y") => [...letters].sort((a, b) => a[axis] - b[axis]);
   const [columns, rows] = [by("x"), by("y")];

@@ -1,6 +1,5 @@
-import type { Plane, Vec3 } from "../../core/types.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
-import { anatomy, axesInPlane } from "../viewer/anatomy.js";
+import type { SliceNames } from "../viewer/anatomy.js";
 import { lowestLetter } from "../viewer/bottomstrip.js";
 import type { ViewLabel } from "../viewer/viewlabel.js";
 import type { PlacedViewport } from "./displaymodes.js";
@@ -30,14 +29,13 @@ function marginBeside({ x0, shiftx, old }: PlacedViewport, { width }: SurfaceSiz
 }
 
 /**
- * Letters for what lies at the four sides of the view that shows a plane of the image, those for left
- * and right first, and the name of the view.
+ * Letters for what lies at the four sides of a view, those for left and right first, and the name of
+ * the view.
  */
 function labelSlice(
   view: PlacedViewport,
   canvas: SurfaceSize,
-  plane: Plane,
-  invaxis: Vec3,
+  { name, letters, half }: SliceNames,
   fontsize: number,
   lowest: number,
 ): ViewLabel[] {
@@ -51,32 +49,31 @@ function labelSlice(
   const bottom = Math.min(lowest, Math.round((1 - y0) * height) + dy);
   const x = Math.round(width * (0.25 * x0 + 0.75 * x1) - 6);
   const y = Math.round(height * (1 - (y0 + y1) / 2) + 6);
-  const { name, letters } = anatomy[invaxis[plane]];
+  const title = half ? `${name} (${half})` : name;
   return [
     { text: letters[0], x: left, y, align: "left", baseline: "middle" },
     { text: letters[1], x: right, y, align: "right", baseline: "middle" },
     { text: letters[2], x, y: top, align: "center", baseline: "top" },
     { text: letters[3], x, y: bottom, align: "center", baseline: "alphabetic" },
-    { text: name + axesInPlane[plane], x: left, y: top, align: "left", baseline: "alphabetic" },
+    { text: title, x: left, y: top, align: "left", baseline: "alphabetic" },
   ];
 }
 
 /**
- * What stands around the views of planes 0, 1 and 2. `invaxis` gives for each voxel axis the patient's
- * axis that it runs along, and `lowest` where letters must end, in pixels from the top. Whatever else
- * there is no room for, left and right are always told.
+ * What stands around the views of planes 0, 1 and 2. `lowest` is where letters must end, in pixels from
+ * the top. Whatever else there is no room for, left and right are always told.
  */
 export function labelSlices(
   views: readonly PlacedViewport[],
   canvas: SurfaceSize,
-  invaxis: Vec3,
+  slices: readonly SliceNames[],
   fontsize: number,
   lowest = lowestLetter * canvas.height,
 ): ViewLabel[] {
-  return ([0, 1, 2] as const).flatMap((plane) => {
+  return slices.flatMap((slice, plane) => {
     const view = views[plane];
     if (!isVisible(view, canvas)) return [];
-    const labels = labelSlice(view, canvas, plane, invaxis, fontsize, lowest);
+    const labels = labelSlice(view, canvas, slice, fontsize, lowest);
     return hasAllLabels(view, canvas) ? labels : labels.slice(0, 2);
   });
 }
