@@ -11,6 +11,8 @@ const axes: readonly [Plane, Plane][] = [
 /** Of lines that run along x, y and z. */
 const linecolors = ["#ee0000", "#00ee00", "#0000ee"];
 const labelcolor = "#cc6600";
+/** Stands where no slice has been drawn yet. */
+const emptycolor = "#777000";
 
 /** Pixels a voxel, so that lines and labels stay sharp on a large window. */
 const sharpness = 3;
@@ -51,6 +53,8 @@ export class SliceViewer {
   ) {
     [this.width, this.height] = axes[myplane].map((axis) => DIMENSIONS[axis]);
     this.context = prepare(myCanvas, this.width, this.height);
+    this.context.fillStyle = emptycolor;
+    this.context.fillRect(0, 0, this.width, this.height);
     this.lines = prepare(lineCanvas, this.width, this.height);
     const slice = document.createElement("canvas");
     slice.width = this.width;
