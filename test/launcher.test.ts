@@ -28,6 +28,8 @@ beforeAll(async () => {
   server = createServer((request, response) => {
     if (!isReachable) return request.destroy();
     const { pathname } = new URL(request.url!, "http://x");
+    // Many hosts lead from the name of a page to a shorter one.
+    if (pathname === "/index.html") return response.writeHead(301, { Location: "/" }).end();
     const file = path.join(folder, decodeURIComponent(pathname).replace(/\/$/, "/index.html"));
     const found = fs.existsSync(file);
     response.writeHead(found ? 200 : 404, { "Content-Type": types[path.extname(file)] ?? "image" });
@@ -117,9 +119,8 @@ test("a stored copy works without a network, and an update waits for the user", 
   const files = fs.readFileSync(list, "utf8");
   // First it can't be had whole: the copy that there is stays.
   await page.reload();
-  const failure = page.waitForEvent("console", (message) => /not completed/.test(message.text()));
   await page.getByRole("button", { name: "Update" }).click();
-  await failure;
+  await page.getByText("The copy that you have stays").waitFor();
   isReachable = false;
   await (await openViewer(context)).close();
   isReachable = true;
@@ -130,5 +131,14 @@ test("a stored copy works without a network, and an update waits for the user", 
   await page.getByText("The application cache has been updated").waitFor();
   // The page that is still open goes on with the parts of its own build.
   expect((await missing(`assets/${part}`))[0]).toBe(200);
+
+  // Browsers stop a resting worker. Its next start must not take the copy for a whole one again.
+  const tools = await context.newCDPSession(page);
+  await tools.send("ServiceWorker.enable");
+  await tools.send("ServiceWorker.stopAllWorkers");
+  await choose(page, "Help", "Disable Offline Mode");
+  await page.getByText("All offline capabilities have been removed").waitFor();
+  await page.reload();
+  await choose(page, "Help", "Enable Offline Mode");
   await context.close();
 });

@@ -30,7 +30,8 @@ const when = ({ date, time }: BuildRecord) => `${date} (${time})`;
 
 export class OfflineControls {
   readonly hasWorker = canHaveWorker();
-  private worker: ServiceWorker | null = null;
+  /** Its active worker changes when a new version of it takes over. */
+  private registration: ServiceWorkerRegistration | null = null;
   private latestVersion: BuildRecord | null = null;
   private offlineItem: HTMLElement | null = null;
   private installItem: HTMLElement | null = null;
@@ -68,9 +69,9 @@ export class OfflineControls {
     const { serviceWorker } = navigator;
     serviceWorker.addEventListener("message", ({ data }) => this.receive(String(data)));
     serviceWorker.startMessages();
-    const { scope } = await serviceWorker.register("./qivweb-sw.js", { scope: "./" });
-    console.log(".... qivweb -- service worker registered", scope);
-    this.worker = (await serviceWorker.ready).active;
+    this.registration = await serviceWorker.register("./qivweb-sw.js", { scope: "./" });
+    console.log(".... qivweb -- service worker registered", this.registration.scope);
+    await serviceWorker.ready;
     setTimeout(() => void this.checkForLatestVersion(), quietTime);
   }
 
@@ -81,7 +82,8 @@ export class OfflineControls {
 
   private send(name: WorkerCommand["name"]): void {
     const command: WorkerCommand = { name, data: "userInput" };
-    if (this.worker) return this.worker.postMessage(JSON.stringify(command));
+    const worker = this.registration?.active;
+    if (worker) return worker.postMessage(JSON.stringify(command));
     const way = html`<a href="./index.html">reload this page and try again.</a>`;
     createAlert(html`You got the application mid-update. Please ${way}`, true);
   }
@@ -162,6 +164,14 @@ export class OfflineControls {
     if (tellworker) this.send(isoffline ? "goOffline" : "goOnline");
   }
 
+  private async tellIncomplete(): Promise<void> {
+    const hascopy = (await getCacheState()) === "full";
+    const rest = hascopy
+      ? "The copy that you have stays."
+      : "There is no copy for offline use yet.";
+    createAlert(`${workerTexts.incomplete}. ${rest}`, true);
+  }
+
   private receive(text: string): void {
     if (this.debug) console.log(".... Received", text);
     if (text.includes(workerTexts.complete)) {
@@ -175,6 +185,9 @@ export class OfflineControls {
           "The application cache has been updated. The application can now run in offline mode if there is need.",
         );
       }
+    } else if (text.includes(workerTexts.incomplete)) {
+      this.isInstalling = false;
+      void this.tellIncomplete();
     } else if (text.includes("Downloaded")) {
       createAlert(text);
     } else if (text.includes("Cleaned")) {

@@ -74,6 +74,15 @@ async function removeOldCopies(): Promise<void> {
   for (const name of await ownCaches()) if (name !== current) await caches.delete(name);
 }
 
+/**
+ * Many hosts lead from the name of a page to a shorter one. Browsers refuse such an answer where a
+ * page is to be opened, so this one no longer tells of its way.
+ */
+async function load(address: string): Promise<Response> {
+  const answer = await fetch(address);
+  return answer.redirected ? new Response(answer.body, answer) : answer;
+}
+
 // Going online and offline
 
 async function goOffline(hasnetwork = true): Promise<void> {
@@ -123,7 +132,7 @@ async function populateCache(): Promise<void> {
   const cache = await caches.open(cacheOf(build));
   let count = 0;
   const store = async (file: string) => {
-    const answer = await fetch(fresh(file));
+    const answer = await load(fresh(file));
     if (!answer.ok) throw new Error(`${file}: ${answer.status}`);
     await cache.put(new URL(file, folder).href, answer);
     count += 1;
@@ -150,6 +159,7 @@ async function updateCache(): Promise<void> {
     await populateCache();
   } catch (error) {
     log("The copy was not completed:", reasonText(error));
+    await tell(workerTexts.incomplete);
   } finally {
     isUpdating = false;
   }
@@ -213,7 +223,7 @@ function makeFallback(address: string): Response {
 async function answer(request: Request): Promise<Response> {
   const ismain = aliases.includes(request.url);
   const address = ismain ? mainpage : request.url;
-  const fromNetwork = () => fetch(ismain ? mainpage : request);
+  const fromNetwork = () => (ismain ? load(mainpage) : fetch(request));
   const isRecord = address.includes(recordFile);
   if (isBuiltFile(address)) {
     // Pages that were open before an update still ask for parts that the server no longer has.
@@ -257,10 +267,13 @@ async function start(): Promise<void> {
   }
 }
 
-void start();
+/** A command may be what wakes the worker: it must find the state as the last run has left it. */
+const started = start();
 scope.addEventListener("install", (event) => event.waitUntil(scope.skipWaiting()));
 scope.addEventListener("activate", (event) => event.waitUntil(scope.clients.claim()));
-scope.addEventListener("message", (event) => event.waitUntil(obey(readCommand(event.data))));
+scope.addEventListener("message", (event) =>
+  event.waitUntil(started.then(() => obey(readCommand(event.data)))),
+);
 scope.addEventListener("fetch", (event) => {
   const { request } = event;
   // Other hosts, and whatever changes something, are no business of a copy.

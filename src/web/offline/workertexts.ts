@@ -10,6 +10,7 @@ export interface WorkerCommand {
 export const workerTexts = {
   stored: (count: number, all: number) => `Updating Cache. Downloaded file ${count}/${all}`,
   complete: "Cache Updated",
+  incomplete: "Not all files could be stored",
   cleaned: "Cleaned Cache. Disabled offline capabilities",
   online: "Going Online",
   offline: "Going Offline.",
