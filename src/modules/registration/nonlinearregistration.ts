@@ -101,6 +101,8 @@ export class NonLinearRegistrationModule extends RegistrationModule {
         parameters,
         search.debug,
       );
+      // Bending takes about twice as long.
+      this.onprogress?.(1 / 3);
     }
     const parameters = {
       ...search,
