@@ -70,6 +70,41 @@ describe("linear registration", () => {
     expect(errorFrom(call(library, "resampleImageWASM", dark, { spacing }, 0))).toBeLessThan(1);
   });
 
+  test("fits a smaller head with its scalp onto a brain alone, and the other way round", async () => {
+    const spacing = [3, 3, 3];
+    const fine = await readBrain("mean_reg2mean.nii.gz");
+    const { data, dimensions } = call(library, "resampleImageWASM", fine, { spacing }, 0);
+    const otherContrast = (value: number) => (value > 5 ? 200 - value : 0);
+    const head = { data: Float32Array.from(data, otherContrast), dimensions, spacing };
+    const truth = aboutCentre(head, [0, 0, 20, 15, 10, -10, 0.9, 0.9, 0.9, 0, 0, 0]);
+    const target = worsen(seeThrough(library, head, wayBack(truth)));
+    const errorOf = (reference: Brain, image: Brain, way: QivWebLinearTransformation) => {
+      const result = new QivWebLinearTransformation();
+      register(library, "runLinearRegistrationWASM", result, reference, image, 0, { mode: 3 });
+      return meanDistance(pointsOf(brain), mappingOf(result), mappingOf(way));
+    };
+    expect(errorOf(brain, target, truth)).toBeLessThan(0.5);
+    expect(errorOf(target, brain, wayBack(truth))).toBeLessThan(0.5);
+  });
+
+  test("finds where in a head a few slices lie", () => {
+    const { data, dimensions, spacing } = brain;
+    const [nx, ny] = dimensions;
+    const slices = (first: number, count: number) => ({
+      data: data.slice(first * nx * ny, (first + count) * nx * ny),
+      dimensions: [nx, ny, count],
+      spacing,
+    });
+    const errors = [20, 38, 62].map((first) => {
+      const target = worsen(slices(first, 10));
+      const result = new QivWebLinearTransformation();
+      register(library, "runLinearRegistrationWASM", result, brain, target, 0, {});
+      const way = (point: Point): Point => [point[0], point[1], point[2] - 2 * first];
+      return meanDistance(pointsOf(brain), mappingOf(result), way);
+    });
+    expect(Math.max(...errors)).toBeLessThan(1);
+  });
+
   test("sees past a few wild voxels, and refuses images that show nothing", () => {
     const truth = aboutCentre(brain, far);
     const target = worsen(seeThrough(library, brain, wayBack(truth)));

@@ -15,8 +15,9 @@ const SHOWN: u8 = 2;
 export class Content {
   /** A byte a voxel: 0 for the empty surroundings. */
   readonly voxels: usize;
-  /** In cubic millimetres, with the margin. */
+  /** In cubic millimetres, and as a share of the image; both with the margin. */
   readonly size: f64;
+  readonly share: f64;
   /** Corners of the box that holds it, in millimetres. */
   readonly low: StaticArray<f64> = [Infinity, Infinity, Infinity];
   readonly high: StaticArray<f64> = [-Infinity, -Infinity, -Infinity];
@@ -44,6 +45,7 @@ export class Content {
       this.include(2, <f64>(n / this.slice) * image.sz);
     }
     this.size = count * image.sx * image.sy * image.sz;
+    this.share = count / image.volume;
   }
 
   private include(axis: i32, position: f64): void {
@@ -61,9 +63,8 @@ export class Content {
     let count: usize = 0;
     for (let k = 0; k <= lastZ; k++) {
       for (let j = 0; j <= lastY; j++) {
-        const isSide = <i32>(k === 0 || k === lastZ) + <i32>(j === 0 || j === lastY);
-        if (isSide === 0) continue;
-        const step = isSide === 2 ? 1 : max(lastX, 1);
+        const isSide = (lastZ > 0 && (k === 0 || k === lastZ)) || j === 0 || j === lastY;
+        const step = isSide ? 1 : max(lastX, 1);
         for (let i = 0; i <= lastX; i += step) count = this.visit(i, j, k, queue, count);
       }
     }
@@ -117,12 +118,12 @@ export class Content {
     release(before);
   }
 
-  /** At a place in millimetres, which lies inside the image. */
+  /** At a place in millimetres, which lies inside the image or a finer copy of it. */
   isShown(x: f64, y: f64, z: f64): bool {
     const image = this.image;
-    const i = <i32>(x / image.sx + 0.5);
-    const j = <i32>(y / image.sy + 0.5);
-    const k = <i32>(z / image.sz + 0.5);
+    const i = min(<i32>(x / image.sx + 0.5), image.nx - 1);
+    const j = min(<i32>(y / image.sy + 0.5), image.ny - 1);
+    const k = min(<i32>(z / image.sz + 0.5), image.nz - 1);
     return load<u8>(this.voxels + i + j * this.row + k * this.slice) !== EMPTY;
   }
 }

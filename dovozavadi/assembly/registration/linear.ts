@@ -1,9 +1,9 @@
 /** The cost of a linear transformation between two images. */
-import { multiply } from "../base/algebra";
+import { invert, multiply } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES, halfway } from "../base/linear";
 import { allocate } from "../base/memory";
-import { setMatrix, unknownsOf } from "./linearmodel";
+import { setMatrix, strain, unknownsOf } from "./linearmodel";
 import { Objective } from "./optimiser";
 import { Points, readTarget, sumLanes } from "./points";
 import { Similarity, WORST } from "./similarity";
@@ -15,12 +15,19 @@ const DIFFERENCE: f64 = 1e-3;
 export class Placement {
   readonly centre: usize = allocate(24);
   readonly onward: usize = allocate(MATRIX_BYTES);
+  private readonly whole: usize = allocate(MATRIX_BYTES);
 
   /**
    * `initial` is a 4 × 4 matrix. With `recentre` it is moved so that it takes the reference's
-   * centre to the target's.
+   * centre to the target's. With `isBackward` points of the target are looked up in the reference.
    */
-  constructor(reference: ImageBlock, target: ImageBlock, initial: usize, recentre: bool) {
+  constructor(
+    reference: ImageBlock,
+    target: ImageBlock,
+    initial: usize,
+    recentre: bool,
+    readonly isBackward: bool,
+  ) {
     memory.copy(this.onward, initial, MATRIX_BYTES);
     for (let n = 0; n < 3; n++) store<f64>(this.centre + 8 * n, halfway(reference, n));
     for (let n = 0; n < 3 && recentre; n++) {
@@ -38,6 +45,13 @@ export class Placement {
       store<f64>(at, load<f64>(at, 24) + from, 24);
     }
     multiply(this.onward, fit, to, 4, 4, 4);
+  }
+
+  /** The same from the image that has the points to the one where they are looked up. */
+  storeForPoints(mode: i32, unknowns: usize, fit: usize, to: usize): void {
+    if (!this.isBackward) return this.store(mode, unknowns, fit, to);
+    this.store(mode, unknowns, fit, this.whole);
+    invert(this.whole, to, 4);
   }
 }
 
@@ -64,7 +78,10 @@ export class LinearObjective extends Objective {
   /** How the unknowns change with each move. */
   private readonly scales: usize;
 
-  /** `start` holds the unknowns of the mode where the moves begin. */
+  /**
+   * `start` holds the unknowns of the mode where the moves begin. The cost grows by `stiffness`
+   * times the fit's strain.
+   */
   constructor(
     private readonly mode: i32,
     private readonly placement: Placement,
@@ -72,6 +89,7 @@ export class LinearObjective extends Objective {
     private readonly points: Points,
     private readonly target: ImageBlock,
     private readonly similarity: Similarity,
+    private readonly stiffness: f64 = 0,
   ) {
     super(unknownsOf(mode));
     this.changes = allocate(96 * this.unknowns);
@@ -107,9 +125,9 @@ export class LinearObjective extends Objective {
       const at = this.values + 8 * n;
       const value = load<f64>(at);
       store<f64>(at, value + DIFFERENCE);
-      this.placement.store(this.mode, this.values, this.fit, this.above);
+      this.placement.storeForPoints(this.mode, this.values, this.fit, this.above);
       store<f64>(at, value - DIFFERENCE);
-      this.placement.store(this.mode, this.values, this.fit, this.below);
+      this.placement.storeForPoints(this.mode, this.values, this.fit, this.below);
       store<f64>(at, value);
       const scale = load<f64>(this.scales + 8 * n) / (2 * DIFFERENCE);
       for (let i: usize = 0; i < 96; i += 8) {
@@ -131,18 +149,19 @@ export class LinearObjective extends Objective {
       const move = load<f64>(point + n) * load<f64>(this.scales + n);
       store<f64>(this.values + n, load<f64>(this.start + n) + move);
     }
-    this.placement.store(this.mode, this.values, this.fit, this.matrix);
+    this.placement.storeForPoints(this.mode, this.values, this.fit, this.matrix);
     readTarget(this.points, this.target, this.matrix);
   }
 
   evaluate(point: usize, slopes: usize): f64 {
     this.look(point);
-    const cost = this.similarity.compare(this.points);
-    if (slopes === 0) return cost;
-    if (cost === WORST) {
-      memory.fill(slopes, 0, 8 * this.unknowns);
-      return cost;
+    const likeness = this.similarity.compare(this.points);
+    if (likeness === WORST) {
+      if (slopes !== 0) memory.fill(slopes, 0, 8 * this.unknowns);
+      return WORST;
     }
+    const cost = likeness + (this.stiffness > 0 ? this.stiffness * this.strain() : 0);
+    if (slopes === 0) return cost;
     this.similarity.pull(this.points);
     sumPulls(this.points, this.points.slopeX, this.pulls);
     sumPulls(this.points, this.points.slopeY, this.pulls + 32);
@@ -154,9 +173,26 @@ export class LinearObjective extends Objective {
       for (let i: usize = 0; i < 96; i += 8) {
         sum += load<f64>(this.pulls + i) * load<f64>(change + i);
       }
+      if (this.stiffness > 0) sum += this.stiffness * this.strainSlope(n);
       store<f64>(slopes + 8 * n, sum);
     }
     return cost;
+  }
+
+  /** Of the last evaluation's fit. */
+  strain(): f64 {
+    return strain(this.mode, this.values);
+  }
+
+  private strainSlope(n: i32): f64 {
+    const at = this.values + 8 * n;
+    const value = load<f64>(at);
+    store<f64>(at, value + DIFFERENCE);
+    const above = this.strain();
+    store<f64>(at, value - DIFFERENCE);
+    const below = this.strain();
+    store<f64>(at, value);
+    return (load<f64>(this.scales + 8 * n) * (above - below)) / (2 * DIFFERENCE);
   }
 }
 

@@ -36,6 +36,10 @@ export function axesOf(mode: i32): i32 {
   return mode < RIGID_2D ? 3 : 2;
 }
 
+export function isScaling(mode: i32): bool {
+  return mode !== RIGID && mode !== RIGID_2D;
+}
+
 function isFree(mode: i32): bool {
   return mode === AFFINE || mode === AFFINE_2D;
 }
@@ -70,6 +74,54 @@ export function setMatrix(mode: i32, unknowns: usize, matrix: usize): void {
       const change = load<f64>(unknowns + 8 * (axes * (row + 1) + column));
       store<f64>(element, load<f64>(element) + change);
     }
+  }
+}
+
+/** How much a fit stretches and shears: the squared logarithms of its scales, summed over the axes. */
+export function strain(mode: i32, unknowns: usize): f64 {
+  const matrix = allocate(MATRIX_BYTES + 168);
+  const square = matrix + MATRIX_BYTES;
+  const values = square + 72;
+  setMatrix(mode, unknowns, matrix);
+  for (let a = 0; a < 3; a++) {
+    for (let b = 0; b < 3; b++) {
+      let sum: f64 = 0;
+      for (let row = matrix; row < matrix + 96; row += 32) {
+        sum += load<f64>(row + 8 * a) * load<f64>(row + 8 * b);
+      }
+      store<f64>(square + 8 * (3 * a + b), sum);
+    }
+  }
+  symmetricEigen(square, values, values + 24, 3);
+  let sum: f64 = 0;
+  for (let n = 0; n < 3; n++) {
+    const scale = 0.5 * Math.log(max(load<f64>(values + 8 * n), 1e-12));
+    sum += scale * scale;
+  }
+  release(matrix);
+  return sum;
+}
+
+/** Scales a fit, and leaves the place where it takes `middle` to, which counts from the centre. */
+export function resize(mode: i32, unknowns: usize, middle: usize, factor: f64): void {
+  const axes = axesOf(mode);
+  const matrix = allocate(MATRIX_BYTES);
+  setMatrix(mode, unknowns, matrix);
+  for (let row = 0; row < axes; row++) {
+    const move = unknowns + 8 * row;
+    for (let column = 0; column < axes; column++) {
+      const element = load<f64>(matrix + 32 * row + 8 * column);
+      const shift = (1 - factor) * element * load<f64>(middle + 8 * column);
+      store<f64>(move, load<f64>(move) + shift);
+      if (!isFree(mode)) continue;
+      const change = factor * element - (row === column ? 1 : 0);
+      store<f64>(unknowns + 8 * (axes * (row + 1) + column), change);
+    }
+  }
+  release(matrix);
+  if (isFree(mode)) return;
+  for (let n = unknownsOf(axes === 2 ? RIGID_2D : RIGID); n < unknownsOf(mode); n++) {
+    store<f64>(unknowns + 8 * n, load<f64>(unknowns + 8 * n) + Math.log(factor));
   }
 }
 

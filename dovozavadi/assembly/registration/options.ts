@@ -6,11 +6,13 @@ import { NORMALISED_MUTUAL_INFORMATION, SQUARED_DIFFERENCES, Similarity } from "
 export function clamp<T>(value: T, low: T, high: T): T {
   return min(max(value, low), high);
 }
-
 const FEWEST_BINS: i32 = 8;
 
 /** A joint histogram with fewer points for each cell tells more about chance than about images. */
-const POINTS_PER_CELL: f64 = 2;
+const POINTS_PER_CELL: f64 = 100;
+
+/** Few points lie near each control point, and what they show counts more there than chance. */
+const POINTS_PER_CELL_FOR_GRIDS: f64 = 2;
 
 function readMethod(parameters: Parameters): i32 {
   const method = parameters.integer("optimization", CONJUGATE_GRADIENT);
@@ -37,6 +39,7 @@ export class Options {
   /** Whether the search tells how it goes on. */
   readonly debug: bool;
   method: i32;
+  protected pointsPerCell: f64 = POINTS_PER_CELL;
 
   constructor(parameters: Parameters, debug: i32) {
     const metric = parameters.integer("metric", NORMALISED_MUTUAL_INFORMATION);
@@ -55,9 +58,9 @@ export class Options {
   }
 
   /** Measures how alike two images are at so many points. */
-  createSimilarity(points: i32): Similarity {
-    const most = <i32>Math.sqrt(points / POINTS_PER_CELL);
-    return new Similarity(this.metric, clamp(most, FEWEST_BINS, this.bins), this.brightest);
+  createSimilarity(points: i32, metric: i32 = this.metric): Similarity {
+    const most = <i32>Math.sqrt(points / this.pointsPerCell);
+    return new Similarity(metric, clamp(most, FEWEST_BINS, this.bins), this.brightest);
   }
 }
 
@@ -72,6 +75,7 @@ export class NonlinearOptions extends Options {
   constructor(parameters: Parameters, debug: i32) {
     super(parameters, debug);
     this.method = readMethodForGrids(parameters);
+    this.pointsPerCell = POINTS_PER_CELL_FOR_GRIDS;
     this.spacing = max(parameters.number("cps", 20), 1e-6);
     this.rate = clamp<f64>(parameters.number("cpsrate", 2), 1, 10);
     this.smoothness = max(parameters.number("lambda", 0.001), 0);

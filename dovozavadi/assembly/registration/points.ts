@@ -2,6 +2,7 @@
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
+import { Content } from "./content";
 
 const FAR_OUTSIDE: f32 = -1e9;
 
@@ -218,10 +219,14 @@ class Random {
   }
 }
 
-/** At most about `most` points all over the reference, one somewhere in every cell of a grid. */
-export function spread(reference: ImageBlock, most: i32): Points {
+/**
+ * At most about `most` points, one somewhere in every cell of a grid: all over the reference, or
+ * where another copy of it shows something.
+ */
+export function spread(reference: ImageBlock, most: i32, content: Content | null = null): Points {
   const is2d = reference.nz === 1;
-  const all = <f64>(reference.nx - 1) * (reference.ny - 1) * max(reference.nz - 1, 1);
+  const share = content ? content.share : 1;
+  const all = share * (reference.nx - 1) * (reference.ny - 1) * max(reference.nz - 1, 1);
   const step = max(1, Math.pow(all / most, is2d ? 1 / 2.0 : 1 / 3.0));
   const nx = <i32>max(1, (reference.nx - 1) / step);
   const ny = <i32>max(1, (reference.ny - 1) / step);
@@ -229,19 +234,30 @@ export function spread(reference: ImageBlock, most: i32): Points {
   const sx = (<f64>reference.sx * (reference.nx - 1)) / nx;
   const sy = (<f64>reference.sy * (reference.ny - 1)) / ny;
   const sz = (<f64>reference.sz * (reference.nz - 1)) / nz;
-  const points = new Points(nx * ny * nz);
+  const places = allocate(12 * nx * ny * nz);
   const random = new Random();
-  let at: usize = 0;
+  let end = places;
   for (let k = 0; k < nz; k++) {
     for (let j = 0; j < ny; j++) {
       for (let i = 0; i < nx; i++) {
-        store<f32>(points.x + at, <f32>((i + random.next()) * sx));
-        store<f32>(points.y + at, <f32>((j + random.next()) * sy));
-        store<f32>(points.z + at, <f32>((k + random.next()) * sz));
-        at += 4;
+        const x = (i + random.next()) * sx;
+        const y = (j + random.next()) * sy;
+        const z = (k + random.next()) * sz;
+        if (content && !content.isShown(x, y, z)) continue;
+        store<f32>(end, <f32>x);
+        store<f32>(end, <f32>y, 4);
+        store<f32>(end, <f32>z, 8);
+        end += 12;
       }
     }
   }
+  const points = new Points(<i32>((end - places) / 12));
+  for (let from = places, to: usize = 0; from < end; from += 12, to += 4) {
+    store<f32>(points.x + to, load<f32>(from));
+    store<f32>(points.y + to, load<f32>(from, 4));
+    store<f32>(points.z + to, load<f32>(from, 8));
+  }
+  release(places);
   readTarget(points, reference, identityMatrix());
   memory.copy(points.reference, points.target, points.bytes);
   return points;

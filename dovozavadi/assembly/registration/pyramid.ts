@@ -102,12 +102,20 @@ function coarsen(
   );
 }
 
+/** A copy with about `voxels` along the longest side, or as many as the image has. */
+export function overview(image: ImageBlock, voxels: f64): ImageBlock {
+  const finest = finestSpacing(image);
+  const spacing = max(finest, longestSide(image) / voxels);
+  return coarsen(image, 0, spacing, BLUR * Math.sqrt(spacing * spacing - finest * finest));
+}
+
 /** Copies of one volume, the finest first. */
 export class Pyramid {
   readonly levels: ImageBlock[] = [];
 
-  constructor(image: ImageBlock, volume: i32, spacing: f64, options: Options) {
-    const coarsest = max(spacing, longestSide(image) / LEAST);
+  /** Even the coarsest copy has about `least` voxels along its longest side, if the image has. */
+  constructor(image: ImageBlock, volume: i32, spacing: f64, options: Options, least: f64 = LEAST) {
+    const coarsest = max(spacing, longestSide(image) / least);
     const blur = BLUR * options.smoothing;
     let last = coarsen(image, volume, spacing, blur * spacing, blur, options.normalise);
     refuseEmpty(last);

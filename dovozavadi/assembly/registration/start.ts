@@ -3,156 +3,296 @@ import { invert } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
+import { Content } from "./content";
 import { LinearObjective, Placement, turnedPart } from "./linear";
 import { RIGID, RIGID_2D, axesOf, setMatrix, unknownsOf } from "./linearmodel";
 import { CONJUGATE_GRADIENT, minimise } from "./optimiser";
-import { spread } from "./points";
-import { NORMALISED_MUTUAL_INFORMATION, Similarity } from "./similarity";
+import { Points, spread } from "./points";
+import { overview } from "./pyramid";
+import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
 
-const POINTS: i32 = 5000;
-const BINS: i32 = 32;
+/** Voxels along the longest side: the fewer, the farther away the right place can be felt. */
+const VOXELS: f64 = 25;
+const BINS: i32 = 16;
 
 /** Rotations are tried at so many degrees, so many times to both sides of 0. */
-const ANGLE: f64 = 25;
-const TURNS: i32 = 2;
+const ANGLE: f64 = 16;
+const TURNS: i32 = 3;
 
-/** Trials that are followed further. */
-const FOLLOWED: i32 = 10;
+/** Places of the one image in the other are tried about so many millimetres apart. */
+const DISTANCE: f64 = 40;
+const MOST_PLACES: i32 = 64;
 
-/** Only a gain like this speaks against the place where the images are. */
-const GAIN: f64 = 0.001;
+/** Trials that go a few steps downhill with few points, and the best of them, which go on. */
+const TRIED: i32 = 40;
+const FEW_POINTS: i32 = 2000;
+const FEW_STEPS: i32 = 6;
+const FOLLOWED: i32 = 12;
+const POINTS: i32 = 5000;
+const STEPS: i32 = 15;
 
-/** The mean position of the voxels weighted by their intensities, in millimetres. */
-function storeMiddle(image: ImageBlock, to: usize): void {
-  let sum: f64 = 0;
-  let x: f64 = 0;
-  let y: f64 = 0;
-  let z: f64 = 0;
-  let at = image.data;
-  for (let k = 0; k < image.nz; k++) {
-    for (let j = 0; j < image.ny; j++) {
-      for (let i = 0; i < image.nx; i++) {
-        const value = <f64>load<f32>(at);
-        sum += value;
-        x += value * i;
-        y += value * j;
-        z += value * k;
-        at += 4;
+/** Those that end within so many voxels of each other have found the same. */
+const SAME: f64 = 3;
+
+/** One way in which the images may lie to each other. */
+export class Candidate {
+  /** Of the placement's fit: room for any mode. */
+  readonly unknowns: usize = allocate(96);
+  /** From the image that has the points to the other, 4 × 4. */
+  readonly matrix: usize = allocate(MATRIX_BYTES);
+  cost: f64 = Infinity;
+
+  /** How far apart two of them take the corners of what an image shows, at most. */
+  distance(other: Candidate, content: Content): f64 {
+    let most: f64 = 0;
+    for (let corner = 0; corner < 8; corner++) {
+      let square: f64 = 0;
+      for (let row: usize = 0; row < 96; row += 32) {
+        let move = load<f64>(this.matrix + row, 24) - load<f64>(other.matrix + row, 24);
+        for (let axis = 0; axis < 3; axis++) {
+          const at = row + 8 * axis;
+          const place = (corner >> axis) & 1 ? content.high[axis] : content.low[axis];
+          move += place * (load<f64>(this.matrix + at) - load<f64>(other.matrix + at));
+        }
+        square += move * move;
+      }
+      most = max(most, Math.sqrt(square));
+    }
+    return most;
+  }
+}
+
+export function sortByCost(candidates: Candidate[]): void {
+  candidates.sort((a, b) => (a.cost < b.cost ? -1 : a.cost > b.cost ? 1 : 0));
+}
+
+/**
+ * What the images tell about each other at the points where the target has been read: 0 is nothing,
+ * and less is better. The mean over the points that lie inside would favour those that leave only a
+ * few there, so each of the others counts as one that tells nothing.
+ */
+export function judge(similarity: Similarity, points: Points): f64 {
+  const cost = similarity.compare(points);
+  if (cost === WORST) return WORST;
+  let inside: f64 = 0;
+  for (let at: usize = 0; at < points.bytes; at += 4) inside += load<f32>(points.inside + at);
+  return ((cost + 1) * inside) / points.count;
+}
+
+/** Moves rigid fits downhill, by what the images tell about each other at some points. */
+class Search {
+  private readonly start: usize;
+  private readonly moves: usize;
+  private readonly bytes: usize;
+  private readonly similarity: Similarity;
+  private readonly objective: LinearObjective;
+
+  constructor(
+    mode: i32,
+    placement: Placement,
+    private readonly points: Points,
+    target: ImageBlock,
+    private readonly voxel: f64,
+  ) {
+    const bytes = 8 * unknownsOf(mode);
+    const start = allocate(bytes);
+    const similarity = new Similarity(NORMALISED_MUTUAL_INFORMATION, BINS);
+    memory.fill(start, 0, bytes);
+    this.objective = new LinearObjective(mode, placement, start, points, target, similarity);
+    this.similarity = similarity;
+    this.start = start;
+    this.bytes = bytes;
+    this.moves = allocate(bytes);
+  }
+
+  /** How good the fit is where it stands. */
+  look(unknowns: usize): f64 {
+    memory.copy(this.start, unknowns, this.bytes);
+    memory.fill(this.moves, 0, this.bytes);
+    this.objective.settle(this.moves);
+    return judge(this.similarity, this.points);
+  }
+
+  follow(unknowns: usize, steps: i32): Candidate {
+    const objective = this.objective;
+    this.look(unknowns);
+    minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, steps, 0.1 * this.voxel);
+    objective.settle(this.moves);
+    const result = new Candidate();
+    result.cost = judge(this.similarity, this.points);
+    memory.copy(result.unknowns, objective.values, this.bytes);
+    memory.copy(result.matrix, objective.matrix, MATRIX_BYTES);
+    return result;
+  }
+}
+
+/** Pairs of places, one in the reference and one in the target, that may belong together. */
+class Places {
+  count: i32 = 0;
+  private readonly all: usize = allocate(48 * (MOST_PLACES + 1));
+
+  /** Centre on centre, and all over the larger image, as far as the smaller one has room there. */
+  constructor(placement: Placement, small: Content, large: Content) {
+    const inReference = this.all;
+    const inTarget = this.all + 24;
+    for (let axis = 0; axis < 3; axis++) {
+      const row = placement.onward + 32 * axis;
+      store<f64>(inReference + 8 * axis, load<f64>(placement.centre + 8 * axis));
+      store<f64>(inTarget + 8 * axis, turnedPart(row, placement.centre) + load<f64>(row, 24));
+    }
+    this.count = 1;
+
+    const room: StaticArray<f64> = [0, 0, 0];
+    for (let axis = 0; axis < 3; axis++) {
+      let width: f64 = 0;
+      for (let n = 0; n < 3; n++) {
+        const element = placement.isBackward ? 4 * n + axis : 4 * axis + n;
+        const share = Math.abs(load<f64>(placement.onward + 8 * element));
+        width += share * (small.high[n] - small.low[n]);
+      }
+      room[axis] = max(0, large.high[axis] - large.low[axis] - width);
+    }
+    let distance = DISTANCE;
+    while (cellsIn(room, distance) > MOST_PLACES) distance *= 1.1;
+    const cells: StaticArray<i32> = [0, 0, 0];
+    for (let axis = 0; axis < 3; axis++) cells[axis] = 1 + <i32>Math.round(room[axis] / distance);
+    const ofSmall: usize = placement.isBackward ? 24 : 0;
+    for (let cell = 0; cell < cells[0] * cells[1] * cells[2]; cell++) {
+      const pair = this.all + 48 * this.count++;
+      let rest = cell;
+      for (let axis = 0; axis < 3; axis++) {
+        const index = rest % cells[axis];
+        rest /= cells[axis];
+        const along = (index + 0.5) / cells[axis] - 0.5;
+        const middle = 0.5 * (large.low[axis] + large.high[axis]);
+        const at = pair + 8 * axis;
+        store<f64>(at + ofSmall, 0.5 * (small.low[axis] + small.high[axis]));
+        store<f64>(at + 24 - ofSmall, middle + along * room[axis]);
       }
     }
   }
-  const scale = sum > 0 ? 1 / sum : 0;
-  store<f64>(to, x * scale * image.sx);
-  store<f64>(to, y * scale * image.sy, 8);
-  store<f64>(to, z * scale * image.sz, 16);
+
+  inReference(pair: i32): usize {
+    return this.all + 48 * pair;
+  }
+
+  inTarget(pair: i32): usize {
+    return this.all + 48 * pair + 24;
+  }
 }
 
-/** Rigid unknowns to try: rotations about the images' centres and about their middles. */
-class Trials {
-  readonly bytes: usize;
-  readonly count: i32;
-  readonly all: usize;
-  readonly costs: usize;
+function cellsIn(room: StaticArray<f64>, distance: f64): f64 {
+  let cells: f64 = 1;
+  for (let axis = 0; axis < 3; axis++) cells *= 1 + Math.round(room[axis] / distance);
+  return cells;
+}
 
-  constructor(mode: i32, placement: Placement, reference: ImageBlock, target: ImageBlock) {
+/** Rigid unknowns to try: rotations about places of the reference that go to those of the target. */
+class Trials {
+  readonly count: i32;
+  private readonly bytes: usize;
+  private readonly all: usize;
+  private readonly costs: usize;
+
+  constructor(mode: i32, placement: Placement, places: Places) {
     const axes = axesOf(mode);
     const turns = 2 * TURNS + 1;
     const rotations = axes === 2 ? turns : turns * turns * turns;
     this.bytes = 8 * unknownsOf(mode);
-    this.count = 2 * rotations;
+    this.count = places.count * rotations;
     this.all = allocate(this.count * this.bytes);
     this.costs = allocate(8 * this.count);
-    memory.fill(this.all, 0, this.count * this.bytes);
 
-    const from = allocate(24);
-    const end = allocate(24);
-    const to = allocate(24);
-    storeMiddle(reference, from);
-    storeMiddle(target, end);
     const back = allocate(MATRIX_BYTES);
     if (!invert(placement.onward, back, 4)) throw new Error("The initial matrix has no inverse.");
-    for (let n = 0; n < 3; n++) {
-      const centre = load<f64>(placement.centre + 8 * n);
-      const row = back + 32 * n;
-      store<f64>(to + 8 * n, turnedPart(row, end) + load<f64>(row, 24) - centre);
-      store<f64>(from + 8 * n, load<f64>(from + 8 * n) - centre);
-    }
     const matrix = allocate(MATRIX_BYTES);
-    for (let n = 0; n < rotations; n++) {
-      const aboutCentre = this.at(2 * n);
-      const aboutMiddle = this.at(2 * n + 1);
-      let rest = n;
+    const from = allocate(24);
+    const to = allocate(24);
+    for (let trial = 0; trial < this.count; trial++) {
+      const unknowns = this.at(trial);
+      memory.fill(unknowns, 0, this.bytes);
+      let rest = trial / places.count;
       for (let at: usize = 8 * axes; at < this.bytes; at += 8) {
-        const angle = ANGLE * ((rest % turns) - TURNS);
+        store<f64>(unknowns + at, ANGLE * ((rest % turns) - TURNS));
         rest /= turns;
-        store<f64>(aboutCentre + at, angle);
-        store<f64>(aboutMiddle + at, angle);
       }
-      setMatrix(mode, aboutCentre, matrix);
+      setMatrix(mode, unknowns, matrix);
+      const pair = trial % places.count;
+      for (let axis = 0; axis < 3; axis++) {
+        const centre = load<f64>(placement.centre + 8 * axis);
+        const row = back + 32 * axis;
+        const place = turnedPart(row, places.inTarget(pair)) + load<f64>(row, 24);
+        store<f64>(to + 8 * axis, place - centre);
+        store<f64>(from + 8 * axis, load<f64>(places.inReference(pair) + 8 * axis) - centre);
+      }
       for (let axis = 0; axis < axes; axis++) {
         const move = load<f64>(to + 8 * axis) - turnedPart(matrix + 32 * axis, from);
-        store<f64>(aboutMiddle + 8 * axis, move);
+        store<f64>(unknowns + 8 * axis, move);
       }
     }
   }
 
-  at(index: i32): usize {
-    return this.all + index * this.bytes;
+  at(trial: i32): usize {
+    return this.all + trial * this.bytes;
   }
 
-  /** The place where the images are: centre on centre, not turned. */
-  takeGiven(): usize {
-    return this.take(this.count / 2 - 1);
+  judge(search: Search): void {
+    for (let n = 0; n < this.count; n++) store<f64>(this.costs + 8 * n, search.look(this.at(n)));
   }
 
-  /** Those of the lowest cost that are left. */
+  /** That of the lowest cost that is left. */
   takeBest(): usize {
     let best = 0;
     for (let n = 1; n < this.count; n++) {
       if (load<f64>(this.costs + 8 * n) < load<f64>(this.costs + 8 * best)) best = n;
     }
-    return this.take(best);
+    store<f64>(this.costs + 8 * best, Infinity);
+    return this.at(best);
   }
 
-  private take(index: i32): usize {
-    store<f64>(this.costs + 8 * index, Infinity);
-    return this.at(index);
+  release(): void {
+    release(this.all);
+    release(this.costs);
   }
 }
 
-/** Stores the unknowns of a rigid fit, in plane or in space, from where finer fits find the way. */
-export function findStart(
-  reference: ImageBlock,
-  target: ImageBlock,
+/**
+ * Rigid fits, in plane or in space, from where finer ones may find the way; the best first. Of the
+ * two images, the points lie in `from`, which shows less, and are looked up in `to`.
+ */
+export function findStarts(
+  from: ImageBlock,
+  to: ImageBlock,
+  margin: f64,
   placement: Placement,
-  axes: i32,
-  unknowns: usize,
-): void {
-  const mode = axes === 2 ? RIGID_2D : RIGID;
-  const trials = new Trials(mode, placement, reference, target);
-  const points = spread(reference, POINTS);
-  const similarity = new Similarity(NORMALISED_MUTUAL_INFORMATION, BINS);
-  const start = allocate(trials.bytes);
-  memory.fill(start, 0, trials.bytes);
-  const objective = new LinearObjective(mode, placement, start, points, target, similarity);
-  const moves = allocate(trials.bytes);
-  memory.fill(moves, 0, trials.bytes);
-  for (let n = 0; n < trials.count; n++) {
-    memory.copy(start, trials.at(n), trials.bytes);
-    store<f64>(trials.costs + 8 * n, objective.evaluate(moves, 0));
+  mode: i32,
+): Candidate[] {
+  const rigid = axesOf(mode) === 2 ? RIGID_2D : RIGID;
+  const image = overview(from, VOXELS);
+  const target = overview(to, VOXELS);
+  const content = new Content(image, margin);
+  const places = new Places(placement, content, new Content(target, margin));
+  const trials = new Trials(rigid, placement, places);
+  const voxel = <f64>min(image.sx, image.sy);
+  const few = spread(image, FEW_POINTS, content);
+  const quick = new Search(rigid, placement, few, target, voxel);
+  trials.judge(quick);
+  const tried: Candidate[] = [];
+  for (let n = 0; n < min(TRIED, trials.count); n++) {
+    tried.push(quick.follow(trials.takeBest(), FEW_STEPS));
   }
-  let lowest = Infinity;
-  for (let n = 0; n <= FOLLOWED; n++) {
-    memory.copy(start, n === 0 ? trials.takeGiven() : trials.takeBest(), trials.bytes);
-    memory.fill(moves, 0, trials.bytes);
-    objective.settle(moves);
-    const voxel = reference.sx;
-    minimise(CONJUGATE_GRADIENT, objective, moves, voxel, 15, 0.1 * voxel);
-    objective.settle(moves);
-    const cost = similarity.compare(points);
-    if (cost >= lowest - GAIN) continue;
-    lowest = cost;
-    memory.copy(unknowns, objective.values, trials.bytes);
+  trials.release();
+  sortByCost(tried);
+
+  const search = new Search(rigid, placement, spread(image, POINTS, content), target, voxel);
+  const found: Candidate[] = [];
+  for (let n = 0; n < min(FOLLOWED, tried.length); n++) {
+    const candidate = search.follow(tried[n].unknowns, STEPS);
+    let same = 0;
+    while (same < found.length && candidate.distance(found[same], content) > SAME * voxel) same++;
+    if (same === found.length) found.push(candidate);
+    else if (candidate.cost < found[same].cost) found[same] = candidate;
   }
-  release(trials.all);
+  sortByCost(found);
+  return found;
 }
