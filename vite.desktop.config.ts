@@ -27,6 +27,8 @@ export default defineConfig({
       },
       writeBundle({ dir }) {
         cpSync(join(here, "build/web"), dir!, { recursive: true });
+        for (const name of ["testdata", "webtestdata", "examplemodel"])
+          cpSync(join(here, "test", name), join(dir!, "test", name), { recursive: true });
         // Programs of others, one for each system, which convert DICOM files.
         const converters = join(here, "dcm2nii_binaries");
         if (!existsSync(converters)) return;

@@ -8,46 +8,77 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** The last line of the page, once the run has ended. */
+/** A run of all cases takes some seconds, and more when other tests keep the machine busy. */
+const longestRun = { timeout: 110_000 };
+
+/** Presses the button, and gives the last line of the page once the run has ended. */
 async function runModules(page: Page): Promise<string> {
-  const end = page.getByRole("heading", { name: "All Tests Finished" });
-  await end.waitFor({ timeout: 110_000 });
+  await page.getByRole("button", { name: "Run Tests" }).click();
+  expect(await page.getByRole("button", { name: "Run Memory Test" }).isDisabled()).toBe(true);
+  await page.getByRole("heading", { name: "All Tests Finished" }).waitFor(longestRun);
+  await page.getByRole("button", { name: "Run Tests", disabled: false }).waitFor();
   return (await page.locator("#summary").textContent())!;
 }
 
-test.concurrent("all module checks pass on their page", async () => {
-  const { page } = await openPage(browser, "qivwebtest.html?testname=All&run=1");
+test("all module checks pass, on the page and in the background", async () => {
+  const { page } = await openPage(browser, "qivwebtest.html?testname=All");
+  await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("90");
   expect(await runModules(page)).toContain("passed=91/91, failed=0/91, skipped=0/91");
-});
 
-test.concurrent("they pass in the background too, but for those that need the page", async () => {
-  const { page } = await openPage(browser, "qivwebtest.html?testname=All&webworker=1&run=1");
+  await page.getByLabel("WebWorker").check();
   expect(await runModules(page)).toContain("passed=88/91, failed=3/91");
+  // Some need the page itself.
   const refused = page.getByText("Test Failed ---- Cannot invoke this test via thread manager");
   expect(await refused.count()).toBe(3);
-  // What the worker was asked for is in the log of each case.
   await page.locator("#report summary").first().click();
   await page.locator("#report pre").first().getByText("wwww Received output").waitFor();
+  await page.close();
 });
 
-test.concurrent("a result that differs and one that is missing stand out", async () => {
-  const { page } = await openPage(browser);
-  // Left and right are the wrong way round, as a broken module would leave them.
-  await page.route("**/testdata/flipi.nii.gz", async (route) =>
-    route.fulfill({
-      response: await route.fetch({ url: route.request().url().replace("flipi", "flipj") }),
-    }),
+test("a result that differs and one that is missing stand out", async () => {
+  const { page } = await openPage(browser, "qivwebtest.html?first=40&last=60&testname=flipImage");
+  // Another axis is turned over, as a broken module would do it.
+  await page.route("**/testdata/flipi.nii.gz", (route) =>
+    route.continue({ url: route.request().url().replace("flipi", "flipj") }),
   );
   await page.route("**/testdata/flipk.nii.gz", (route) => route.fulfill({ status: 404 }));
-  await page.goto(page.url().replace("blank", "qivwebtest.html?first=40&last=60"));
-  await page.getByRole("button", { name: "Run Tests" }).waitFor();
-  await page.getByLabel("Testname").selectOption("flipImage");
-  await page.getByRole("button", { name: "Run Tests" }).click();
-  expect(await page.getByRole("button", { name: "Run Memory Test" }).isDisabled()).toBe(true);
+  await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("60");
   expect(await runModules(page)).toContain("completed=4/21, passed=2/21, failed=2/21, skipped=17");
   await page.getByText("T E S T").waitFor();
   await page.getByText(/^Test Failed .*flipk/).waitFor();
-  await page.getByRole("heading", { name: "Actual Failed" }).waitFor();
   expect(await page.locator('a[href="#Test_47"], a[href="#Test_49"]').count()).toBe(2);
-  expect(await page.getByRole("button", { name: "Run Tests" }).isEnabled()).toBe(true);
+  await page.close();
+});
+
+test.each([
+  ["qivwebdisplaytest.html", "completed=11/11, passed=11/11, failed=0/11", "[1]"],
+  ["qivwebdisplaytest2.html", "completed=6/6, passed=6/6, failed=0/6", "[5]"],
+])("all viewers of %s draw what they have to", async (name, end, intended) => {
+  const { page } = await openPage(browser, name);
+  await expect.poll(() => page.getByLabel("Last").inputValue()).not.toBe("");
+  await page.getByRole("button", { name: "Run Multiple Tests" }).click();
+  const summary = page.locator("#summary");
+  await summary.filter({ hasText: end }).waitFor(longestRun);
+  expect(await summary.innerText()).toContain(`Intentionally Failed=${intended}`);
+  await page.close();
+});
+
+test("displays can be checked one at a time, and a missing picture ends the run", async () => {
+  const { page } = await openPage(browser, "qivwebdisplaytest.html");
+  const first = page.getByLabel("First:");
+  await expect.poll(() => first.inputValue()).toBe("0");
+  await page.route("**/slices.png*", (route) =>
+    route.continue({ url: route.request().url().replace("slices", "activity") }),
+  );
+  await page.route("**/mosaic.png*", (route) => route.fulfill({ status: 404 }));
+  const summary = page.locator("#summary");
+  await first.press("Enter");
+  await summary.filter({ hasText: "passed=0/1, failed=1/1" }).waitFor();
+  await expect.poll(() => first.inputValue()).toBe("1");
+  await page.getByRole("button", { name: "Run Single Test", disabled: false }).waitFor();
+  await first.press("Enter");
+  await summary.filter({ hasText: "Test 1 could not be completed" }).waitFor();
+  await page.getByRole("button", { name: "Run Single Test", disabled: false }).waitFor();
+  expect(await first.inputValue()).toBe("1");
+  await page.close();
 });

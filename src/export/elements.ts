@@ -10,6 +10,7 @@ export { DicomImportElement } from "../webcomponents/import/qivweb_dicomimportel
 export { QivWebDialogElement as DialogElement } from "../webcomponents/page/qivweb_dialogelement.js";
 export { DiffSpectElement as DiffSPECTElement } from "../webcomponents/spect/qivweb_diffspectelement.js";
 export { DiffSpectElement2 as DiffSPECTElement2 } from "../webcomponents/spect/qivweb_diffspectelement2.js";
+export { DisplayRegressionElement } from "../webtest/qivweb_displayregressionelement.js";
 export { QivWebDragAndDropElement as DragAndDropElement } from "../webcomponents/page/qivweb_draganddropelement.js";
 export { DualViewerApplicationElement } from "../webcomponents/application/qivweb_dualviewerapplication.js";
 export { FileTreePanel } from "../webcomponents/import/qivweb_filetreepanel.js";

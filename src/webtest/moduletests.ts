@@ -9,6 +9,7 @@ import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";
 import { qivdate } from "../wasm/qivdate.js";
 import type { WebWorkerController } from "../webcomponents/processing/qivweb_webworkercontroller.js";
 import { readCommand, type ModuleCase } from "./casetext.js";
+import { clampRange, find, runAlone } from "./checkform.js";
 import { clearCapturedLog, getCapturedLog, replacesystemprint } from "./logcapture.js";
 import {
   execute_compare,
@@ -29,12 +30,9 @@ const folders: CaseFolders = { data: "", models: "" };
 let serverfolder = "";
 let controller: WebWorkerController | null = null;
 
-const find = <Kind extends HTMLElement>(selector: string) =>
-  document.querySelector<Kind>(selector)!;
-
 /** Empties the report and gives what writes to its end. */
 export function startReport(): (content: TemplateResult) => void {
-  const place = find("#report");
+  const place = find<HTMLElement>("#report");
   place.replaceChildren();
   return (content) => {
     place.append(webutil.contentNode(content));
@@ -44,15 +42,9 @@ export function startReport(): (content: TemplateResult) => void {
 
 /** The address of the folder with the data of the web site that the user chose. */
 export function getDataFolder(): string {
-  const folder = getbase(find<HTMLInputElement>("#publicdata").checked);
+  const folder = getbase(find("#publicdata").checked);
   console.log("++++ Test Data Directory=", folder);
   return folder;
-}
-
-/** The numbers of the first and last case, as near to what was asked for as there are cases. */
-export function clampRange(first: number, last: number, count: number): [number, number] {
-  const end = count - 1;
-  return [Math.min(Math.max(first || 0, 0), end), last >= 0 && last <= end ? last : end];
 }
 
 // The file server
@@ -178,11 +170,21 @@ export async function run_tests(
   fileserver = false,
 ): Promise<void> {
   folders.data = folders.models = getDataFolder();
-  const isdesktop = webutil.inDesktopApp();
-  if (isdesktop) globalThis.QIVDESKTOP!.remote.toggleDevTools();
+  if (webutil.inDesktopApp()) globalThis.QIVDESKTOP!.remote.toggleDevTools();
   if (worker) startWorker();
+  // The user may close the dialog of the file server, which then never answers.
   if (fileserver) await enableServer();
   else disableServer();
+  await runAlone(() => runRange(cases, first, last, testname, worker));
+}
+
+async function runRange(
+  cases: ModuleCase[],
+  first: number,
+  last: number,
+  testname: string,
+  worker: boolean,
+): Promise<void> {
   // Results are compared voxel by voxel, as they are stored.
   userpreferences.setImageOrientationOnLoad("None");
 
@@ -203,6 +205,7 @@ export async function run_tests(
     );
 
   const outcomes: report.Outcomes = { passed: [], intentionallyfailed: [], failed: [] };
+  const isdesktop = webutil.inDesktopApp();
   const address = webutil.getWebPageURL();
   const started = performance.now();
   const count = end - begin + 1;
@@ -228,7 +231,8 @@ export async function run_tests(
     return;
   }
   const query = `first=${begin}&last=${end}&testname=${testname}`;
-  const link = `${address}?${query}&webworker=${Number(worker)}&fileserver=${Number(fileserver)}&run=1`;
+  const isserver = Number(webfileutil.getMode() === "server");
+  const link = `${address}?${query}&webworker=${Number(worker)}&fileserver=${isserver}&run=1`;
   write(html`
     <h3>All Tests Finished</h3>
     <p>.... total test execution time=${report.seconds(performance.now() - started)}s</p>

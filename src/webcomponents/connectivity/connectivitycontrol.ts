@@ -103,6 +103,8 @@ export class ConnectivityControl {
   private lastnode = 0;
   private showlegend = true;
   private rendermode = bothViews;
+  /** Settles when the 3D view has all that it will show of the brain. */
+  surfacesloaded = Promise.resolve();
   /** A saved state is being restored, which brings its own nodes. */
   private inrestorestate = false;
   private brain: BrainScene | null = null;
@@ -168,7 +170,7 @@ export class ConnectivityControl {
     if (this.brain?.scene !== scene) {
       this.brain?.cleanup();
       this.brain = new BrainScene(scene);
-      void this.loadsurfaces(this.brain);
+      this.surfacesloaded = this.loadsurfaces(this.brain);
     }
     this.form.build();
     if (this.inrestorestate) return;
@@ -622,16 +624,14 @@ export class ConnectivityControl {
   /** Gives whether there is a circle. */
   private drawcircle(parcellation: QivParcellation): boolean {
     const { context, overlaycontext } = this;
+    // All of it: the circle may have stood in another place before.
+    const { width, height } = overlaycontext.canvas;
+    overlaycontext.clearRect(0, 0, width, height);
     const { x0, x1 } = parcellation.viewport;
-    if (x0 === x1) {
-      // The viewer has cleared the other canvas, and written there which side is which.
-      const { width, height } = overlaycontext.canvas;
-      overlaycontext.clearRect(0, 0, width, height);
-      return false;
-    }
+    // The viewer has cleared the other canvas, and written there which side is which.
+    if (x0 === x1) return false;
     const bounds = parcellation.clearCanvas(context);
     if (bounds[2] <= 0) return false;
-    overlaycontext.clearRect(...bounds);
     parcellation.drawCircles(context);
     return true;
   }

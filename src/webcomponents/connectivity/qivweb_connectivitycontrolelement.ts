@@ -99,6 +99,11 @@ export class ConnectivityControlElement extends HTMLElement {
   disableMouseUpdates(): void {
     this.control.disableMouseUpdates();
   }
+
+  /** For checks that compare pictures: settles when the 3D view is complete. */
+  whenComplete(): Promise<void> {
+    return this.control.surfacesloaded;
+  }
 }
 
 webutil.defineElement("qivweb-connectivitycontrolelement", ConnectivityControlElement, [

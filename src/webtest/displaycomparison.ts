@@ -1,0 +1,35 @@
+/** Compares pictures of viewers with those that are stored. */
+import type { ComparisonResult } from "../core/types.js";
+import type { SnapshotElement } from "../webcomponents/snapshot/qivweb_snapshotelement.js";
+
+export interface PictureComparison extends ComparisonResult {
+  /** The stored picture's width and height, with a note when the other had to be scaled to it. */
+  dim: string;
+}
+
+/** How alike pictures have to be; less so when one was scaled. */
+const likeness = { same: 0.94, scaled: 0.9 };
+
+function scaleTo(picture: CanvasImageSource, width: number, height: number): HTMLCanvasElement {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  canvas.getContext("2d")!.drawImage(picture, 0, 0, width, height);
+  return canvas;
+}
+
+/** Compares a picture of a viewer with the PNG file at an address. */
+export async function comparePictures(
+  snapshots: SnapshotElement,
+  picture: HTMLCanvasElement,
+  address: string,
+): Promise<PictureComparison> {
+  const stored = await snapshots.createQivWebImageFromURL(address);
+  const [width, height] = stored.getDimensions();
+  const dim = `${width},${height}`;
+  if (picture.width === width && picture.height === height) {
+    const image = snapshots.createQivWebImageFromCanvas(picture);
+    return { ...image.compareWithOther(stored, "cc", likeness.same), dim };
+  }
+  const scaled = snapshots.createQivWebImageFromCanvas(scaleTo(picture, width, height));
+  const comparison = scaled.compareWithOther(stored, "cc", likeness.scaled);
+  return { ...comparison, dim: `(resized) ${dim}` };
+}
