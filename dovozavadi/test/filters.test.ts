@@ -1,5 +1,7 @@
 import { beforeAll, describe, expect, it, test } from "vitest";
+import type { VoxelArray } from "../../src/core/types.js";
 import type { LoadedLibrary } from "../loader.js";
+import { readBrain, worsen } from "./brains.js";
 import expected from "./expected.json";
 import { call, callForNumber, startLibrary, type Values } from "./library.js";
 
@@ -206,6 +208,23 @@ describe("uneven brightness of slices", () => {
     const ratios = gains.map((gain, k) => field[1024 * k + 500] / gain);
     const mean = ratios.reduce((a, b) => a + b) / slices;
     for (const ratio of ratios) expect(Math.abs(ratio / mean - 1)).toBeLessThan(0.02);
+  });
+
+  it("is removed too where it changes slowly within slices", async () => {
+    const brain = await readBrain("MNI_T1_2mm_stripped_ras.nii.gz");
+    const shaded = worsen(brain, { noise: 0, shading: 0.5 });
+    const [even, corrected] = [brain, shaded].map(
+      (image) => call(library, "sliceBiasFieldCorrectImageWASM", image, {}, 0).data,
+    );
+    const unevenness = (data: VoxelArray, usual: VoxelArray) => {
+      const ratios = Array.from(data, (value, n) => value / usual[n]).filter(Number.isFinite);
+      const mean = ratios.reduce((sum, ratio) => sum + ratio, 0) / ratios.length;
+      const squares = ratios.reduce((sum, ratio) => sum + (ratio / mean - 1) ** 2, 0);
+      return Math.sqrt(squares / ratios.length);
+    };
+    expect(unevenness(shaded.data, brain.data)).toBeGreaterThan(0.12);
+    expect(unevenness(corrected, even)).toBeLessThan(0.02);
+    expect(unevenness(even, brain.data)).toBeLessThan(0.06);
   });
 
   it("is removed from few voxels as well as from many", () => {

@@ -7,12 +7,9 @@ import { solve } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { halfway } from "../base/linear";
 import { allocate, release } from "../base/memory";
+import { TERMS, storeTerms } from "../base/polynomial";
 import { Points } from "./points";
 import { SQUARED_DIFFERENCES } from "./similarity";
-
-/** The field is a polynomial in x, y and z: the products of up to three coordinates. */
-const DEGREE: i32 = 3;
-const TERMS: i32 = 20;
 
 const BINS: i32 = 64;
 
@@ -50,21 +47,7 @@ export class Shading {
     const x = this.coordinate(load<f32>(points.x + at), 0);
     const y = this.coordinate(load<f32>(points.y + at), 1);
     const z = this.coordinate(load<f32>(points.z + at), 2);
-    let term = this.terms;
-    let productX: f64 = 1;
-    for (let i = 0; i <= DEGREE; i++) {
-      let productXY = productX;
-      for (let j = i; j <= DEGREE; j++) {
-        let product = productXY;
-        for (let k = j; k <= DEGREE; k++) {
-          store<f64>(term, product);
-          term += 8;
-          product *= z;
-        }
-        productXY *= y;
-      }
-      productX *= x;
-    }
+    storeTerms(x, y, z, this.terms);
   }
 
   /** Sets the points' `gain`, with which the target is read. */
