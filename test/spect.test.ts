@@ -108,6 +108,12 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   const distance = Math.hypot(...cursor.map((index, axis) => 2 * (index - focus.voxel[axis])));
   expect(distance).toBeLessThan(10);
 
+  // The file of somebody else, on the same grid as the map.
+  const other = readFileSync("src/images/ISAS_SPECT_Template.nii.gz");
+  await dropFiles(page, [{ name: "other.nii.gz", buffer: other }]);
+  await says(page, "Displaying other.nii.gz, which is no part of the data of Jane Doe : 12");
+  expect(await onShow(page)).toMatchObject({ image: "other.nii.gz", hasOverlay: false });
+
   const [table] = await Promise.all([
     page.waitForEvent("download"),
     choose(page, menu, "Save diff SPECT Text Results"),

@@ -373,6 +373,7 @@ test("an alert takes the place of what informs or shows progress, never of a fai
   await page.clock.install();
   await page.evaluate(() => {
     const { webutil } = gallery;
+    webutil.createAlert("failed", true);
     webutil.createAlert("failed", true, null, null);
     webutil.createAlert("loading", "progress", 30, 0, { makeLoadSpinner: true });
   });

@@ -149,6 +149,11 @@ function bytesOf(data: Bytes): Uint8Array {
 
 /** Squared Pearson correlation; near 0 when one of the arrays is constant. */
 export function computeCC(input1: ArrayLike<number>, input2: ArrayLike<number>): number {
+  return computePearson(input1, input2) ** 2;
+}
+
+/** From -1 to 1; near 0 when one of the arrays is constant. */
+export function computePearson(input1: ArrayLike<number>, input2: ArrayLike<number>): number {
   const n = input1.length;
   if (n < 2 || n !== input2.length) throw new Error(`Bad arrays for CC${n},${input2.length}`);
 
@@ -171,7 +176,7 @@ export function computeCC(input1: ArrayLike<number>, input2: ArrayLike<number>):
   const variance1 = Math.max(squares1 / n - mean1 * mean1, 0.00001);
   const variance2 = Math.max(squares2 / n - mean2 * mean2, 0.00001);
   const covariance = products / n - mean1 * mean2;
-  return (covariance * covariance) / (variance1 * variance2);
+  return covariance / Math.sqrt(variance1 * variance2);
 }
 
 /** C:\data\t1.nii.gz becomes /C:/data/t1.nii.gz, the form in which the file server takes names. */

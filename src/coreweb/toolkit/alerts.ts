@@ -122,6 +122,9 @@ export function createAlert(
   alert.style.top = `${(top ?? 0) + alerttop}px`;
   alert.style.zIndex = String(1000 + alertcount);
   alertcount += 1;
+  for (const other of document.querySelectorAll(".qivalert.alert-danger")) {
+    if (other.textContent === alert.textContent) other.remove();
+  }
   document.body.append(alert);
   placeBelowFailures(alert);
   if (error) return;

@@ -3,7 +3,7 @@ import { startLibrary } from "../../../dovozavadi/test/library.js";
 import { createScan, loadTemplate, type Focus } from "../../../test/spectpatient.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
-import { diffSpectModule } from "./diffspect.js";
+import { diffSpectModule, type SpectAlertKind } from "./diffspect.js";
 
 beforeAll(async () => void (await startLibrary()), 120_000);
 beforeEach(() => {
@@ -34,18 +34,38 @@ it("finds the place of a seizure, on its side, in scans that lie and are stored 
     spacing: 2,
   });
   const module = new diffSpectModule();
+  const alerts: SpectAlertKind[] = [];
+  module.alertCallback = (_, kind) => alerts.push(kind);
   for (const usemri of [true, false]) {
     await module.execute({ ictal, interictal, mri }, { usemri });
     const [strongest] = module.app_state.hyper!.toSorted((a, b) => b.maxt - a.maxt);
     const offsets = strongest.coords.map((index, axis) => 2 * (index - strong.voxel[axis]));
     expect(Math.hypot(...offsets)).toBeLessThan(10);
   }
+  expect(new Set(alerts)).toEqual(new Set(["progress"]));
   const [strongest] = module.app_state.hyper!;
   const table = module.getOutputObject("logoutput") as QivWebTextObject;
   expect(table.getText()).toContain(`\nhyper,${strongest.string.trim().replaceAll("\t", ",")}\n`);
   expect((module.getOutputObject() as QivWebImage).getDimensions()).toEqual(
     template.getDimensions(),
   );
+});
+
+it("warns of a scan that its registration left back to front", async () => {
+  const template = await loadTemplate("ISAS_SPECT_Template.nii.gz");
+  const [interictal, ictal] = await Promise.all(
+    [1, 2].map((seed) => createScan(template, { seed, move: [], orientation: "RAS" })),
+  );
+  const [columns, rows] = ictal.getDimensions();
+  // The header still tells the old directions.
+  for (let start = 0; start < ictal.voxels.length; start += columns * rows) {
+    ictal.voxels.subarray(start, start + columns * rows).reverse();
+  }
+  const module = new diffSpectModule();
+  const failures: string[] = [];
+  module.alertCallback = (message, kind) => kind === true && failures.push(message);
+  await module.execute({ ictal, interictal });
+  expect(failures).toEqual([expect.stringMatching(/^The ictal image hardly matches the template/)]);
 });
 
 it("says which image or transformation a step misses", async () => {

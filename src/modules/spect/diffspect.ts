@@ -1,4 +1,5 @@
 import * as genericio from "../../core/qiv_genericio.js";
+import { computePearson } from "../../core/qiv_util.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -80,6 +81,12 @@ const atlasFiles = [
 
 /** Of the smoothing before the comparison: 16 mm wide at half its height. */
 const sigmaInMm = 16 * 0.4248;
+
+/**
+ * How much a scan correlates with the template within the brain. Of scans that lie well, all but the
+ * strangest reach 0.5; those that lie upside down or back to front stay below 0.35.
+ */
+const leastLikeness = 0.4;
 
 const alertOffset = 30;
 
@@ -357,7 +364,23 @@ export class diffSpectModule extends BaseModule {
     const inputs = { input, reference, xform, xform2, xform3 };
     const { output } = await this.runStep(new ResliceImageModule(), inputs);
     app_state[step.output] = output as QivWebImage;
+    if (step.grid === "ATLAS_spect") this.checkFit(step.input, output as QivWebImage);
     return "Done reslicing";
+  }
+
+  /** All places and sides in the results rest on how the scans were put on the template. */
+  private checkFit(name: string, resliced: QivWebImage): void {
+    const { ATLAS_spect, ATLAS_mask } = this.app_state;
+    if (!ATLAS_spect || !ATLAS_mask) return;
+    const isBrain = (_: number, i: number) => ATLAS_mask.voxels[i] > 0;
+    const [scan, template] = [resliced, ATLAS_spect].map(({ voxels }) =>
+      Float32Array.from(voxels).filter(isBrain),
+    );
+    if (computePearson(scan, template) >= leastLikeness) return;
+    const warning =
+      `The ${name} image hardly matches the template after its registration. Places and sides in the ` +
+      "results may be wrong: check the registration first.";
+    this.alertFunction(warning, true);
   }
 
   // Comparison

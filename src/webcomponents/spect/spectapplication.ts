@@ -65,6 +65,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   protected viewer!: CursorViewer;
   private readonly workers = createPageWorkers();
+  /** Above the tree of the data. */
+  private patientLine!: HTMLElement;
   private tree!: webutil.TreeView<DataNode>;
   private endProgress: (() => void) | null = null;
   private isBusy = false;
@@ -147,6 +149,10 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   }
 
   initializeTree(): void {
+    this.patientLine = webutil.creatediv({
+      parent: this.spectToolsDiv,
+      classname: "qivspectpatient",
+    });
     this.tree_div = webutil.creatediv({ parent: this.spectToolsDiv, classname: "qivspecttree" });
     this.applicationInitializedPromiseList.push(this.loadTemplates());
     const nodes = createDataNodes(this.spectModule, {
@@ -163,6 +169,17 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       iconOf,
       menuOf: (node) => this.treeCallback(node) ?? [],
     });
+    this.refreshData();
+  }
+
+  /** Says whose data these are, and which there are. */
+  private refreshData(): void {
+    this.patientLine.textContent = `Patient ${this.describePatient()}`;
+    this.tree.refresh();
+  }
+
+  private describePatient(): string {
+    return `${this.patient.patient_name} : ${this.patient.patient_number}`;
   }
 
   /** What a right click on a node offers. */
@@ -175,7 +192,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   /** Says so when a step is under way. */
   protected refusesWork(): boolean {
     if (this.isBusy) {
-      webutil.createAlert("Another step is still under way. Please wait for its end.", true);
+      webutil.createAlert("Another step is still under way. Please wait for its end.");
     }
     return this.isBusy;
   }
@@ -198,7 +215,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       this.isBusy = false;
       this.endProgress?.();
       this.endProgress = null;
-      this.tree.refresh();
+      this.refreshData();
     }
   }
 
@@ -266,7 +283,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   private showNoResults(): void {
     this.resultsToolsDiv.replaceChildren(noResults);
     this.showTemplate();
-    this.tree.refresh();
+    this.refreshData();
   }
 
   protected chooseStudy(name: Study): void {
@@ -284,6 +301,16 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       this.spectModule.clearSlots(this.spectModule.clearList);
       this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
     });
+  }
+
+  /** Whose head a file of its own shows isn't known, and so nothing of the patient stays upon it. */
+  override async loadImage(file: FileHandle, viewerno = 0): Promise<void> {
+    await super.loadImage(file, viewerno);
+    this.viewer.clearobjectmap();
+    const name = genericio.getFixedLoadFileName(file);
+    webutil.createAlert(
+      `Displaying ${name}, which is no part of the data of ${this.describePatient()}`,
+    );
   }
 
   // Displays
@@ -366,9 +393,9 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   // Results
 
   generateCharts(): void {
-    const { hyper, hypo, patient_name, patient_number } = this.patient;
+    const { hyper, hypo } = this.patient;
     if (!hyper) return;
-    const heading = html`<h4>Results for ${patient_name} : ${patient_number}</h4>`;
+    const heading = html`<h4>Results for ${this.describePatient()}</h4>`;
     this.resultsToolsDiv.replaceChildren(webutil.contentNode(heading));
     this.generateChart(this.resultsToolsDiv, hyper, "Hyper");
     this.generateChart(this.resultsToolsDiv, hypo ?? [], "Hypo");
