@@ -79,6 +79,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await kinds.first().selectOption("None");
   void desktop.answerDialog(job);
   await page.getByRole("button", { name: "Load Existing Job" }).click();
+  await page.getByRole("button", { name: "Go on without saving" }).click();
   await expect.poll(chosen).toEqual(["3DAnatomical", "EPI"]);
 
   await choose(page, "Registration", "MISAC Tool");

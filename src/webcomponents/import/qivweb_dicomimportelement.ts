@@ -5,6 +5,7 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { finishBeforeLeaving } from "../../coreweb/unsavedwork.js";
 import { DicomModule } from "../../modules/import/dicommodule.js";
 import { requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
@@ -111,11 +112,8 @@ export class DicomImportElement extends HTMLElement implements SideTool {
     const endWork = webutil.announceWork(text);
     try {
       const [input, output] = await Promise.all([inputDirectory, outputDirectory].map(asFolder));
-      const images = await this.convert({
-        inputDirectory: input,
-        outputDirectory: output,
-        convertbids: doBIDS,
-      });
+      const params = { inputDirectory: input, outputDirectory: output, convertbids: doBIDS };
+      const images = await finishBeforeLeaving(() => this.convert(params));
       endWork();
       webutil.dismissAlerts();
       await this.filetreepanel.importFilesFromDirectory(images);

@@ -6,6 +6,7 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { holdWork, markAsUnsaved, mayLose, saveWork } from "../../coreweb/unsavedwork.js";
 import { findPartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { ImageLoader } from "../viewer/pagetools.js";
@@ -31,6 +32,9 @@ const icons: Record<string, string> = {
   picture: "image",
   root: "house-fill",
 };
+
+/** What the user has said about the files of a tree, which only a study file keeps. */
+const newTagging = () => ({ filename: "The tagging of the study" });
 
 const tagEvent = "qivweb.tag.changed";
 
@@ -60,6 +64,8 @@ export class FileTreePanel extends HTMLElement {
   private baseDirectory = "";
   private contents: StudyNode[] = [];
   private fileTree: webutil.TreeView<StudyNode> | null = null;
+  private tagging = newTagging();
+  private releaseWork = () => {};
   private readonly treeArea = webutil.creatediv({ classname: "qivstudytree" });
   private readonly elementsMenu = webutil.creatediv();
   private exportButton!: HTMLButtonElement;
@@ -69,6 +75,7 @@ export class FileTreePanel extends HTMLElement {
 
   connectedCallback(): void {
     document.addEventListener(tagEvent, this.followTag);
+    this.releaseWork = holdWork(() => [this.tagging]);
     webutil.runAfterAllLoaded(() => {
       if (this.panel || !this.isConnected) return;
       const layout = findPartner<ViewerLayoutElement>(this.getAttribute("qiv-layoutwidgetid"))!;
@@ -88,6 +95,7 @@ export class FileTreePanel extends HTMLElement {
 
   disconnectedCallback(): void {
     document.removeEventListener(tagEvent, this.followTag);
+    this.releaseWork();
   }
 
   showTreePanel(): void {
@@ -142,6 +150,7 @@ export class FileTreePanel extends HTMLElement {
     try {
       let names = await genericio.getMatchingFiles(nested);
       if (names.length === 0) names = await genericio.getMatchingFiles(`${folder}/*.nii*`);
+      if (!(await mayLose([this.tagging]))) return;
       this.updateFileTree(names, name);
       webutil.createAlert(`Loaded study from ${name}`, false, 0, extraTime);
     } catch (error) {
@@ -154,6 +163,7 @@ export class FileTreePanel extends HTMLElement {
     this.baseDirectory = inTreeForm(baseDirectory);
     const isnames = (list: string[] | StudyNode[]): list is string[] => typeof list[0] === "string";
     this.contents = isnames(files) ? treeOfFiles(files, this.baseDirectory) : files;
+    this.tagging = newTagging();
     webutil.removeallchildren(this.treeArea);
     this.fillElementsMenu();
     this.fileTree = new webutil.TreeView<StudyNode>({
@@ -271,6 +281,7 @@ export class FileTreePanel extends HTMLElement {
         const selected = this.fileTree?.getSelected();
         if (!selected) return;
         selected.tag = Object.keys(tags)[menu.selectedIndex];
+        markAsUnsaved(this.tagging);
         document.dispatchEvent(new CustomEvent(tagEvent, { bubbles: true }));
       },
     });
@@ -311,7 +322,8 @@ export class FileTreePanel extends HTMLElement {
         dateCreated: parseDate(new Date(birthtimeMs)),
         contents: this.contents,
       };
-      await genericio.write(asStudyFile(filepath), JSON.stringify(study, null, 2));
+      const text = JSON.stringify(study, null, 2);
+      await saveWork([this.tagging], () => genericio.write(asStudyFile(filepath), text));
     } catch (error) {
       console.log("The study was not saved:", error);
       webutil.createAlert("An error occured while saving the study files to disk.", true);
@@ -323,6 +335,7 @@ export class FileTreePanel extends HTMLElement {
     try {
       const { data } = await genericio.read(filename);
       const { contents, baseDirectory } = readStudy(data);
+      if (!(await mayLose([this.tagging]))) return;
       this.updateFileTree(contents, baseDirectory);
     } catch (error) {
       console.log("An error occured trying to parse the exported study file", name, error);

@@ -7,7 +7,13 @@ import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { mayLose } from "../../coreweb/unsavedwork.js";
+import {
+  finishBeforeLeaving,
+  holdWork,
+  markAsUnsaved,
+  mayLose,
+  saveWork,
+} from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { misacUtil } from "../../modules/import/misacutil.js";
 import {
@@ -38,6 +44,9 @@ interface Series {
   details: string;
   tag: string;
 }
+
+/** What the user has said about the images of a list, which only a job file keeps. */
+const newTagging = () => ({ filename: "The tagging of the images" });
 
 /** Time for the page to close one dialog of the system before the next, in milliseconds. */
 const pause = 100;
@@ -73,10 +82,13 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   private joblist: Series[] = [];
   /** The folder of the list's images; empty before there is a list. */
   private folder = "";
+  private tagging = newTagging();
+  private releaseWork = () => {};
   private readonly table = webutil.creatediv({ classname: "qivserieslist" });
 
   connectedCallback(): void {
     this.viewers = ["qiv-viewerid", "qiv-viewerid2"].map((name) => requirePartner(this, name));
+    this.releaseWork = holdWork(() => [this.tagging]);
     if (this.listPanel) return;
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
     this.listPanel = new QivWebPanel(layout, {
@@ -92,6 +104,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     panel.show();
     if (webutil.inDesktopApp()) return;
     setTimeout(() => void webutil.alertDialog(webNotice), 1000);
+  }
+
+  disconnectedCallback(): void {
+    this.releaseWork();
   }
 
   private createButtons(parent: HTMLElement): void {
@@ -142,6 +158,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   private startList(folder: string): void {
     this.folder = folder;
     this.joblist = [];
+    this.tagging = newTagging();
     this.showList();
     this.listPanel!.show();
   }
@@ -174,8 +191,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   }
 
   private drawSeries(series: Series, number: number) {
-    const setTag = ({ target }: Event) =>
-      (series.tag = imagelabels[(target as HTMLSelectElement).selectedIndex]);
+    const setTag = ({ target }: Event) => {
+      series.tag = imagelabels[(target as HTMLSelectElement).selectedIndex];
+      markAsUnsaved(this.tagging);
+    };
     const shown = imagelabels.includes(series.tag) ? series.tag : imagelabels[0];
     const button = (text: string, action: () => unknown) =>
       html`<button type="button" class="btn btn-sm btn-secondary" @click=${action}>
@@ -248,6 +267,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       webutil.createAlert(`Failed to look for files in ${folder}. ${reasonText(error)}`, true);
       return;
     }
+    if (!(await mayLose([this.tagging]))) return;
     await wait(pause);
     webfileutil.genericFileCallback(
       { ...folders, title: "Select Directory to store output files" },
@@ -263,16 +283,19 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     let endWork = () => {};
     try {
       const orientation = await userpreferences.safeGetImageOrientationOnLoad();
-      const [success, message, failures] = await readMultiple(
-        study,
-        output,
-        orientation,
-        (name, image, details) => this.addTableRow(name, image, details),
-        async (text) => {
-          endWork();
-          endWork = webutil.announceWork(text);
-          await wait(1);
-        },
+      const showProgress = async (text: string) => {
+        endWork();
+        endWork = webutil.announceWork(text);
+        await wait(1);
+      };
+      const [success, message, failures] = await finishBeforeLeaving(() =>
+        readMultiple(
+          study,
+          output,
+          orientation,
+          (name, image, details) => this.addTableRow(name, image, details),
+          showProgress,
+        ),
       );
       endWork();
       if (!success) throw message;
@@ -304,6 +327,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       const kind = document?.qivformat ?? "";
       if (!jobFormats.includes(kind as string)) throw new Error(`Bad File Tag ${String(kind)}`);
       const entries = readEntries(document!);
+      if (!(await mayLose([this.tagging]))) return;
       this.startList(folder);
       for (const { name, filename, details, tag } of entries) {
         this.addTableRow(name, locate(filename), locate(details), tag);
@@ -320,7 +344,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       return { name, filename, details: info, tag };
     });
     try {
-      console.log(await genericio.write(path, formatJob(job, 2)));
+      const write = () => genericio.write(path, formatJob(job, 2));
+      console.log(await saveWork([this.tagging], write));
     } catch (error) {
       webutil.createAlert(`Failed to save the job. ${reasonText(error)}`, true);
     }
