@@ -16,6 +16,7 @@ import type {
 import * as baseutils from "../framework/baseutils.js";
 import { runTasks } from "../framework/tasks.js";
 import { RegistrationModule } from "../registration/registrationmodule.js";
+import { startFromHeaders } from "../registration/registrationstart.js";
 import { resliceFrames } from "./framewise.js";
 
 /** Finds how the head has moved from frame to frame, and gives the series as if it had not. */
@@ -79,7 +80,7 @@ export class MotionCorrectionModule extends RegistrationModule {
     if (frames <= framesAtOnce && seen.length === frames) return this.correct(still, target, vals);
 
     const ways: QivWebDataObject[] = [];
-    const resliced = deriveImage(target);
+    const resliced = deriveOnto(still, target);
     const parts = Array.from({ length: Math.ceil(seen.length / framesAtOnce) }, (_, part) =>
       seen.slice(part * framesAtOnce, (part + 1) * framesAtOnce),
     );
@@ -130,7 +131,7 @@ export class MotionCorrectionModule extends RegistrationModule {
       }
       // Should reslicing fail, the transformations are there all the same.
       this.outputs.output = motion;
-      const resliced = deriveImage(target);
+      const resliced = deriveOnto(still, target);
       resliceFrames(
         library,
         target,
@@ -150,12 +151,20 @@ export class MotionCorrectionModule extends RegistrationModule {
     vals: ParameterValues,
     library: ProcessingLibrary,
   ): QivWebLinearTransformation {
+    const { initial, centeronrefonly } = startFromHeaders(reference, target);
     const parameters = {
       ...this.getSearchParameters(vals),
+      centeronrefonly,
       mode: baseutils.getLinearModeCode(),
       return_vector: true,
     };
-    return library.runLinearRegistrationWASM(reference, target, 0, parameters, parameters.debug);
+    return library.runLinearRegistrationWASM(
+      reference,
+      target,
+      initial,
+      parameters,
+      parameters.debug,
+    );
   }
 }
 
@@ -165,6 +174,13 @@ const framesAtOnce = 4;
 function isBlank(volume: VoxelArray): boolean {
   const [darkest, brightest] = rangeOf(volume);
   return darkest === brightest;
+}
+
+/** For the series as the still frame sees it: with its own voxels, but from the first of that one on. */
+function deriveOnto(still: QivWebImage, series: QivWebImage): QivWebImage {
+  const result = deriveImage(series);
+  result.copyOrientationInfo(still);
+  return result;
 }
 
 function extractFrames(series: QivWebImage, frames: number[]): QivWebImage {

@@ -210,6 +210,14 @@ it("finds how a head moves, over blank frames too, and holds it still", async ()
   const turn = async (input: QivWebImage) =>
     (await run("reorientImage", { input }, { orient: "LPS" })).getOutputObject() as QivWebImage;
   const reference = await turn(target);
+  // Laid onto a frame that is stored the other way, the series lies as that one does.
+  const onTurned = await run("motionCorrection", { reference, target }, { levels: 2 });
+  const turned = onTurned.getOutputObject("resliced") as QivWebImage;
+  expect(turned.hasSameSizeAndOrientation(reference)).toBe(true);
+  expect(turned.getHeader().struct.srow_x).toEqual(reference.getHeader().struct.srow_x);
+  const sameFrame = imagesmoothreslice.computeCC(frame(turned, 3), frame(reference, 0));
+  expect(sameFrame).toBeGreaterThan(0.999);
+
   const xform = transformationutil.computeHeaderTransformation(reference, target, true);
   const inputs = { input: target, reference, xform, motionparam };
   const again = await run("motionReslice", inputs, { res: 1 });
