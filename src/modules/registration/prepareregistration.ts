@@ -1,5 +1,6 @@
 import { forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -118,12 +119,19 @@ export class PrepareRegistrationModule extends BaseModule {
       resolution: this.parseNumber(vals.resolution),
       sigma: this.parseNumber(vals.sigma),
       intscale: this.parseInteger(vals.intscale),
-      frame: this.parseInteger(vals.frame),
+      frame: 0,
     };
-    return this.makeOutput(vals, (library) =>
-      forgetIntensities(
-        library.prepareImageForRegistrationWASM(this.getInput(QivWebImage), parameters, vals.debug),
-      ),
-    );
+    return this.makeOutput(vals, (library) => {
+      const series = this.getInput(QivWebImage);
+      const frame = this.parseInteger(vals.frame) || 0;
+      const frames = series.getDimensions()[3];
+      if (frame < 0 || frame >= frames)
+        throw new Error(`The image has no frame ${frame}, only 0 to ${frames - 1}.`);
+      // A long series would fill the library's memory.
+      const image = imagesmoothreslice.imageExtractFrame(series, frame);
+      return forgetIntensities(
+        library.prepareImageForRegistrationWASM(image, parameters, vals.debug),
+      );
+    });
   }
 }

@@ -151,3 +151,15 @@ it("reslices through a chain of transformations, every frame, in the type that i
   const module = moduleindex.getModule("resliceImage")!;
   await expect(module.directInvokeAlgorithm({})).rejects.toThrow("Either no image or no transformation specified"); // prettier-ignore
 });
+
+it("prepares the frame that is asked for, and no other", async () => {
+  const series = deriveImage(brain, { numframes: 2 });
+  const volume = brain.voxels.length;
+  series.voxels.set(brain.voxels, volume);
+  const prepare = async (input: QivWebImage, frame: unknown) =>
+    (await run("prepareRegistration", { input }, { frame })).getOutputObject() as QivWebImage;
+  const prepared = await prepare(series, "1");
+  expect(prepared.getDimensions()).toEqual([46, 55, 46, 1, 1]);
+  expect(prepared.voxels).toEqual((await prepare(brain, 0)).voxels);
+  await expect(prepare(series, 2)).rejects.toThrow("no frame 2, only 0 to 1");
+});
