@@ -1,6 +1,7 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
 import {
   BaseModule,
   type ParameterItem,
@@ -20,6 +21,12 @@ export function getHeaderParam(): ParameterItem {
     type: "boolean",
     default: true,
   };
+}
+
+/** Nothing else is compared, and a long series would fill the library's memory. */
+function firstFrameOf(image: QivWebImage): QivWebImage {
+  const [, , , frames, components] = image.getDimensions();
+  return frames * components > 1 ? imagesmoothreslice.imageExtractFrame(image) : image;
 }
 
 /** Finds the transformation from a reference to a target, and can show the target through it. */
@@ -43,7 +50,8 @@ export abstract class RegistrationModule extends BaseModule {
       const reference = this.getInput(QivWebImage, "reference");
       const target = this.getInput(QivWebImage, "target");
       const initial = this.findInput(QivWebBaseTransformation, "initial");
-      const transformation = this.register(reference, target, initial, vals, library);
+      const stills = [firstFrameOf(reference), firstFrameOf(target)] as const;
+      const transformation = this.register(...stills, initial, vals, library);
       // Should reslicing fail, the transformation is there all the same.
       this.outputs.output = transformation;
       this.outputs.resliced = this.parseBoolean(vals.doreslice)
