@@ -136,3 +136,60 @@ export function setParamDefaultValue(
   if (item) item.default = value;
   else console.log("key ", key, "not found");
 }
+
+/** For a quick registration of heads to the template. */
+export function getTemplateSearchParams(): ParameterItem[] {
+  return [
+    {
+      name: "Resolution",
+      description: "Factor to reduce the resolution prior to registration",
+      priority: 1,
+      advanced: true,
+      gui: "slider",
+      varname: "resolution",
+      type: "float",
+      default: 3.0,
+      low: 1.0,
+      high: 5.0,
+    },
+    {
+      name: "Iterations",
+      description: "Number of iterations (per level)",
+      priority: 2,
+      advanced: true,
+      gui: "slider",
+      varname: "iterations",
+      type: "int",
+      default: 5,
+      low: 1,
+      high: 32,
+      step: 1,
+    },
+    {
+      name: "Levels",
+      description: "Number of levels in multiresolution optimization",
+      priority: 3,
+      advanced: false,
+      gui: "slider",
+      varname: "levels",
+      type: "int",
+      default: 2,
+      low: 1,
+      high: 4,
+      step: 1,
+    },
+  ];
+}
+
+export function getMaskChoiceParam(choice: boolean): ParameterItem {
+  return {
+    name: "Output Mask",
+    description: "If true output the mask",
+    priority: 5,
+    advanced: true,
+    gui: "check",
+    varname: "outputmask",
+    type: "boolean",
+    default: choice,
+  };
+}

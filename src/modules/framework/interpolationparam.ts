@@ -18,3 +18,34 @@ export function getInterpolationParam(
     restrictAnswer: [0, 1, 3],
   };
 }
+
+/** How an image is put on another grid. */
+export function getResliceParams(choice: 0 | 1 | 3 = 1): ParameterItem[] {
+  return [
+    getInterpolationParam(
+      "Which type of interpolation to use (3 = cubic, 1 = linear, 0 = nearest-neighbor)",
+      1,
+      choice,
+    ),
+    {
+      name: "Force Float",
+      description: "If true force output to float",
+      priority: 100,
+      advanced: true,
+      gui: "check",
+      varname: "forcefloat",
+      type: "boolean",
+      default: false,
+    },
+    {
+      name: "Fill Value",
+      description: "Value to use for outside the image",
+      priority: 2,
+      advanced: true,
+      gui: "slider",
+      varname: "backgroundvalue",
+      type: "float",
+      default: 0.0,
+    },
+  ];
+}

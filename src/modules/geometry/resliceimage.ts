@@ -7,7 +7,7 @@ import {
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import type { ViewerHint, ViewerLayer } from "../framework/description.js";
-import { getInterpolationParam } from "../framework/interpolationparam.js";
+import { getResliceParams } from "../framework/interpolationparam.js";
 import { chainTransformations } from "../framework/transformationchain.js";
 
 export class ResliceImageModule extends BaseModule {
@@ -95,30 +95,7 @@ export class ResliceImageModule extends BaseModule {
         },
       ],
       params: [
-        getInterpolationParam(
-          "Which type of interpolation to use (3 = cubic, 1 = linear, 0 = nearest-neighbor)",
-          1,
-        ),
-        {
-          name: "Force Float",
-          description: "If true force output to float",
-          priority: 100,
-          advanced: true,
-          gui: "check",
-          varname: "forcefloat",
-          type: "boolean",
-          default: false,
-        },
-        {
-          name: "Fill Value",
-          description: "Value to use for outside the image",
-          priority: 2,
-          advanced: true,
-          gui: "slider",
-          varname: "backgroundvalue",
-          type: "float",
-          default: 0.0,
-        },
+        ...getResliceParams(),
         {
           name: "Add Grid",
           description: "If true adds a grid overlay to the image",

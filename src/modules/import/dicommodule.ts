@@ -12,8 +12,8 @@ import {
 import * as baseutils from "../framework/baseutils.js";
 import {
   BidsModule,
+  conversionDescription,
   getInputFolderParam,
-  getLogOutput,
   getOutputFolderParam,
 } from "./qiv_bidsmodule.js";
 
@@ -60,15 +60,7 @@ export class DicomModule extends BaseModule {
 
   override createDescription(): ModuleDescription {
     return {
-      name: "Dicom Conversion",
-      description:
-        "This module converts raw DICOM data into NIFTI form using dcm2niix, then formats it to BIDS specifications",
-      author: "Qivara Web",
-      version: "1.0",
-      buttonName: "Execute",
-      shortname: "info",
-      inputs: [],
-      outputs: [getLogOutput()],
+      ...conversionDescription,
       params: [
         getInputFolderParam(),
         getOutputFolderParam(),

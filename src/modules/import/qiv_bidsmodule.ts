@@ -5,7 +5,7 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import type { OutputItem, ParameterItem } from "../framework/description.js";
+import type { ParameterItem } from "../framework/description.js";
 import { dicom2BIDS, getSourceDirectory } from "./qiv_bidsutils.js";
 
 const folderParam = { priority: 1, advanced: true, gui: "entrywidget", type: "string" } as const;
@@ -32,16 +32,27 @@ export function getOutputFolderParam(folder = ""): ParameterItem {
   };
 }
 
-export function getLogOutput(): OutputItem {
-  return {
-    type: "text",
-    name: "Results",
-    description: "log file",
-    varname: "logoutput",
-    required: false,
-    extension: ".qivtext",
-  };
-}
+/** What both conversions say of themselves. */
+export const conversionDescription = {
+  name: "Dicom Conversion",
+  description:
+    "This module converts raw DICOM data into NIFTI form using dcm2niix, then formats it to BIDS specifications",
+  author: "Qivara Web",
+  version: "1.0",
+  buttonName: "Execute",
+  shortname: "info",
+  inputs: [],
+  outputs: [
+    {
+      type: "text",
+      name: "Results",
+      description: "log file",
+      varname: "logoutput",
+      required: false,
+      extension: ".qivtext",
+    },
+  ],
+} satisfies Partial<ModuleDescription>;
 
 /** Sorts converted DICOM images into folders by their kind. */
 export class BidsModule extends BaseModule {
@@ -51,15 +62,7 @@ export class BidsModule extends BaseModule {
 
   override createDescription(): ModuleDescription {
     return {
-      name: "Dicom Conversion",
-      description:
-        "This module converts raw DICOM data into NIFTI form using dcm2niix, then formats it to BIDS specifications",
-      author: "Qivara Web",
-      version: "1.0",
-      buttonName: "Execute",
-      shortname: "info",
-      inputs: [],
-      outputs: [getLogOutput()],
+      ...conversionDescription,
       params: [
         { ...getInputFolderParam("Error: no input directory specified"), required: true },
         getOutputFolderParam(tempdir),

@@ -10,7 +10,7 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { getInterpolationParam } from "../framework/interpolationparam.js";
+import { getResliceParams } from "../framework/interpolationparam.js";
 import { resliceFrames } from "./framewise.js";
 
 /** The transformation of each frame, as motion correction leaves them. */
@@ -104,31 +104,7 @@ export class MotionResliceModule extends BaseModule {
         },
       ],
       params: [
-        getInterpolationParam(
-          "Which type of interpolation to use (3 = cubic, 1 = linear, 0 = nearest-neighbor)",
-          1,
-          3,
-        ),
-        {
-          name: "Force Float",
-          description: "If true force output to float",
-          priority: 100,
-          advanced: true,
-          gui: "check",
-          varname: "forcefloat",
-          type: "boolean",
-          default: false,
-        },
-        {
-          name: "Fill Value",
-          description: "Value to use for outside the image",
-          priority: 2,
-          advanced: true,
-          gui: "slider",
-          varname: "backgroundvalue",
-          type: "float",
-          default: 0.0,
-        },
+        ...getResliceParams(3),
         {
           name: "Res factor",
           description: "The amount to downsample the reference by",
