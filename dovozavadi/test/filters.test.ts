@@ -210,21 +210,21 @@ describe("uneven brightness of slices", () => {
     for (const ratio of ratios) expect(Math.abs(ratio / mean - 1)).toBeLessThan(0.02);
   });
 
-  it("is removed too where it changes slowly within slices", async () => {
+  it("is removed too where it changes slowly within slices, and an even brain stays even", async () => {
     const brain = await readBrain("MNI_T1_2mm_stripped_ras.nii.gz");
-    const shaded = worsen(brain, { noise: 0, shading: 0.5 });
-    const [even, corrected] = [brain, shaded].map(
-      (image) => call(library, "sliceBiasFieldCorrectImageWASM", image, {}, 0).data,
-    );
-    const unevenness = (data: VoxelArray, usual: VoxelArray) => {
-      const ratios = Array.from(data, (value, n) => value / usual[n]).filter(Number.isFinite);
-      const mean = ratios.reduce((sum, ratio) => sum + ratio, 0) / ratios.length;
-      const squares = ratios.reduce((sum, ratio) => sum + (ratio / mean - 1) ** 2, 0);
-      return Math.sqrt(squares / ratios.length);
+    const brightest = brain.data.reduce((most, value) => Math.max(most, value), 0);
+    const unevenness = (data: VoxelArray) => {
+      const white = Array.from(data).filter((_, n) => brain.data[n] > 0.8 * brightest);
+      const mean = white.reduce((sum, value) => sum + value, 0) / white.length;
+      const squares = white.reduce((sum, value) => sum + (value / mean - 1) ** 2, 0);
+      return Math.sqrt(squares / white.length);
     };
-    expect(unevenness(shaded.data, brain.data)).toBeGreaterThan(0.12);
-    expect(unevenness(corrected, even)).toBeLessThan(0.02);
-    expect(unevenness(even, brain.data)).toBeLessThan(0.06);
+    const correct = (input: Values) =>
+      call(library, "sliceBiasFieldCorrectImageWASM", input, {}, 0).data;
+    const shaded = worsen(brain, { noise: 0, shading: 0.5 });
+    expect(unevenness(shaded.data)).toBeGreaterThan(0.18);
+    expect(unevenness(correct(shaded))).toBeLessThan(0.065);
+    expect(unevenness(correct(brain))).toBeLessThan(0.065);
   });
 
   it("is removed from few voxels as well as from many", () => {

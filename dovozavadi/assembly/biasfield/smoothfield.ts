@@ -19,7 +19,7 @@ const DEPTH: f64 = 6;
 
 /** Deviations, in bins, with which the histogram is blurred in the first round and from the last on. */
 const WIDEST: f64 = 15;
-const FINEST: f64 = 5;
+const FINEST: f64 = 3;
 const NARROWING: f64 = 0.9;
 const ROUNDS: i32 = 30;
 
