@@ -134,10 +134,14 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
   await alertOf(page, "danger").filter({ hasText: "t2_2019" }).waitFor();
   expect(fs.readdirSync(path.join(source, "anat"))).toEqual(["t2_20190305140709.nii.gz"]);
 
+  const file = path.join(folder, "study.study");
+  fs.writeFileSync(file, "");
   void desktop.answerDialog(path.join(folder, "study"));
   await page.getByRole("button", { name: "Export study" }).click();
-  const file = path.join(folder, "study.study");
-  await expect.poll(() => fs.existsSync(file)).toBe(true);
+  await page.getByText("study.study exists already").waitFor();
+  expect(fs.statSync(file).size).toBe(0);
+  await page.getByRole("button", { name: "OK", exact: true }).click();
+  await expect.poll(() => fs.statSync(file).size).toBeGreaterThan(0);
   const { baseDirectory, contents } = JSON.parse(fs.readFileSync(file, "utf8"));
   expect(baseDirectory).toBe(source);
   expect(contents).toEqual([

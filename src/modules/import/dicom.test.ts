@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -124,6 +132,7 @@ describe("sorting converted images", () => {
 });
 
 describe("converting DICOM files", () => {
+  let progress = 0;
   /** Stands in for the converter: writes what its script says into the folder that it is given. */
   function convertWith(script: string, convertbids: boolean) {
     const program = join(folder, "converter");
@@ -132,11 +141,12 @@ describe("converting DICOM files", () => {
     });
     const module = new DicomModule();
     module.getdcm2niibinary = async () => program;
-    const [input, output] = ["in", "out"].map((name) => join(folder, name));
+    module.onprogress = (fraction) => (progress = fraction);
+    const [input, output] = ["Aslan Kim", "out"].map((name) => join(folder, name));
     mkdirSync(input, { recursive: true });
     return module.execute({}, { inputDirectory: input, outputDirectory: output, convertbids });
   }
-  const write = `require("fs").writeFileSync(args[3] + "/s_20190305140709.nii.gz", require("zlib").gzipSync(args.join("|")));`;
+  const write = `require("fs").writeFileSync(args[3] + "/Aslan_Kim_t1_20190305140709.nii.gz", require("zlib").gzipSync(args.join("|")));`;
 
   it("tells success from failure by the images and the code", async () => {
     const output = join(folder, "out");
@@ -145,7 +155,11 @@ describe("converting DICOM files", () => {
     const failure = `console.log("No DICOM here"); process.exit(2)`;
     await expect(convertWith(failure, false)).rejects.toThrow("No DICOM here");
     await expect(convertWith(`${write} process.exit(8)`, false)).resolves.toBe(output);
+    const report = `console.log("Found 4 DICOM file(s)\\nConvert 1 DICOM as a\\nConvert 2 DICOM as b");`;
+    await convertWith(report, false);
+    expect(progress).toBe(0.75);
     await expect(convertWith(write, true)).resolves.toBe(join(output, "source"));
+    expect(readdirSync(join(output, "source/anat"))).toHaveLength(1);
     await expect(convertWith(failure, true)).rejects.toThrow("No DICOM here");
   });
 

@@ -52,6 +52,13 @@ async function listImages({ fs, path }: LocalMachine, folder: string): Promise<S
   return new Set(await Promise.all(times));
 }
 
+/** Which part of the files the converter has reached, by what it has said so far. */
+function readProgress(log: string): number {
+  const found = Number(/Found (\d+) DICOM/.exec(log)?.[1] ?? 0);
+  const counts = [...log.matchAll(/^Convert (\d+) DICOM/gm)].map(([, count]) => Number(count));
+  return found && counts.reduce((sum, count) => sum + count, 0) / found;
+}
+
 /** Turns a folder of DICOM files into images, with a program that does this well. */
 export class DicomModule extends BaseModule {
   override name = "Dicom Conversion";
@@ -130,6 +137,7 @@ export class DicomModule extends BaseModule {
     const result = await new BidsModule().directInvokeAlgorithm({
       inputDirectory: temporary,
       outputDirectory: output,
+      scansname: local.path.basename(input),
     });
     console.log(".... removing temporary directory = ", temporary);
     await genericio.deleteDirectory(temporary);
@@ -151,7 +159,11 @@ export class DicomModule extends BaseModule {
     ];
     console.log(".... executing :", command.join(" "), "\n....");
     const before = await listImages(local, target);
-    const log = await executeCommandAndLog(command, local.path.resolve());
+    let said = "";
+    const log = await executeCommandAndLog(command, local.path.resolve(), (text) => {
+      said += text;
+      this.onprogress?.(readProgress(said));
+    });
     if (platform.environment === "desktop") console.log(log);
     // The code also tells of partial success: some folders hold files that are no images.
     const code = log.slice(log.lastIndexOf("=") + 1);

@@ -74,7 +74,8 @@ export class BidsModule extends BaseModule {
   /** Gives the folder that holds those of the kinds. */
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<string> {
     const [indir, outdir] = [vals.inputDirectory, vals.outputDirectory].map(String);
-    const result = await dicom2BIDS({ indir, outdir });
+    const scansname = String(vals.scansname ?? "");
+    const result = await dicom2BIDS({ indir, outdir, scansname });
     if (result !== getSourceDirectory(outdir)) {
       throw new Error("An error occured during conversion", { cause: result });
     }

@@ -33,6 +33,8 @@ export interface BidsFolders {
   indir?: string;
   /** Gets the folder "source". */
   outdir?: string;
+  /** What the folder of the DICOM files is called: the converter's names begin with it. */
+  scansname?: string;
 }
 
 const terminal = (color: "green" | "yellow", text: string) =>
@@ -59,10 +61,24 @@ async function calculateChecksums(paths: string[]): Promise<string[]> {
   return hashes;
 }
 
-function chooseKind(path: string, listing: Set<string>): Kind {
-  // The user's name stands in the path of the temporary folder, and may hold such a word.
+/** Kinds in the name of a folder, and not only letters of a name such as Aslan. */
+const kindAsWord = /(?<![a-z])(bold|asl|localizer)(?![a-z])/i;
+
+/**
+ * What a path says about its scan. The temporary folder bears the name of the user, and that of the
+ * DICOM files often the patient's.
+ */
+function withoutPeople(path: string, scansname: string): string {
   const own = tempdir && path.startsWith(tempdir) ? path.slice(tempdir.length) : path;
-  const words = own.toLowerCase();
+  const basename = genericio.getBaseName(own);
+  const asWritten = (name: string) => name.replace(/[^a-z\d]/gi, "_");
+  const isNamedAfter = scansname && asWritten(basename).startsWith(asWritten(scansname));
+  if (!isNamedAfter || kindAsWord.test(scansname)) return own;
+  return own.slice(0, own.length - basename.length) + basename.slice(scansname.length);
+}
+
+function chooseKind(path: string, listing: Set<string>, scansname: string): Kind {
+  const words = withoutPeople(path, scansname).toLowerCase();
   const holds = (word: string) => words.indexOf(word) > 0;
   if (holds("bold") || holds("asl")) return "func";
   if (holds("localizer")) return "localizer";
@@ -75,7 +91,7 @@ const nameToFirstDot = (basename: string) => basename.split(".")[0].toLowerCase(
 const nameToEnding = (basename: string) =>
   basename.toLowerCase().replace(/(\.nii\.gz|\.[^.]*)$/, "");
 
-function sortScans(images: string[], listing: string[]): Scan[] {
+function sortScans(images: string[], listing: string[], scansname: string): Scan[] {
   const present = new Set(listing);
   const candidates = listing
     .filter((path) => !path.includes(".nii"))
@@ -89,7 +105,7 @@ function sortScans(images: string[], listing: string[]): Scan[] {
       imageNames.has(nameToEnding(file))
         ? nameToEnding(file) === nameToEnding(basename)
         : nameToFirstDot(file) === nameToFirstDot(basename);
-    const kind = chooseKind(path, present);
+    const kind = chooseKind(path, present, scansname);
     return { path, basename, kind, sidefiles: candidates.filter(belongs) };
   });
 }
@@ -125,7 +141,7 @@ function makeEntry({ basename, kind, sidefiles }: Scan, hash: string, source: st
   };
 }
 
-async function convert(indir: string, outdir: string): Promise<string> {
+async function convert(indir: string, outdir: string, scansname: string): Promise<string> {
   const matching = (pattern: string) =>
     genericio.getMatchingFiles(genericio.joinFilenames(genericio.escapePattern(indir), pattern));
   const images = await matching(`*${imageEnding}`);
@@ -145,7 +161,7 @@ async function convert(indir: string, outdir: string): Promise<string> {
     });
   }
 
-  const scans = sortScans(images, listing);
+  const scans = sortScans(images, listing, scansname);
   const copies = scans.flatMap(({ basename, kind, sidefiles }) =>
     [...sidefiles, basename].map((file) => {
       const folder = genericio.joinFilenames(source, kind);
@@ -170,11 +186,12 @@ async function convert(indir: string, outdir: string): Promise<string> {
  * Copies the images and what belongs to them into folders by their kind, with a job file that lists
  * them. Always resolves: with the folder "source", or with the reason why it isn't there.
  */
-export async function dicom2BIDS({ indir = "", outdir = "" }: BidsFolders): Promise<string> {
+export async function dicom2BIDS(folders: BidsFolders): Promise<string> {
+  const { indir = "", outdir = "", scansname = "" } = folders;
   console.log(terminal("yellow", `opts=${JSON.stringify({ indir, outdir })}`));
   console.log(terminal("yellow", ".... Now converting files to BIDS format."));
   try {
-    return await convert(indir, outdir);
+    return await convert(indir, outdir, scansname);
   } catch (error) {
     console.log("Error=", reasonText(error));
     return reasonText(error);

@@ -108,12 +108,16 @@ export class DicomImportElement extends HTMLElement implements SideTool {
       console.log("Error: cannot import DICOM study without access to file server.");
       return;
     }
+    const progress = document.createElement("span");
     const text = `Converting raw DICOM files to NII${doBIDS ? "/BIDS" : ""} format...`;
-    const endWork = webutil.announceWork(text);
+    const endWork = webutil.announceWork(html`${text} ${progress}`);
+    const showProgress = (fraction: number) => {
+      progress.textContent = `${Math.round(100 * fraction)} %`;
+    };
     try {
       const [input, output] = await Promise.all([inputDirectory, outputDirectory].map(asFolder));
       const params = { inputDirectory: input, outputDirectory: output, convertbids: doBIDS };
-      const images = await finishBeforeLeaving(() => this.convert(params));
+      const images = await finishBeforeLeaving(() => this.convert(params, showProgress));
       endWork();
       webutil.dismissAlerts();
       await this.filetreepanel.importFilesFromDirectory(images);
@@ -126,15 +130,16 @@ export class DicomImportElement extends HTMLElement implements SideTool {
   }
 
   /** Gives the folder of the images. */
-  private async convert(params: {
-    inputDirectory: string;
-    outputDirectory: string;
-    convertbids: boolean;
-  }): Promise<string> {
+  private async convert(
+    params: { inputDirectory: string; outputDirectory: string; convertbids: boolean },
+    onprogress: (fraction: number) => void,
+  ): Promise<string> {
+    const module = new DicomModule();
+    module.onprogress = onprogress;
     const result =
       genericio.getenvironment() === "browser"
         ? await genericio.runFileConversion({ fileType: "dicom", ...params })
-        : await new DicomModule().execute({}, params);
+        : await module.execute({}, params);
     const isrecord = typeof result === "object" && result !== null && "output" in result;
     return String(isrecord ? result.output : result);
   }

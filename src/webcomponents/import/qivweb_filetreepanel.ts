@@ -315,7 +315,13 @@ export class FileTreePanel extends HTMLElement {
   }
 
   async exportStudy(filepath: string): Promise<void> {
+    const file = asStudyFile(filepath);
     try {
+      // The chooser has asked about a file of the name as it was typed.
+      if (file !== filepath && (await exists(file))) {
+        const question = `${file} exists already. Do you want to replace it?`;
+        if (!(await webutil.confirmDialog(question))) return;
+      }
       const { birthtimeMs } = await genericio.getFileStats(inLocalForm(this.baseDirectory));
       const study = {
         baseDirectory: this.baseDirectory,
@@ -323,7 +329,7 @@ export class FileTreePanel extends HTMLElement {
         contents: this.contents,
       };
       const text = JSON.stringify(study, null, 2);
-      await saveWork([this.tagging], () => genericio.write(asStudyFile(filepath), text));
+      await saveWork([this.tagging], () => genericio.write(file, text));
     } catch (error) {
       console.log("The study was not saved:", error);
       webutil.createAlert("An error occured while saving the study files to disk.", true);
