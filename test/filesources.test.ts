@@ -80,10 +80,15 @@ test("images come from the file server and go there, also after it was away", as
     await page.getByLabel("File name").fill(name);
     await page.keyboard.press("Enter");
   };
+  // A server too busy to say what it has, and a user who presses Enter twice.
+  server.intercept = ({ operation }) => (operation === "getFileSize" ? [] : undefined);
   await save("brain");
+  await page.keyboard.press("Enter");
   await page.getByText(/brain.nii.gz exists/).waitFor();
   await page.getByRole("button", { name: "Cancel", exact: true }).click();
+  expect(await page.getByText(/brain.nii.gz exists/).count()).toBe(0);
   expect(statSync(join(folder, "brain.nii.gz")).mtimeMs).toBe(mtimeMs);
+  server.intercept = undefined;
   await page.getByRole("button", { name: "Save", exact: true }).click();
   await page.getByRole("button", { name: "OK", exact: true }).click();
   await expect.poll(() => statSync(join(folder, "brain.nii.gz")).mtimeMs).toBeGreaterThan(mtimeMs);
@@ -105,8 +110,10 @@ test("images come from the file server and go there, also after it was away", as
   await choose(page, "File", "Save Image");
   await logIn(page, "secret");
   await page.getByLabel("File name").fill("new");
-  await page.keyboard.press("Enter");
-  await expect.poll(() => readdirSync(folder)).toContain("new.nii.gz");
+  for (let press = 0; press < 2; press++) await page.keyboard.press("Enter");
+  await page.getByText(/Image saved in .*new.nii.gz/).waitFor();
+  expect(readdirSync(folder)).toContain("new.nii.gz");
+  expect(server.received.filter((text) => text.includes('"uploadfile"'))).toHaveLength(1);
   expect(errors.filter((error) => !error.includes("WebSocket"))).toEqual([]);
 
   // What comes with the pages doesn't come from the server.
@@ -190,7 +197,13 @@ const genericioUrl = moduleUrl("src/core/qiv_genericio.ts");
 
 test("images come from a bucket of S3 and go there, once its user has signed in", async () => {
   cloud.listingSize = 2;
-  for (const key of ["a.nii.gz", "b.nii.gz", "brain.nii.gz", "study/", "study/deep/x.nii"]) {
+  for (const key of [
+    "a.nii.gz",
+    "b.nii.gz",
+    "brain.nii.gz",
+    "study/",
+    "study/deep-sleep 1/x.nii",
+  ]) {
     cloud.objects.set(key, brain);
   }
   const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
@@ -267,19 +280,22 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
       (await genericio.read("//study/notes.gz")).data,
       await outcome(genericio.getFileSize("/study/notes.gz")),
       await genericio.getMatchingFiles("/*//*.gz"),
+      await genericio.getMatchingFiles("study/deep-sleep 1/*.nii*"),
       await outcome(genericio.isDirectory("/study")),
       await outcome(genericio.isDirectory("nowhere")),
       await genericio.makeDirectory("/new/"),
       await outcome(genericio.getFileStats("study")),
       await outcome(genericio.deleteDirectory("study")),
+      await outcome(genericio.deleteDirectory("/")),
     ];
   }, genericioUrl);
-  const matches = ["study/notes.gz"];
-  const known = ["study/notes.gz", "µ", 2, matches, true, "No file found", "new/"];
-  expect(results).toEqual([...known, "getFileStats is not available for S3", undefined]);
-  expect([...cloud.objects.keys()].filter((key) => key.includes("/"))).toEqual([
-    "study/deep/x.nii",
-    "new/",
+  expect(results).toEqual([
+    ...["study/notes.gz", "µ", 2, ["study/notes.gz"], ["study/deep-sleep 1/x.nii"]],
+    ...[true, "No file found", "new/", "getFileStats is not available for S3", undefined],
+    "The top of a bucket is no folder to delete.",
+  ]);
+  expect([...cloud.objects.keys()]).toEqual([
+    ...["a.nii.gz", "b.nii.gz", "brain.nii.gz", "study/deep-sleep 1/x.nii", "new/"],
   ]);
   // The refused sign-in shows up in the log of the browser.
   expect(errors.filter((error) => !/400|Bad Request/.test(error))).toEqual([]);
@@ -411,4 +427,19 @@ test("images come from cloud drives whose keys are there", async () => {
   }, moduleUrl("src/cloud/drives/qivweb_drivemodule.ts"));
   expect(found).toEqual([{ id: "1" }, { id: "aa", name: "a" }, { id: "dd", name: "d" }]);
   expect(uploaded.toString()).toBe("abcdef");
+
+  // The user's token travels to nobody else, and never in the clear.
+  const refusals = await page.evaluate(async (url) => {
+    const drive: typeof Drive = await import(url);
+    const pick = [await drive.pickReadFile("single")].flat()[0];
+    const addresses = ["http://www.googleapis.com/content", "https://googleapis.com.example.org/"];
+    return Promise.all(
+      addresses.map((downloadUrl) => {
+        const reply = { result: { downloadUrl }, body: "", headers: {}, status: 200 };
+        gapi!.client.request = () => Promise.resolve(reply);
+        return drive.downloadFile(pick).catch((error: Error) => error.message);
+      }),
+    );
+  }, moduleUrl("src/cloud/drives/qivweb_drivemodule.ts"));
+  expect(refusals).toEqual(Array(2).fill("brain.nii.gz does not lie at Google Drive itself."));
 });

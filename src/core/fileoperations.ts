@@ -25,10 +25,14 @@ function machineFor(operation: string): LocalMachine {
   throw new Error(`${operation} can not be  done in a  Browser`);
 }
 
-/** A third part would send the file to another place than the caller meant. */
-function splitFilenames(pair: string): [source: string, destination: string] {
+/**
+ * Nobody can tell where names that hold the mark themselves, or touch it with another "&", begin and
+ * end; a guess would send the file to another place than the caller meant.
+ */
+export function splitFilenames(pair: string): [source: string, destination: string] {
   const [source, destination, ...others] = pair.split("&&");
-  if (source && destination && others.length === 0) return [source, destination];
+  const isClear = others.length === 0 && !pair.includes("&&&");
+  if (source && destination && isClear) return [source, destination];
   throw new Error(`${pair} does not name one source and one destination`);
 }
 

@@ -127,7 +127,8 @@ export async function desktopFileCallback(
 async function mayCompleteName(path: string): Promise<boolean> {
   const whole = imageFileName(path);
   if (whole === path || !platform.local?.fs.existsSync(whole)) return true;
-  return confirmDialog(`${whole} exists already. Do you want to replace it?`);
+  const question = `${whole} exists already. Do you want to replace it?`;
+  return confirmDialog(question, { unasked: true });
 }
 
 /** Asks by the file source of the page. */

@@ -119,7 +119,8 @@ export class DriveModule {
   ): Promise<ReadResult<string | Bytes>> {
     const { result } = await this.request({ path: `/drive/v2/files/${encodeURIComponent(id)}` });
     const address = String(result.downloadUrl);
-    if (!vendorHosts.test(new URL(address).hostname)) {
+    const { protocol, hostname } = new URL(address);
+    if (protocol !== "https:" || !vendorHosts.test(hostname)) {
       throw new Error(`${name} does not lie at Google Drive itself.`);
     }
     return isbinary

@@ -63,6 +63,8 @@ export class SimpleFileDialog {
   private activeFilterList: string[] = [];
   /** The last listing, before filtering. */
   private previousList: DirectoryEntry[] = [];
+  /** Stands for the save that looks whether its file exists, until the dialog closes. */
+  private lookup: object | null = null;
 
   private readonly navbar = webutil.creatediv({ classname: "qivweb-file-navbar" });
   private readonly filterbar = webutil.creatediv({ classname: "qivweb-file-filterbar" });
@@ -135,6 +137,7 @@ export class SimpleFileDialog {
     `;
     modal.body.append(webutil.contentNode(grid));
     modal.footer.prepend(this.okButton);
+    modal.on("hidden", () => (this.lookup = null));
     return modal;
   }
 
@@ -230,23 +233,36 @@ export class SimpleFileDialog {
     }
   }
 
+  /** Meanwhile the user may press Enter once more, or close the dialog. */
   private async save(fullname: string): Promise<void> {
-    if (await this.exists(fullname)) return this.overwrite(fullname);
+    if (this.lookup) return;
+    const lookup = {};
+    this.lookup = lookup;
     const completed = addExtensionToFilnameIfNeeded(fullname, this.activeFilterList);
-    if (completed !== fullname && (await this.exists(completed))) return this.overwrite(completed);
-    this.answer(completed);
+    const present = await this.findPresent([...new Set([fullname, completed])]);
+    if (this.lookup !== lookup) return;
+    this.lookup = null;
+    if (present === undefined) this.answer(completed);
+    else if (await this.mayOverwrite(present)) this.answer(present);
   }
 
-  private exists(fullname: string): Promise<boolean> {
-    return genericio.getFileSize(fullname).then(
-      () => true,
-      () => false,
-    );
+  /** The first of the names under which there is a file. */
+  private async findPresent(names: string[]): Promise<string | undefined> {
+    for (const name of names) {
+      // What is on show is there, even if its source is too busy to say so.
+      if (this.previousList.some(({ path }) => path === name)) return name;
+      const isThere = await genericio.getFileSize(name).then(
+        () => true,
+        () => false,
+      );
+      if (isThere) return name;
+    }
+    return undefined;
   }
 
-  private async overwrite(fullname: string): Promise<void> {
+  private mayOverwrite(fullname: string): Promise<boolean> {
     const question = `The file ${fullname} exists. Are you sure you want to overwrite this?`;
-    if (await webutil.confirmDialog(question)) this.answer(fullname);
+    return webutil.confirmDialog(question, { unasked: true });
   }
 
   private answer(name: string): void {
@@ -257,9 +273,9 @@ export class SimpleFileDialog {
   private async createDirectoryCallback(name: string): Promise<void> {
     const path = getCombinedFilename(this.currentDirectory, name);
     try {
-      await genericio.makeDirectory(path);
+      const isNew = (await genericio.makeDirectory(path)) !== false;
       await this.changeDirectory(path);
-      webutil.createAlert(`Created directory ${path}`);
+      webutil.createAlert(isNew ? `Created directory ${path}` : `${path} exists already`);
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     }

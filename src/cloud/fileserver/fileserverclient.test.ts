@@ -88,7 +88,7 @@ test("lists folders and works on files as the server names them", async () => {
   expect(await client.makeDirectory(at("new"))).toBe(false);
   expect(await client.copyFile(`${at("a.nii")}&&${at("new/b.nii")}`)).toBe(true);
   expect(await client.getMatchingFiles(at("new/*.nii"))).toEqual([at("new/b.nii")]);
-  for (const names of ["a", "a&&b&&c"]) {
+  for (const names of ["a", "a&&b&&c", "a&&&b"]) {
     await expect(client.moveDirectory(names)).rejects.toThrow("one source");
   }
   for (const refused of [client.makeDirectory("a&&b"), client.uploadFile("a&&b", "")]) {
@@ -196,8 +196,12 @@ test("transfers fail when their socket ends or falls silent", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const failed = expect(upload()).rejects.toThrow("does not answer");
   await silent;
+  const [, transfer] = server.sockets;
+  const closed = new Promise((done) => transfer.on("close", done));
   await vi.advanceTimersByTimeAsync(65_000);
   await failed;
+  // Else it might end after all, over what the user has saved since.
+  await closed;
 });
 
 test("connections that break at any moment leave whole files, and failures with a reason", async () => {

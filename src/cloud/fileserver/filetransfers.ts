@@ -67,7 +67,7 @@ export async function sendBody(
     sent += packetSize;
   };
   let isComplete = false;
-  await attend<void>(socket, (resolve, reject) => {
+  const transfer = attend<void>(socket, (resolve, reject) => {
     socket.addEventListener("open", sendSlice);
     socket.addEventListener("close", () => isComplete && resolve());
     socket.addEventListener("message", ({ data }: MessageEvent) => {
@@ -86,6 +86,11 @@ export async function sendBody(
         reject(new Error(`Error-${payloadText(message.payload)}`));
       }
     });
+  });
+  await transfer.catch((error: unknown) => {
+    // What has failed for the user must not come to an end later, over what was saved since.
+    if (!(error instanceof TryAgain)) socket.close();
+    throw error;
   });
 }
 

@@ -1,4 +1,5 @@
 import { openBlob, openStream } from "../../core/blobfiles.js";
+import { splitFilenames } from "../../core/fileoperations.js";
 import { iscompressed } from "../../core/qiv_coregenericio.js";
 import type { ModuleResult, OpenedFile } from "../../core/qiv_genericio.js";
 import { filenameWindowsToUnix } from "../../core/qiv_util.js";
@@ -346,10 +347,7 @@ export class QivFileServerClient extends QivBaseServerClient {
     timeout = 10_000,
   ): Promise<unknown> {
     const takesTwo = operation === "moveDirectory" || operation === "copyFile";
-    const names = takesTwo ? url.split("&&") : [url];
-    if (takesTwo && names.length !== 2) {
-      throw new Error(`${url} does not name one source and one destination`);
-    }
+    const names = takesTwo ? splitFilenames(url) : [url];
     const { result } = await this.request<{ result: unknown }>("fileSystemOperation", (id) => ({
       command: "filesystemoperation",
       operation,

@@ -205,7 +205,9 @@ export class AWSModule extends QivBaseServerClient {
 
   /** Removes what lies directly in the folder, but not what is in folders below it. */
   override async deleteDirectory(name: string): Promise<void> {
-    const { objects } = await this.bucket.list(prefixOf(name));
+    const prefix = prefixOf(name);
+    if (prefix === "") throw new Error("The top of a bucket is no folder to delete.");
+    const { objects } = await this.bucket.list(prefix);
     await this.bucket.remove(objects);
   }
 

@@ -28,7 +28,7 @@ export function nameOf(key: string): string {
 
 /** Tells whether a name fits a pattern in which "*" stands for any characters. */
 function matcher(pattern: string): (name: string) => boolean {
-  const parts = pattern.split("*").map((part) => part.replace(/[^\w]/gu, "\\$&"));
+  const parts = pattern.split("*").map((part) => part.replace(/[\\^$.|+?(){}[\]]/g, "\\$&"));
   const expression = new RegExp(`^${parts.join(".*")}$`, "su");
   return (name) => expression.test(name);
 }

@@ -10,17 +10,22 @@ export function alertDialog(message: Content): Promise<void> {
   });
 }
 
-/** Gives true only when the user agrees. */
-export function confirmDialog(message: Content): Promise<boolean> {
+/**
+ * Gives true only when the user agrees. A question that comes `unasked` may meet a second press of
+ * Enter, which must not answer it: there no button is ready to be pressed.
+ */
+export function confirmDialog(message: Content, { unasked = false } = {}): Promise<boolean> {
   return new Promise((resolve) => {
     let agreed = false;
-    showDialog({
+    const modal = showDialog({
       message,
       buttons: [
         { name: "OK", type: "primary", callback: () => (agreed = true) },
         { name: "Cancel" },
       ],
-    }).on("hidden", () => resolve(agreed));
+    });
+    if (unasked) modal.dialog.focus();
+    modal.on("hidden", () => resolve(agreed));
   });
 }
 
