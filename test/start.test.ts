@@ -15,6 +15,17 @@ test("the first page opens without an error", async () => {
   expect(errors).toEqual([]);
 });
 
+test("a newcomer gets one message after the other", async () => {
+  const { page } = await openPage(await browser.newContext(), "paravision.html");
+  const dialog = page.locator(".modal.show");
+  await dialog.filter({ hasText: "Welcome to Qivara Web" }).waitFor();
+  await page.waitForTimeout(1500);
+  expect(await dialog.count()).toBe(1);
+  await dialog.getByRole("button", { name: "Close" }).click();
+  await dialog.filter({ hasText: "For your information" }).waitFor();
+  await page.close();
+});
+
 test("a script or style that gets into a page does nothing there", async () => {
   const context = await browser.newContext();
   await context.route(/\/(library|index)\.ts/, (route) => route.abort());

@@ -46,6 +46,22 @@ test("a result that is in no file is lost only to those who agree", async () => 
   await answer("Cancel");
   expect(await shownIn(page)).toBe(result);
 
+  // A browser without room for a file says so only when the file is read.
+  const originals = await page.evaluateHandle(() => {
+    const { arrayBuffer } = Blob.prototype;
+    const { setTimeout } = globalThis;
+    Blob.prototype.arrayBuffer = () => Promise.reject(new DOMException("", "NotReadableError"));
+    Object.assign(globalThis, { setTimeout: (callback: () => void) => setTimeout(callback) });
+    return { arrayBuffer, setTimeout };
+  });
+  await choose(page, "File", "Save Image");
+  await alertOf(page, "danger").filter({ hasText: "no room" }).waitFor();
+  expect(await asksBeforeClosing(page)).toBe(true);
+  await page.evaluate(({ arrayBuffer, setTimeout }) => {
+    Object.assign(Blob.prototype, { arrayBuffer });
+    Object.assign(globalThis, { setTimeout });
+  }, originals);
+
   // A name that came with a file must not make a page of the image.
   await page.evaluate(() =>
     document.querySelector("qivweb-orthogonalviewer")!.getimage()!.setFilename("report.html"),

@@ -245,15 +245,39 @@ function* copiesOf(arrays: Uint8Array[]): Generator<Bytes> {
   }
 }
 
-/** A copy outside the page's own memory, packed if asked for, made while the page goes on. */
-export async function collectBytes(arrays: Uint8Array[], packed: boolean): Promise<Blob> {
-  const pieces = packed ? platform.codec.gzip(copiesOf(arrays)) : copiesOf(arrays);
-  const parts: Blob[] = [];
-  for await (const piece of pieces) {
-    parts.push(new Blob([piece]));
-    // Only a timer lets the page draw.
-    if (!packed && piece.length === pieceSize) await new Promise((resolve) => setTimeout(resolve));
+/**
+ * A copy outside the page's own memory. Browsers move such data to the disk when it fills their
+ * memory, and lose what comes faster than that; only reading shows whether they have it.
+ */
+async function keepOutside(pieces: Bytes[]): Promise<Blob> {
+  const [pause, mostattempts] = [100, 100];
+  for (let attempt = 1; ; attempt++) {
+    const kept = new Blob(pieces);
+    try {
+      await kept.slice(-1).arrayBuffer();
+      return kept;
+    } catch (cause) {
+      if (attempt === mostattempts) throw new Error("The browser has no room left.", { cause });
+      await new Promise((resolve) => setTimeout(resolve, pause));
+    }
   }
+}
+
+/** All bytes outside the page's own memory, packed if asked for, made while the page goes on. */
+export async function collectBytes(arrays: Uint8Array[], packed: boolean): Promise<Blob> {
+  const parts: Blob[] = [];
+  let pieces: Bytes[] = [];
+  let size = 0;
+  for await (const piece of packed ? platform.codec.gzip(copiesOf(arrays)) : copiesOf(arrays)) {
+    pieces.push(piece);
+    size += piece.length;
+    if (size < pieceSize) continue;
+    parts.push(await keepOutside(pieces));
+    [pieces, size] = [[], 0];
+    // Only a timer lets the page draw.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  parts.push(await keepOutside(pieces));
   return new Blob(parts, packed ? { type: "application/gzip" } : plainType);
 }
 

@@ -46,6 +46,7 @@ export {
   createmodal,
   showDialog,
   showErrorModal,
+  waitForOpenDialogs,
   type DialogButton,
   type DialogOptions,
   type ModalDialog,

@@ -17,24 +17,28 @@ interface HeadLayout {
   swapped: boolean;
 }
 
-/** Says which relative of a NIfTI-1 file these first bytes belong to, if they do. */
-function refuseRelatives(start: Uint8Array): void {
+/** Says what else than a NIfTI-1 file these first bytes belong to, if they do. */
+function refuseOthers(start: Uint8Array): void {
+  if (start[0] === 0x1f && start[1] === 0x8b) {
+    throw new Error('The file is packed, but its name does not end in ".gz".');
+  }
+  if (start.length < 4) return;
   const view = new DataView(start.buffer, start.byteOffset);
   const headerSizes = [view.getUint32(0, true), view.getUint32(0, false)];
   if (headerSizes.includes(540)) {
     throw new Error("This is a NIfTI-2 file. Only NIfTI-1 files can be read: please convert it.");
   }
-  const hasPairMark = view.getUint32(344) === 0x6e693100;
-  if (hasPairMark) throw new Error(pairReason);
+  const mark = start.length >= headerBytes - 4 ? view.getUint32(344) : 0;
+  if (mark === 0x6e693100) throw new Error(pairReason);
+  // Some programs leave one of the two out.
+  const isnifti = mark === 0x6e2b3100 || headerSizes.includes(348);
+  if (!isnifti) throw new Error("This is not a NIfTI file.");
 }
 
 /** Big-endian files are known by the place of their voxels, which makes no sense little-endian. */
 function readLayout(start: Uint8Array): HeadLayout {
-  if (start.length >= headerBytes - 4) refuseRelatives(start);
+  refuseOthers(start);
   if (start.length < headerBytes) throw new Error("The file is too short for an image.");
-  if (start[0] === 0x1f && start[1] === 0x8b) {
-    throw new Error('The file is packed, but its name does not end in ".gz".');
-  }
   const view = new DataView(start.buffer, start.byteOffset);
   const littleEndian = Math.floor(view.getFloat32(108, true));
   const swapped = littleEndian < 300;

@@ -54,6 +54,17 @@ function focusAgain(element: Element | null): void {
   if (target instanceof HTMLElement) target.focus();
 }
 
+/** Settles when no dialog is open, for messages that nobody has asked for. */
+export async function waitForOpenDialogs(): Promise<void> {
+  for (;;) {
+    const dialog = document.querySelector(".modal.show");
+    if (!dialog) return;
+    await new Promise((resolve) => {
+      dialog.addEventListener("hidden.bs.modal", resolve, { once: true });
+    });
+  }
+}
+
 /** Makes a hidden dialog at the end of the page; `extra` is a size class such as "modal-lg". */
 export function createmodal(title: Content, extra = ""): ModalDialog {
   const wrapper = instantiate(getTemplates().qivmodal, document.body);

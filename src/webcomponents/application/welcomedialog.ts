@@ -57,6 +57,7 @@ export async function showWelcomeDialog(force: boolean): Promise<void> {
   const isreoriented = orientation !== "None";
   if (!force && !isreoriented && !isfirsttime) return;
 
+  if (!force) await webutil.waitForOpenDialogs();
   const isoffline = String(mode).includes("offline");
   const buttons: webutil.DialogButton[] = [{ name: "Close" }];
   if (!force && !isreoriented) {

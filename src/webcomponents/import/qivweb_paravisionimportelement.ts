@@ -103,7 +103,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     this.createButtons(panel.getWidget());
     panel.show();
     if (webutil.inDesktopApp()) return;
-    setTimeout(() => void webutil.alertDialog(webNotice), 1000);
+    setTimeout(async () => {
+      await webutil.waitForOpenDialogs();
+      await webutil.alertDialog(webNotice);
+    }, 1000);
   }
 
   disconnectedCallback(): void {

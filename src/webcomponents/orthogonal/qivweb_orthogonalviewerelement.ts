@@ -94,14 +94,15 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // The image
 
-  /** Shows an image. One of the same size leaves cursor, cameras, display mode and overlay. */
-  /** Views, cursor and overlay stay when an image comes that lies as the one before. */
   override keepsoverlay(image: QivWebImage): boolean {
     const { volume } = this.internal;
     const isseries = this.foldeddimensions(image)[3] > 1;
     return !isseries && (volume?.hasSameSizeAndOrientation(image) ?? false);
   }
 
+  /**
+   * Shows an image. One that lies as the one before leaves cursor, cameras, display mode and overlay.
+   */
   override setimage(image: QivWebImage): true {
     const { internal } = this;
     // Both can fail, and do so before anything has changed.
