@@ -7,9 +7,7 @@ export const find = <Kind extends HTMLElement = HTMLInputElement>(selector: stri
 
 /** The box is of use only where there are two kinds of data to choose from. */
 export function showDataChoice(): void {
-  const label = find<HTMLLabelElement>("#publicdatalabel");
-  if (islocal()) label.hidden = false;
-  else label.replaceChildren();
+  find<HTMLLabelElement>("#publicdatalabel").hidden = !islocal();
 }
 
 /** The numbers of the first and last case, as near to what was asked for as there are cases. */

@@ -24,7 +24,7 @@ export function makeNetworks(save: Save): void {
 
 /** A network that tells fluid, grey and white matter by their brightness, and images to try it on. */
 export async function makeExample(images: string, save: Save): Promise<void> {
-  const files = tinyModel({ size: 64, slices: 1, kernel: blur, thresholds: [40, 110, 165] });
+  const files = tinyModel({ size: 64, slices: 1, kernel: blur, thresholds: [15, 62, 98] });
   for (const [name, content] of Object.entries(files)) save(name, content);
 
   const brain = new QivWebImage();
