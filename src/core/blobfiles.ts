@@ -9,6 +9,27 @@ const pieceSize = 2 ** 24;
 const explainFor = (filename: string) => (cause: unknown) =>
   new Error(`failed to read ${filename} e=${reasonText(cause)}`, { cause });
 
+/** Browsers keep a blob outside the page's memory, but would say of no failure what it was. */
+async function collectStream(content: ReadableStream<Bytes>): Promise<Blob> {
+  const reader = content.getReader();
+  let failure: unknown;
+  const body = new ReadableStream<Bytes>({
+    async pull(controller) {
+      try {
+        const { done, value } = await reader.read();
+        if (done) controller.close();
+        else controller.enqueue(value);
+      } catch (reason) {
+        failure = reason;
+        throw reason;
+      }
+    },
+  });
+  return new Response(body).blob().catch((reason) => {
+    throw failure ?? reason;
+  });
+}
+
 /**
  * Opens what arrives bit by bit, so that it goes from there straight to its place; `size` is 0 where
  * nobody knows it. The codec is given for packed data.
@@ -24,7 +45,7 @@ export async function openStream(
     const facts = { filename, explain, mostBytes: size || Infinity };
     return new PiecewiseFile(facts, piecesOf(content), size);
   }
-  const packed = await new Response(content).blob().catch((cause) => {
+  const packed = await collectStream(content).catch((cause) => {
     throw explain(cause);
   });
   return openBlob(packed, filename, codec);

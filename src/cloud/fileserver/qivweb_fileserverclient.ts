@@ -1,4 +1,5 @@
 import { html } from "lit-html";
+import { reasonText } from "../../core/reasontext.js";
 import type { FileRequest } from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { SimpleFileDialog } from "../filedialog/qivweb_simplefiledialog.js";
@@ -97,6 +98,20 @@ export class QivWebFileServerClient extends QivFileServerClient {
     } else {
       this.hostname = host;
       this.connectToServer(`ws://${bareHost(host)}`);
+    }
+  }
+
+  /** Of all that may fail here, only silence has not been told yet. */
+  override async requestFileList(
+    ...request: Parameters<QivFileServerClient["requestFileList"]>
+  ): Promise<DirectoryListing> {
+    try {
+      return await super.requestFileList(...request);
+    } catch (error) {
+      if (this.isLoggedIn() && reasonText(error) === "timeout") {
+        this.alertEvent("The file server does not answer.", true);
+      }
+      throw error;
     }
   }
 

@@ -83,6 +83,8 @@ function mayLeaveUnsaved(window: BrowserWindow): boolean {
 export class ElectronHost implements ShellHost {
   readonly system = process.platform;
   readonly isDevelopment = !app.isPackaged;
+  /** The system, or the dock, ends the program: then no window may stay. */
+  private isQuitting = false;
 
   /** Must be made before the application is ready. */
   constructor(private readonly pages: PageFiles) {
@@ -92,6 +94,7 @@ export class ElectronHost implements ShellHost {
       askForFile(kind, request),
     );
     ipcMain.on(toggleToolsChannel, ({ sender }) => sender.toggleDevTools());
+    app.on("before-quit", () => (this.isQuitting = true));
   }
 
   /** Begins to answer what windows load. */
@@ -126,7 +129,7 @@ export class ElectronHost implements ShellHost {
     window.setMenuBarVisibility(false);
     if (!isKept) window.once("ready-to-show", () => window.show());
     window.on("close", (event) => {
-      if (!isKept) return;
+      if (!isKept || this.isQuitting) return;
       event.preventDefault();
       window.hide();
     });
@@ -138,6 +141,7 @@ export class ElectronHost implements ShellHost {
     });
     page.on("will-prevent-unload", (event) => {
       if (mayLeaveUnsaved(window)) event.preventDefault();
+      else this.isQuitting = false;
     });
     let open: ((address: string) => void) | undefined;
     page.setWindowOpenHandler(({ url }) => {

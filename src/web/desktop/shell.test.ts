@@ -140,9 +140,14 @@ test("lines of long jobs go to the console from its first use on", () => {
   expect(lines.at(-1)).toBe("meanwhile");
   tell("show-console");
   expect(windows).toHaveLength(2);
+  console.onClosed!();
+  tell("console-line", "orphan");
+  expect(lines.at(-1)).toBe("orphan");
+  tell("show-console");
+  expect(windows).toHaveLength(3);
   // The console alone keeps no program alive.
   windows[0].onClosed!();
-  expect(console.isVisible).toBe(false);
+  expect(windows[2].isVisible).toBe(false);
   expect(host.exit).toHaveBeenCalledWith(0);
 });
 

@@ -129,7 +129,13 @@ export class Shell {
   /** Stands hidden from its first use on, and keeps its text until the program ends. */
   createConsole(): HostWindow {
     const address = this.pages.addressOf("console.html");
-    return this.host.openWindow({ address, width: 800, height: 500, isKept: true });
+    return this.host.openWindow({
+      address,
+      ...{ width: 800, height: 500 },
+      isKept: true,
+      // Somebody may keep the program from ending after this window has gone.
+      onClosed: () => (this.console = this.consolepage = null),
+    });
   }
 
   // Menus, which only macOS shows without a window
