@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { displayModeNames, makeSquare, viewportsOf } from "./displaymodes.js";
+import { stripPart } from "../viewer/bottomstrip.js";
+import { displayModeNames, makeSquare, offeredModes, viewportsOf } from "./displaymodes.js";
 
 const full = [0, 1];
 
@@ -59,4 +60,10 @@ test.each([
     places.slice(i + 1).some((b) => a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1),
   );
   expect(touching).toEqual([]);
+});
+
+test.each(offeredModes)("%s shows nothing behind the colour scale", (mode) => {
+  const views = viewportsOf(displayModeNames.indexOf(mode), full);
+  const behind = views.filter(({ x0, y0, x1 }) => x1 - x0 > smallest && x1 > 0.5 && y0 < stripPart);
+  expect(behind).toEqual([]);
 });
