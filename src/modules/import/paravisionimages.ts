@@ -125,6 +125,7 @@ async function readSeries(file: OpenedFile, count: number, data: Series): Promis
   const whole = data.repeats > 1 ? count * echoes : count;
   // Some reconstructions put the echoes together.
   if (whole * (data.bitpix / 8) > file.remaining) return readVoxels(file, count, data);
+  if (data.repeats > 1) dualPrint(`----- Of ${echoes} echoes the first is kept in each repetition`);
   const stored = await readVoxels(file, whole, data);
   const voxels = new (findVoxelType(data.bitpix === 32 ? "sint" : "sshort")!.array)(count);
   sortEchoes(stored, voxels, data, echoes);

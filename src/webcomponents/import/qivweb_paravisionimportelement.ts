@@ -52,6 +52,9 @@ const newTagging = () => ({ filename: "The tagging of the images" });
 const pause = 100;
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
+const folderOf = (file: string) =>
+  genericio.getDirectoryName(genericio.getNormalizedFilename(file));
+
 const folders = { filters: "DIRECTORY", suffix: "DIRECTORY" } as const;
 const jobFiles = { filters: [{ name: "JSON Files", extensions: ["json"] }], suffix: "json" };
 
@@ -256,9 +259,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   async importfiles(path: string): Promise<void> {
     if (!webfileutil.candoComplexIO()) return;
     const isfolder = await genericio.isDirectory(path).catch(() => false);
-    const folder = isfolder
-      ? path
-      : genericio.getDirectoryName(genericio.getNormalizedFilename(path));
+    const folder = isfolder ? path : folderOf(path);
     try {
       const { names } = await getMatchingFilenames(folder);
       if (names.length === 0) {
@@ -283,6 +284,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     for (const message of ["show-console", "clear-console"] as const)
       platform.shell?.send(message, "");
     this.startList(output);
+    const list = this.joblist;
     let endWork = () => {};
     try {
       const orientation = await userpreferences.safeGetImageOrientationOnLoad();
@@ -296,7 +298,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
           study,
           output,
           orientation,
-          (name, image, details) => this.addTableRow(name, image, details),
+          (name, image, details) => {
+            // Meanwhile another study may have come.
+            if (list === this.joblist) this.addTableRow(name, image, details);
+          },
           showProgress,
         ),
       );
@@ -304,10 +309,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       if (!success) throw message;
       const saved = `Job ${reasonText(message).replace("saved job", "saved")}`;
       if (failures.length === 0) return webutil.createAlert(saved);
-      const list = failures.map((failure) => html`<li>${failure}</li>`);
+      const lines = failures.map((failure) => html`<li>${failure}</li>`);
       const text = html`Some series could not be converted:
         <ul>
-          ${list}
+          ${lines}
         </ul>
         ${saved}`;
       webutil.createAlert(text, true);
@@ -321,7 +326,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   async importjob(path: string): Promise<void> {
     if (!webfileutil.candoComplexIO()) return;
-    const folder = genericio.getDirectoryName(genericio.getNormalizedFilename(path));
+    const folder = folderOf(path);
     const locate = (name: string) =>
       name.length < 2 || isAbsolute(name) ? name : genericio.joinFilenames(folder, name);
     try {
@@ -336,7 +341,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
         this.addTableRow(name, locate(filename), locate(details), tag);
       }
     } catch (error) {
-      webutil.createAlert(`Failed to read job from${path} (${reasonText(error)})`, true);
+      webutil.createAlert(`Failed to read job from ${path} (${reasonText(error)})`, true);
     }
   }
 
@@ -349,6 +354,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     try {
       const write = () => genericio.write(path, formatJob(job, 2));
       console.log(await saveWork([this.tagging], write));
+      if (this.joblist.every(({ image }) => folderOf(image) === folderOf(path))) return;
+      webutil.createAlert("The job will find only the images that lie beside it; some don't.");
     } catch (error) {
       webutil.createAlert(`Failed to save the job. ${reasonText(error)}`, true);
     }
@@ -364,7 +371,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   /** Saves the averages beside the images, and adds them to the list. */
   private async computeAverageImages(folder: string): Promise<void> {
-    const job = this.joblist.map(({ name, image, details, tag }) => {
+    const list = this.joblist;
+    const job = list.map(({ name, image, details, tag }) => {
       return { name, filename: image, details, tag };
     });
     const prefix = genericio.joinFilenames(folder, "result");
@@ -374,9 +382,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
         for (const [i, object] of averages.objlist.entries()) {
           const file = averages.outnamelist[i];
           await object.save(file);
-          // Meanwhile another study may have come.
           const isimage = object instanceof QivWebImage;
-          if (isimage && folder === this.folder) {
+          if (isimage && list === this.joblist) {
             this.addTableRow(averages.names[i], file, "", "Computed");
           }
         }
