@@ -64,9 +64,12 @@ test.each([
   expect(seconds).toBeLessThan(3.6);
 });
 
-test("non-linear", () => {
+test.each([
+  ["non-linear", "MNI_T1_1mm_stripped_ras.nii.gz"],
+  ["non-linear, a head with its skull", "mean_reg2mean.nii.gz"],
+])("%s", async (name, file) => {
   const bending = bend(brain);
-  const target = worsen(seeThrough(library, brain, bending));
+  const target = worsen(seeThrough(library, await readBrain(file), bending));
   const linear = new QivWebLinearTransformation();
   register(library, "runLinearRegistrationWASM", linear, brain, target, 0, { mode: 3 });
   const { result, seconds } = withBlocks(library, [linear], (block) =>
@@ -80,7 +83,7 @@ test("non-linear", () => {
   const displaced = meanDistance(points, mappingOf(bending), stay);
   const left = meanDistance(points, mappingOf(bending, result), stay);
   const removed = 100 * (1 - left / displaced);
-  console.log(`${removed.toFixed(1).padStart(8)} % removed non-linear (${seconds.toFixed(2)} s)`);
+  console.log(`${removed.toFixed(1).padStart(8)} % removed  ${name} (${seconds.toFixed(2)} s)`);
   expect(removed).toBeGreaterThan(80);
   expect(leastVolume(pointsOf(brain), mappingOf(result))).toBeGreaterThan(0);
 });

@@ -105,6 +105,17 @@ describe("linear registration", () => {
     expect(Math.max(...errors)).toBeLessThan(1);
   });
 
+  test("follows motion between thick slices", () => {
+    const truth = aboutCentre(brain, [2, 1, -2, 2, -3, 1]);
+    const moved = seeThrough(library, brain, wayBack(truth));
+    const [still, target] = [brain, moved].map((image) =>
+      call(library, "resampleImageWASM", image, { spacing: [2, 2, 6], interpolation: 3 }, 0),
+    );
+    const result = new QivWebLinearTransformation();
+    register(library, "runLinearRegistrationWASM", result, still, target, 0, motion);
+    expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(0.06);
+  });
+
   test("sees past a few wild voxels, and refuses images that show nothing", () => {
     const truth = aboutCentre(brain, far);
     const target = worsen(seeThrough(library, brain, wayBack(truth)));

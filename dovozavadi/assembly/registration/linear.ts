@@ -144,17 +144,17 @@ export class LinearObjective extends Objective {
     this.points.isSettled = true;
   }
 
-  private look(point: usize): void {
+  private look(point: usize, withSlopes: bool = false): void {
     for (let n: usize = 0, end: usize = this.unknowns << 3; n < end; n += 8) {
       const move = load<f64>(point + n) * load<f64>(this.scales + n);
       store<f64>(this.values + n, load<f64>(this.start + n) + move);
     }
     this.placement.storeForPoints(this.mode, this.values, this.fit, this.matrix);
-    readTarget(this.points, this.target, this.matrix);
+    readTarget(this.points, this.target, this.matrix, withSlopes);
   }
 
   evaluate(point: usize, slopes: usize): f64 {
-    this.look(point);
+    this.look(point, slopes !== 0);
     const likeness = this.similarity.compare(this.points);
     if (likeness === WORST) {
       if (slopes !== 0) memory.fill(slopes, 0, 8 * this.unknowns);

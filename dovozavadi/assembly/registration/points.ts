@@ -63,9 +63,14 @@ export class Points {
 
 /**
  * Reads the target at the points, each mapped by the 3 × 4 matrix of doubles. Voxels that hold no
- * number lie outside the target.
+ * number lie outside the target. Searches that don't follow slopes are faster without them.
  */
-export function readTarget(points: Points, target: ImageBlock, matrix: usize): void {
+export function readTarget(
+  points: Points,
+  target: ImageBlock,
+  matrix: usize,
+  withSlopes: bool = true,
+): void {
   const sx = 1 / <f64>target.sx;
   const sy = 1 / <f64>target.sy;
   const sz = 1 / <f64>target.sz;
@@ -166,6 +171,7 @@ export function readTarget(points: Points, target: ImageBlock, matrix: usize): v
     v128.store(points.target + at, f32x4.pmin(one, value));
     const chosen = v128.load(points.chosen + at);
     v128.store(points.inside + at, v128.and(chosen, f32x4.eq(value, value)));
+    if (!withSlopes) continue;
     const isBelow = f32x4.lt(value, one);
     const slopeY4 = blend(slopeYAB, slopeY, fx);
     const slopeZ4 = blend(slopeZAB, slopeZCD, fx);
