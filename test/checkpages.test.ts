@@ -1,6 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser, openPage } from "./browser.js";
+import { startFileServer } from "./fileserver.js";
 
 let browser: Browser;
 beforeAll(async () => {
@@ -48,6 +49,59 @@ test("a result that differs and one that is missing stand out", async () => {
   await page.getByText(/^Test Failed .*flipk/).waitFor();
   expect(await page.locator('a[href="#Test_47"], a[href="#Test_49"]').count()).toBe(2);
   await page.close();
+});
+
+test("a worker that never answers costs its case, and not the run", async () => {
+  const { page } = await openPage(browser);
+  await page.addInitScript(() => {
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (this: Worker, message, options) {
+      const isLost = (message as { modulename?: string }).modulename === "smoothImage";
+      if (!isLost) postMessage.call(this, message, options as StructuredSerializeOptions);
+    } as typeof postMessage;
+  });
+  await page.clock.install();
+  await page.goto(page.url().replace("blank", "qivwebtest.html?first=2&last=3&webworker=1"));
+  await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("3");
+  await page.getByLabel("Testname").selectOption("All");
+  await page.getByRole("button", { name: "Run Tests" }).click();
+  await page.getByText("Running in WebWorker").waitFor();
+  const failure = page.getByText("The worker did not answer");
+  await expect
+    .poll(async () => {
+      await page.clock.fastForward(60_000);
+      return failure.count();
+    })
+    .toBe(1);
+  await page.locator("#summary").filter({ hasText: "passed=1/2, failed=1/2" }).waitFor();
+  await page.close();
+});
+
+test("the data can lie on a file server, whose folder is asked for once", async () => {
+  const server = await startFileServer(import.meta.dirname, { password: "secret" });
+  const { page } = await openPage(browser, "qivwebtest.html?testname=smoothImage&fileserver=1");
+  await page.route("**/testdata/**", (route) => route.abort());
+  const run = page.getByRole("button", { name: "Run Tests" });
+  await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("90");
+  await run.click();
+  await page.getByLabel("Host:").fill(`localhost:${server.port}`);
+  await page.getByLabel("Password:").fill("secret");
+  await page.keyboard.press("Enter");
+  // A dialog that is closed leaves the page as it was.
+  const choose = page.getByRole("button", { name: "Select Directory" });
+  await choose.waitFor();
+  await page.keyboard.press("Escape");
+  await run.click();
+  await choose.click();
+  const summary = page.locator("#summary").filter({ hasText: "passed=3/91, failed=0/91" });
+  await summary.waitFor();
+  const { length } = server.received;
+  await run.click();
+  await expect.poll(() => server.received.length).toBeGreaterThan(length + 5);
+  await page.getByRole("button", { name: "Run Tests", disabled: false }).waitFor();
+  await summary.waitFor();
+  await page.close();
+  await server.stop();
 });
 
 test.each([

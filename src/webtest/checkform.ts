@@ -16,12 +16,16 @@ export function clampRange(first: number, last: number, count: number): [number,
   return [Math.min(Math.max(first || 0, 0), end), last >= 0 && last <= end ? last : end];
 }
 
-/** Shows the numbers, and keeps what is typed between those of the first and the last case. */
+/**
+ * Shows the numbers, and keeps what is typed between those of the first and the last case. A field
+ * may be emptied.
+ */
 export function fillRange(range: readonly number[], count: number): void {
   [find("#first"), find("#last")].forEach((field, i) => {
     field.value = String(range[i]);
     field.addEventListener("change", () => {
-      field.value = String(clampRange(parseInt(field.value, 10), -1, count)[0]);
+      const number = parseInt(field.value, 10);
+      if (!Number.isNaN(number)) field.value = String(clampRange(number, -1, count)[0]);
     });
   });
 }

@@ -29,7 +29,12 @@ export async function comparePictures(
     const image = snapshots.createQivWebImageFromCanvas(picture);
     return { ...image.compareWithOther(stored, "cc", likeness.same), dim };
   }
-  const scaled = snapshots.createQivWebImageFromCanvas(scaleTo(picture, width, height));
-  const comparison = scaled.compareWithOther(stored, "cc", likeness.scaled);
+  const compare = () => {
+    const scaled = snapshots.createQivWebImageFromCanvas(scaleTo(picture, width, height));
+    return scaled.compareWithOther(stored, "cc", likeness.scaled);
+  };
+  // A viewer without any size draws nothing that could be scaled.
+  const isEmpty = picture.width === 0 || picture.height === 0;
+  const comparison = isEmpty ? { testresult: false, value: -1 } : compare();
   return { ...comparison, dim: `(resized) ${dim}` };
 }

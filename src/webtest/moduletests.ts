@@ -157,6 +157,14 @@ async function runCase(
   }
 }
 
+let hasopenedtools = false;
+
+/** They show what the algorithms print. The desktop can only toggle them: once is enough. */
+function openDeveloperTools(): void {
+  if (!hasopenedtools) globalThis.QIVDESKTOP!.remote.toggleDevTools();
+  hasopenedtools = true;
+}
+
 /**
  * Runs the cases from `first` to `last` whose module is `testname`, or all of them for "All"; "None"
  * only lists them.
@@ -170,7 +178,7 @@ export async function run_tests(
   fileserver = false,
 ): Promise<void> {
   folders.data = folders.models = getDataFolder();
-  if (webutil.inDesktopApp()) globalThis.QIVDESKTOP!.remote.toggleDevTools();
+  if (webutil.inDesktopApp()) openDeveloperTools();
   if (worker) startWorker();
   // The user may close the dialog of the file server, which then never answers.
   if (fileserver) await enableServer();
