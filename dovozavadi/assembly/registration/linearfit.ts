@@ -10,6 +10,7 @@ import {
   resize,
   storeParameters,
   strain,
+  turn,
   unknownsOf,
   widen,
 } from "./linearmodel";
@@ -19,7 +20,7 @@ import { Points, readTarget, spread } from "./points";
 import { Pyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
 import { NORMALISED_MUTUAL_INFORMATION } from "./similarity";
-import { Candidate, findStarts, judge, sortByCost } from "./start";
+import { Candidate, TURNING, findStarts, judge, sortByCost } from "./start";
 
 const POINTS: i32 = 100000;
 
@@ -38,10 +39,11 @@ const VOXELS: f64 = 50;
 
 /**
  * On coarse levels a brain fits nearly as well when it is stretched to the scalp, and on any level
- * one of few contrasts can be squeezed to where it fits by chance. So it costs to stretch, until the
- * right place is known.
+ * one of few contrasts can be squeezed to where it fits by chance. So it costs to stretch, though
+ * little once the right place is known.
  */
 const STIFFNESS: f64 = 1;
+const LAST_STIFFNESS: f64 = 0.1;
 
 /** People differ in size: on the finest level they are tried larger and smaller by this factor. */
 const SIZE: f64 = 1.14;
@@ -94,14 +96,14 @@ export class LinearFit {
     } while (--level > 0);
     if (isScaling(this.mode)) {
       candidates = this.resized(candidates[0]);
-      this.compete(candidates, 0, 0);
+      this.compete(candidates, 0, LAST_STIFFNESS);
     }
     this.result = candidates[0];
     const points = spread(this.froms[0], POINTS, this.content);
     const shading = new Shading(this.froms[0], options.metric);
     readTarget(points, this.tos[0], this.result.matrix);
     shading.learn(points);
-    this.refine(this.result, 0, points, shading, 0);
+    this.refine(this.result, 0, points, shading, LAST_STIFFNESS);
     this.placement.store(this.mode, this.result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
@@ -118,7 +120,8 @@ export class LinearFit {
       this.refine(candidate, level, points, shading, stiffness);
       readTarget(all, this.tos[level], candidate.matrix);
       const likeness = judge(similarity, points) + judge(similarity, all);
-      candidate.cost = likeness + STIFFNESS * strain(this.mode, candidate.unknowns);
+      const stretching = STIFFNESS * strain(this.mode, candidate.unknowns);
+      candidate.cost = likeness + stretching + TURNING * turn(this.mode, candidate.unknowns);
     }
     sortByCost(candidates);
     points.release();

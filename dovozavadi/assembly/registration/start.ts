@@ -5,9 +5,9 @@ import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
 import { Content } from "./content";
 import { LinearObjective, Placement, turnedPart } from "./linear";
-import { RIGID, RIGID_2D, axesOf, setMatrix, unknownsOf } from "./linearmodel";
+import { RIGID, RIGID_2D, axesOf, setMatrix, turn, unknownsOf } from "./linearmodel";
 import { CONJUGATE_GRADIENT, minimise } from "./optimiser";
-import { Points, spread } from "./points";
+import { Points, readTarget, spread } from "./points";
 import { overview } from "./pyramid";
 import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
 
@@ -16,20 +16,27 @@ const VOXELS: f64 = 25;
 const BINS: i32 = 16;
 
 /** Rotations are tried at so many degrees, so many times to both sides of 0. */
-const ANGLE: f64 = 16;
-const TURNS: i32 = 3;
+const ANGLE: f64 = 20;
+const TURNS: i32 = 2;
 
-/** Places of the one image in the other are tried about so many millimetres apart. */
-const DISTANCE: f64 = 40;
+/**
+ * Places of the one image in the other are tried about so many millimetres apart, and so far beyond
+ * what fits into it: an image may end before the head does.
+ */
+const DISTANCE: f64 = 30;
+const CUT_OFF: f64 = 20;
 const MOST_PLACES: i32 = 64;
 
 /** Trials that go a few steps downhill with few points, and the best of them, which go on. */
-const TRIED: i32 = 40;
-const FEW_POINTS: i32 = 2000;
+const TRIED: i32 = 100;
+const FEW_POINTS: i32 = 1000;
 const FEW_STEPS: i32 = 6;
 const FOLLOWED: i32 = 12;
 const POINTS: i32 = 5000;
 const STEPS: i32 = 15;
+
+/** People lie much alike in scanners: of two fits that are as good, that which turns less is right. */
+export const TURNING: f64 = 0.03;
 
 /** Those that end within so many voxels of each other have found the same. */
 const SAME: f64 = 3;
@@ -88,11 +95,12 @@ class Search {
   private readonly objective: LinearObjective;
 
   constructor(
-    mode: i32,
+    private readonly mode: i32,
     placement: Placement,
     private readonly points: Points,
-    target: ImageBlock,
     private readonly voxel: f64,
+    private readonly all: Points,
+    private readonly target: ImageBlock,
   ) {
     const bytes = 8 * unknownsOf(mode);
     const start = allocate(bytes);
@@ -119,7 +127,9 @@ class Search {
     minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, steps, 0.1 * this.voxel);
     objective.settle(this.moves);
     const result = new Candidate();
-    result.cost = judge(this.similarity, this.points);
+    const cost = judge(this.similarity, this.points) + TURNING * turn(this.mode, objective.values);
+    readTarget(this.all, this.target, objective.matrix);
+    result.cost = cost + judge(this.similarity, this.all);
     memory.copy(result.unknowns, objective.values, this.bytes);
     memory.copy(result.matrix, objective.matrix, MATRIX_BYTES);
     return result;
@@ -150,7 +160,7 @@ class Places {
         const share = Math.abs(load<f64>(placement.onward + 8 * element));
         width += share * (small.high[n] - small.low[n]);
       }
-      room[axis] = max(0, large.high[axis] - large.low[axis] - width);
+      room[axis] = max(0, large.high[axis] - large.low[axis] - width) + CUT_OFF;
     }
     let distance = DISTANCE;
     while (cellsIn(room, distance) > MOST_PLACES) distance *= 1.1;
@@ -189,7 +199,8 @@ function cellsIn(room: StaticArray<f64>, distance: f64): f64 {
 
 /** Rigid unknowns to try: rotations about places of the reference that go to those of the target. */
 class Trials {
-  readonly count: i32;
+  readonly rotations: i32;
+  private readonly pairs: i32;
   private readonly bytes: usize;
   private readonly all: usize;
   private readonly costs: usize;
@@ -197,18 +208,18 @@ class Trials {
   constructor(mode: i32, placement: Placement, places: Places) {
     const axes = axesOf(mode);
     const turns = 2 * TURNS + 1;
-    const rotations = axes === 2 ? turns : turns * turns * turns;
+    this.rotations = axes === 2 ? turns : turns * turns * turns;
+    this.pairs = places.count;
     this.bytes = 8 * unknownsOf(mode);
-    this.count = places.count * rotations;
-    this.all = allocate(this.count * this.bytes);
-    this.costs = allocate(8 * this.count);
+    this.all = allocate(this.rotations * this.pairs * this.bytes);
+    this.costs = allocate(8 * this.rotations);
 
     const back = allocate(MATRIX_BYTES);
     if (!invert(placement.onward, back, 4)) throw new Error("The initial matrix has no inverse.");
     const matrix = allocate(MATRIX_BYTES);
     const from = allocate(24);
     const to = allocate(24);
-    for (let trial = 0; trial < this.count; trial++) {
+    for (let trial = 0; trial < this.rotations * this.pairs; trial++) {
       const unknowns = this.at(trial);
       memory.fill(unknowns, 0, this.bytes);
       let rest = trial / places.count;
@@ -236,14 +247,27 @@ class Trials {
     return this.all + trial * this.bytes;
   }
 
+  /** Judges all, and leaves of each rotation only that with the best places. */
   judge(search: Search): void {
-    for (let n = 0; n < this.count; n++) store<f64>(this.costs + 8 * n, search.look(this.at(n)));
+    for (let rotation = 0; rotation < this.rotations; rotation++) {
+      let lowest = Infinity;
+      let best = 0;
+      for (let pair = 0; pair < this.pairs; pair++) {
+        const trial = rotation * this.pairs + pair;
+        const cost = search.look(this.at(trial));
+        if (cost >= lowest) continue;
+        lowest = cost;
+        best = trial;
+      }
+      store<f64>(this.costs + 8 * rotation, lowest);
+      memory.copy(this.at(rotation), this.at(best), this.bytes);
+    }
   }
 
   /** That of the lowest cost that is left. */
   takeBest(): usize {
     let best = 0;
-    for (let n = 1; n < this.count; n++) {
+    for (let n = 1; n < this.rotations; n++) {
       if (load<f64>(this.costs + 8 * n) < load<f64>(this.costs + 8 * best)) best = n;
     }
     store<f64>(this.costs + 8 * best, Infinity);
@@ -275,16 +299,23 @@ export function findStarts(
   const trials = new Trials(rigid, placement, places);
   const voxel = <f64>min(image.sx, image.sy);
   const few = spread(image, FEW_POINTS, content);
-  const quick = new Search(rigid, placement, few, target, voxel);
+  const quick = new Search(rigid, placement, few, voxel, spread(image, FEW_POINTS), target);
   trials.judge(quick);
   const tried: Candidate[] = [];
-  for (let n = 0; n < min(TRIED, trials.count); n++) {
+  for (let n = 0; n < min(TRIED, trials.rotations); n++) {
     tried.push(quick.follow(trials.takeBest(), FEW_STEPS));
   }
   trials.release();
   sortByCost(tried);
 
-  const search = new Search(rigid, placement, spread(image, POINTS, content), target, voxel);
+  const search = new Search(
+    rigid,
+    placement,
+    spread(image, POINTS, content),
+    voxel,
+    spread(image, POINTS),
+    target,
+  );
   const found: Candidate[] = [];
   for (let n = 0; n < min(FOLLOWED, tried.length); n++) {
     const candidate = search.follow(tried[n].unknowns, STEPS);
