@@ -91,6 +91,15 @@ export function numberIn(cell: string): number | null {
   return Number.isNaN(value) ? null : value;
 }
 
+/** The numbers in the cells of one line, which `where` names when a cell holds none. */
+export function numbersIn(cells: string[], where: string): number[] {
+  return cells.map((cell) => {
+    const value = numberIn(cell);
+    if (value === null) throw new Error(`${where} holds "${cell.trim()}", which is no number.`);
+    return value;
+  });
+}
+
 /** A line's fields, between any run of blanks, tabs and commas. */
 export function splitFields(line: string): string[] {
   return line

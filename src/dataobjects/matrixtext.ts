@@ -13,11 +13,7 @@ function linesOf(text: string): Line[] {
 }
 
 function readCells(cells: string[], line: number): number[] {
-  return cells.map((cell) => {
-    const value = util.numberIn(cell);
-    if (value === null) throw new Error(`Line ${line} holds "${cell.trim()}", which is no number.`);
-    return value;
-  });
+  return util.numbersIn(cells, `Line ${line}`);
 }
 
 /** One row a line, cells between commas; an empty cell gives NaN. */

@@ -131,7 +131,7 @@ export function createNodesFromText(
   // The last columns and slices of the grid hold no brain.
   const last: Vec3 = [179, 216, 179];
   const nodes = util.parseMatrix(text, filename, false, 3).map((row, number) => {
-    const [x, y, z] = row.map(parseFloat);
+    const [x, y, z] = row.map((cell) => util.numberIn(cell) ?? NaN);
     if (![x, y, z].every(Number.isFinite)) {
       throw new Error(`${filename} has no three numbers in point ${number + 1}`);
     }

@@ -45,6 +45,7 @@ test("matrices are read, and refused, one after the other", () => {
   expect(matrix.statMatrix![0]).toEqual([2, 0.2, 2.2, 1.8]);
   expect([matrix.maxsum, matrix.maxsumnode]).toEqual([3, 1]);
   expect(read("1 2 3\n4 5 6", 0)).toBe(0);
+  expect(read('1 "2"\n3 4O', 0)).toBe(0);
   expect(matrix.hasnegMatrix).toBe(true);
   expect(read(positive, 0)).toBe(4);
   expect(matrix.hasnegMatrix).toBe(false);
@@ -52,12 +53,13 @@ test("matrices are read, and refused, one after the other", () => {
     "Read Positive Matrix first before reading negative matrix",
     "Negative matrix read 2,2 has differnt dimensions from positive matrix 4,4",
     expect.stringContaining("not square"),
+    'Row 2 of m.txt holds "4O", which is no number.',
     "Reading a new positive matrix clears the old negative matrix from memory",
   ]);
 });
 
 test("what is no number joins nothing", () => {
-  read("0 x\nx 0", 0);
+  read("0 NaN\nNaN 0", 0);
   expect(matrix.statMatrix).toEqual([
     [0, 0, 0, 0],
     [0, 0, 0, 0],

@@ -95,7 +95,9 @@ export class ConnMatrix {
     }
     let matrix: number[][];
     try {
-      matrix = util.parseMatrix(text, filename, true).map((row) => row.map(parseFloat));
+      matrix = util
+        .parseMatrix(text, filename, true)
+        .map((row, i) => util.numbersIn(row, `Row ${i + 1} of ${filename}`));
     } catch (error) {
       doerror(reasonText(error));
       return 0;
