@@ -98,6 +98,20 @@ test("only what fits the image becomes the objectmap, and else the painted one s
   await chooseFile(page, "Objectmap", "Load Objectmap", broken);
   await refused("broken.nii");
 
+  const moved = await page.evaluate(() => {
+    const image = new globalThis.qivaraweb.QivWebImage();
+    const shown = document.querySelector("qivweb-orthogonalviewer")!.getimage()!;
+    image.cloneImage(shown, { type: "short" });
+    const { struct } = image.getHeader();
+    struct.qoffset_x += 30;
+    struct.srow_x[3] += 30;
+    return [...image.serializeToNII()];
+  });
+  const other = { name: "moved.nii", mimeType: "", buffer: Buffer.from(moved) };
+  await chooseFile(page, "Objectmap", "Load Objectmap", other);
+  await page.getByRole("button", { name: "Go on without saving" }).click();
+  await alertOf(page, "danger").filter({ hasText: "lies at another place" }).waitFor();
+
   await choose(page, "Tools", "Create Objectmap");
   await press(page, "Create Objectmap", "Create");
   await expect.poll(async () => (await labelsOf(page))[1]).toBeGreaterThan(100_000);

@@ -11,6 +11,7 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import * as moduleindex from "../../modules/moduleindex.js";
 import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
 import { findPartner, requirePartner } from "../page/partners.js";
@@ -285,8 +286,15 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   async safeSetNewObjectmap(image: QivWebImage): Promise<"all set"> {
     const objection = this.objectionto(image);
     if (objection) throw new Error(objection);
+    const iselsewhere = mapVoxels(this.volume!, image).basis === "headers";
     this.setnewobjectmap(image);
     this.setViewerObjectmap(image, true);
+    if (iselsewhere) {
+      const warning =
+        `By its header ${image.getFilename()} lies at another place than the image. Here each of its ` +
+        "voxels lies on the same voxel of the image: check that the regions are where they belong.";
+      webutil.createAlert(warning, true);
+    }
     this.setObjectmapOpacity(0.8);
     return "all set";
   }
