@@ -7,6 +7,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { decode, encode } from "fast-png";
 import { chromium } from "playwright-core";
 import { createServer, runnerImport } from "vite";
 import { root } from "./install.mjs";
@@ -96,6 +97,15 @@ async function makeState(page, base, change) {
   });
 }
 
+/** The same picture in fewer colours, which takes a third of the room. */
+function shrink(file) {
+  const step = 16;
+  const { width, height, data } = decode(file);
+  const colours = data.filter((_, i) => i % 4 < 3);
+  const rounded = colours.map((value) => Math.min(step * Math.round(value / step), 255));
+  return encode({ width, height, data: rounded, channels: 3 }, { zlib: { level: 9 } });
+}
+
 const lists = JSON.parse(readFileSync(join(folder, "displaytests.json"), "utf8"));
 const pages = { overlay: "qivwebdisplaytest", connviewer: "qivwebdisplaytest2" };
 for (const [list, name] of Object.entries(pages)) {
@@ -118,7 +128,7 @@ for (const [list, name] of Object.entries(pages)) {
       },
       [data + base, state && data + state],
     );
-    writeFileSync(join(folder, comparison), Buffer.from(picture.split(",")[1], "base64"));
+    writeFileSync(join(folder, comparison), shrink(Buffer.from(picture.split(",")[1], "base64")));
     console.log(`made ${comparison}`);
   }
   await page.close();

@@ -24,7 +24,7 @@ import { withTimeLimit } from "./timelimit.js";
 /** How long a job in the background may take, in milliseconds. */
 const longestJob = 120_000;
 
-/** Below this folder lie the cases' files; the same as the web's unless a file server has them. */
+/** Where the cases' files lie: all on a web site, or `data` on a file server. */
 const folders: CaseFolders = { data: "", models: "" };
 /** On the file server; chosen once for the page's life. */
 let serverfolder = "";
