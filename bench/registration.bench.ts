@@ -64,6 +64,21 @@ test.each([
   expect(seconds).toBeLessThan(3.6);
 });
 
+test("affine, a smaller head with its skull onto the brain", async () => {
+  const head = await readBrain("mean_reg2mean.nii.gz");
+  const data = head.data.map((value) => (value > 5 ? 200 - value : 0));
+  const truth = aboutCentre(head, [0, 0, 20, 15, 10, -10, 0.9, 0.9, 0.9, 0, 0, 0]);
+  const target = worsen(seeThrough(library, { ...head, data }, wayBack(truth)));
+  const { result, seconds } = time(() => {
+    const linear = new QivWebLinearTransformation();
+    return register(library, "runLinearRegistrationWASM", linear, brain, target, 0, { mode: 3 });
+  });
+  const error = meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth));
+  console.log(`${error.toFixed(3).padStart(8)} mm left  head onto brain (${seconds.toFixed(2)} s)`);
+  expect(error).toBeLessThan(0.3);
+  expect(seconds).toBeLessThan(3.6);
+});
+
 test.each([
   ["non-linear", "MNI_T1_1mm_stripped_ras.nii.gz"],
   ["non-linear, a head with its skull", "mean_reg2mean.nii.gz"],

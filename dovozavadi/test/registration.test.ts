@@ -116,17 +116,28 @@ describe("linear registration", () => {
     expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(0.06);
   });
 
-  test("sees past a few wild voxels, and refuses images that show nothing", () => {
+  test("sees past a few wild voxels, and refuses images that show nothing, or nothing in common", () => {
     const truth = aboutCentre(brain, far);
     const target = worsen(seeThrough(library, brain, wayBack(truth)));
     for (let n = 0; n < 20; n++) target.data[300001 + 10007 * n] = 1e9;
     const result = new QivWebLinearTransformation();
     register(library, "runLinearRegistrationWASM", result, brain, target, 0, {});
     expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(0.2);
-    const even = { ...brain, data: brain.data.map(() => 7) };
-    expect(() => call(library, "runLinearRegistrationWASM", brain, even, 0, {}, 0)).toThrow(
-      "An image to register has the same intensity everywhere.",
-    );
+    const random = randomNumbers();
+    const refused: [Brain, string][] = [
+      [
+        { ...brain, data: brain.data.map(() => 7) },
+        "An image to register has the same intensity everywhere.",
+      ],
+      [
+        { ...brain, data: brain.data.map(random) },
+        "The images have nothing in common by which they could be registered.",
+      ],
+    ];
+    for (const [image, reason] of refused) {
+      const run = () => call(library, "runLinearRegistrationWASM", brain, image, 0, {}, 0);
+      expect(run).toThrow(reason);
+    }
   });
 
   test.each([0, 1, 2, 3, 4, 5, 6])("tells the parameters of its matrix in mode %i", (mode) => {

@@ -34,6 +34,8 @@ export class Content {
     this.voxels = allocate(image.volume);
     memory.fill(this.voxels, UNKNOWN, image.volume);
     this.empty();
+    // An image that is dark all over has no surroundings.
+    if (!this.hasContent()) memory.fill(this.voxels, SHOWN, image.volume);
     const voxel = <f64>min(image.sx, image.sy);
     for (let n = <i32>Math.round(margin / voxel); n > 0; n--) this.grow();
     let count: f64 = 0;
@@ -46,6 +48,13 @@ export class Content {
     }
     this.size = count * image.sx * image.sy * image.sz;
     this.share = count / image.volume;
+  }
+
+  private hasContent(): bool {
+    for (let at = this.voxels, end = at + this.image.volume; at < end; at++) {
+      if (load<u8>(at) !== EMPTY) return true;
+    }
+    return false;
   }
 
   private include(axis: i32, position: f64): void {

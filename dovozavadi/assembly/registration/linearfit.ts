@@ -45,6 +45,12 @@ const VOXELS: f64 = 50;
 const STIFFNESS: f64 = 1;
 const LAST_STIFFNESS: f64 = 0.1;
 
+/**
+ * By chance images tell about a quarter of this about each other, two heads of different contrast
+ * with much noise ten times as much.
+ */
+const LEAST_IN_COMMON: f64 = 0.002;
+
 /** People differ in size: on the finest level they are tried larger and smaller by this factor. */
 const SIZE: f64 = 1.14;
 
@@ -104,6 +110,10 @@ export class LinearFit {
     readTarget(points, this.tos[0], this.result.matrix);
     shading.learn(points);
     this.refine(this.result, 0, points, shading, LAST_STIFFNESS);
+    const similarity = options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
+    if (judge(similarity, points) > -LEAST_IN_COMMON) {
+      throw new Error("The images have nothing in common by which they could be registered.");
+    }
     this.placement.store(this.mode, this.result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
