@@ -1,6 +1,7 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, dropFiles } from "./applications.js";
 import { launchBrowser, openPage } from "./browser.js";
 
 let browser: Browser;
@@ -15,14 +16,19 @@ test("the first page opens without an error", async () => {
   expect(errors).toEqual([]);
 });
 
-test("a newcomer gets one message after the other", async () => {
+test("a newcomer gets one message after the other, and can drop a scan at once", async () => {
   const { page } = await openPage(await browser.newContext(), "paravision.html");
   const dialog = page.locator(".modal.show");
   await dialog.filter({ hasText: "Welcome to Qivara Web" }).waitFor();
   await page.waitForTimeout(1500);
   expect(await dialog.count()).toBe(1);
   await dialog.getByRole("button", { name: "Close" }).click();
-  await dialog.filter({ hasText: "For your information" }).waitFor();
+  const notice = dialog.filter({ hasText: "For your information" });
+  await notice.getByRole("button", { name: "OK" }).click();
+  await notice.waitFor({ state: "detached" });
+  const buffer = readFileSync("src/images/MNI_T1_2mm_stripped_ras.nii.gz");
+  await dropFiles(page, [{ name: "scan.nii.gz", buffer }]);
+  await alertOf(page, "info").filter({ hasText: "Image loaded from scan.nii.gz" }).waitFor();
   await page.close();
 });
 

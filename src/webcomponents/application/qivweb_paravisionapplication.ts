@@ -68,9 +68,11 @@ export class ParavisionApplicationElement extends ViewerApplicationElement {
     }
   }
 
-  /** Only the desktop tells where a dropped file lies. */
-  private async openDropped({ path = "" }: File & { path?: string }): Promise<void> {
-    if (path.length < 2) return;
+  /** Studies and jobs need a path, which only the desktop tells; an image brings its voxels along. */
+  private async openDropped(file: File & { path?: string }): Promise<void> {
+    const { path = "", name } = file;
+    if (path.length < 2 && /\.nii(\.gz)?$/i.test(name)) return this.loadImage(file, 0);
+    if (path.length < 2) return webutil.createAlert(`Can not process file ${name}`, true);
     const extension = path.split(".").at(-1);
     if (extension === "json") return this.studyimport.importjob(path);
     if (extension === "gz") return this.loadImage(path, 0);
