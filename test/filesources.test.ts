@@ -257,6 +257,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   await page.getByLabel("Edit this bucket").click();
   const edit = page.getByRole("dialog").filter({ hasText: "Edit Entry" });
   await edit.getByLabel("User Pool ID:").fill("us-east-1_pool");
+  await edit.getByLabel("App Web Domain:").fill(description.appWebDomain);
   await edit.getByRole("button", { name: "Confirm" }).click();
   await page.getByRole("cell", { name: "us-east-1_pool" }).waitFor();
   await confirm.click();

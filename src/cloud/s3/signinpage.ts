@@ -11,8 +11,11 @@ function show(title: string, text: string): void {
 
 function logIntoUserPool(): void {
   const { cognitoParams } = window.authParams!;
-  const address = new URL("https://host/oauth2/authorize");
-  address.host = cognitoParams.AppWebDomain;
+  const domain = cognitoParams.AppWebDomain.trim().replace(/^https:\/\//, "");
+  if (!URL.canParse(`https://${domain}`)) {
+    return show("Error", `The bucket's App Web Domain is no web address: ${domain}`);
+  }
+  const address = new URL("/oauth2/authorize", `https://${domain}`);
   address.search = new URLSearchParams({
     response_type: "token",
     client_id: cognitoParams.ClientId,
