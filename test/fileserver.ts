@@ -129,8 +129,8 @@ export async function startFileServer(
         const path = place(command.filename);
         const content = Buffer.concat(slices);
         // A text has a byte for each character, and then a blank and a zero that are no part of it.
-        const text = content.subarray(0, -2).toString("latin1");
-        await fs.writeFile(`${path}.part`, command.isbinary ? content : text);
+        const text = () => content.subarray(0, -2).toString("latin1");
+        await fs.writeFile(`${path}.part`, command.isbinary ? content : text());
         await fs.rename(`${path}.part`, path);
       };
       void (isWhole ? keep() : Promise.reject(new Error())).then(
