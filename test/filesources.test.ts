@@ -62,9 +62,11 @@ test("images come from the file server and go there, also after it was away", as
   await logIn(page, "wrong");
   await page.getByText("Please try again").waitFor();
   await logIn(page, "secret");
+  await page.keyboard.press("Enter");
   const files = page.getByRole("option");
   await files.getByText("brain.nii.gz").dblclick();
   await page.getByText(/Image loaded from .*brain.nii.gz/).waitFor();
+  expect(server.received.filter((text) => text === "secret")).toHaveLength(1);
 
   await choose(page, "Overlay", "Load Overlay");
   await files.getByText("[study]").waitFor();

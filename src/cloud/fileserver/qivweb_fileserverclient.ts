@@ -25,6 +25,8 @@ export class QivWebFileServerClient extends QivFileServerClient {
   override hasGUI = true;
   private fileDialog: SimpleFileDialog | null = null;
   private connectDialog: ConnectDialog | null = null;
+  /** The server has a password, or gets it, and has not said yet what it thinks of it. */
+  private awaitsVerdict = false;
 
   override alertEvent(name: string, error = false): void {
     webutil.createAlert(name, error);
@@ -35,6 +37,7 @@ export class QivWebFileServerClient extends QivFileServerClient {
   }
 
   override retryAuthenticationDialog(): void {
+    this.awaitsVerdict = false;
     if (!this.connectDialog) return;
     const { modal, password } = this.connectDialog;
     password.value = "";
@@ -43,6 +46,7 @@ export class QivWebFileServerClient extends QivFileServerClient {
   }
 
   override showAuthenticationDialog(title: string | null = "Connect To QivWeb Server"): void {
+    this.awaitsVerdict = false;
     this.connectDialog ??= this.createConnectDialog();
     const { modal, password } = this.connectDialog;
     password.value = "";
@@ -93,12 +97,14 @@ export class QivWebFileServerClient extends QivFileServerClient {
 
   private connect(host: string, password: string): void {
     this.password = password;
-    if (this.isConnected() && bareHost(host) === bareHost(this.hostname)) {
-      setTimeout(() => this.sendPassword(password), passwordDelay);
-    } else {
+    if (!this.isConnected() || bareHost(host) !== bareHost(this.hostname)) {
       this.hostname = host;
       this.connectToServer(`ws://${bareHost(host)}`);
+    } else if (!this.awaitsVerdict) {
+      // Sent twice, it would come as a command to a server that has let the user in meanwhile.
+      setTimeout(() => this.sendPassword(password), passwordDelay);
     }
+    this.awaitsVerdict = true;
   }
 
   /** Of all that may fail here, only silence has not been told yet. */
