@@ -27,6 +27,11 @@ const MARGIN: f64 = 4;
  */
 const STIFFNESS: StaticArray<f64> = [30, 150, 12500, 12500];
 
+/**
+ * To move a place costs as much as to bend what lies around it as far, within so many millimetres.
+ */
+const REACH: f64 = 25;
+
 /** Unknowns are the displacements of the control points themselves. */
 export class NonlinearObjective extends Objective {
   readonly points: Points;
@@ -141,8 +146,26 @@ export class NonlinearObjective extends Objective {
         store<f64>(slopes + 8 * n, load<f32>(this.sums + 4 * n));
       }
     }
-    const energy = bendingEnergy(this.grid, this.field, slopes, this.stiffness);
+    const bending = bendingEnergy(this.grid, this.field, slopes, this.stiffness);
+    const energy = bending + this.displacementEnergy(slopes);
     if (slopes !== 0) toWeights(this.grid, slopes);
     return likeness + this.stiffness * energy;
+  }
+
+  /**
+   * The linear stage has found where the images lie and how large they are. Bending alone would let
+   * a grid move or stretch them as a whole for next to nothing.
+   */
+  private displacementEnergy(slopes: usize): f64 {
+    const share = Math.pow(REACH, -4) / this.grid.points;
+    let energy: f64 = 0;
+    for (let n = 0; n < this.unknowns; n++) {
+      const displacement = load<f64>(this.field + 8 * n);
+      energy += share * displacement * displacement;
+      if (slopes === 0) continue;
+      const slope = slopes + 8 * n;
+      store<f64>(slope, load<f64>(slope) + 2 * this.stiffness * share * displacement);
+    }
+    return energy;
   }
 }
