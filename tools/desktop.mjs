@@ -17,6 +17,8 @@ build();
 tool("vite/bin/vite.js", "build", "--config", "vite.desktop.config.ts", "--logLevel", "warn");
 if (!findElectron()) {
   console.log("Installing Electron ...");
+  // Whoever keeps its 100 MB from coming with the packages wants them now.
+  delete process.env.ELECTRON_SKIP_BINARY_DOWNLOAD;
   tool("electron/install.js");
 }
 // Names of files are meant from where the command was given.
