@@ -14,6 +14,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
 import type * as Dropbox from "../src/cloud/drives/qivweb_simpledropbox.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
+import type * as Preferences from "../src/core/qivweb_userpreferences.js";
 import { changePreferences, returningUser } from "./applications.js";
 import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { startCloudServices, type CloudAnswer, type CloudServices } from "./cloudservices.js";
@@ -159,7 +160,12 @@ test("the file server converts DICOM files, and keeps its study in order", async
   const context = await returningUser(browser);
   const { page } = await openPage(context, "viewer.html");
   await changePreferences(page, () =>
-    page.evaluate(() => qivaraweb.setPref("internal", true, true)),
+    page.evaluate(async (url) => {
+      const preferences: typeof Preferences = await import(url);
+      // Waits until those of the user are there.
+      await preferences.safeGetItem("internal");
+      preferences.setItem("internal", true, true);
+    }, moduleUrl("src/core/qivweb_userpreferences.ts")),
   );
   await page.reload();
   await choose(page, "File", "Import DICOM");

@@ -297,7 +297,8 @@ export class TreeView<Node extends TreeNode<Node>> {
       if (!present.includes(node)) return;
       present.splice(present.indexOf(node), 1);
       siblings.splice(position, 0, node);
-      this.draw();
+      if (this.selectedNode === node) this.select(node);
+      else this.draw();
     };
     this.options.onmove!({ node, from: ancestors, to, undo });
   }

@@ -75,7 +75,7 @@ export function readStudy(text: string): Study {
   const { baseDirectory, contents } = document ?? {};
   const base = typeof baseDirectory === "string" ? baseDirectory : "";
   if (!Array.isArray(contents)) throw new Error("It holds no study.");
-  if (base.includes("&&") || base.split("/").includes("..")) {
+  if (base.includes("&&") || base.split(/[/\\]/).includes("..")) {
     throw new Error(`"${base}" is no folder of a study.`);
   }
   const files = contents.filter((entry) => typeof entry === "string");
