@@ -195,7 +195,7 @@ test("regions of a person's own become nodes", async () => {
   const { parcellation } = await stateOf(page);
   expect(parcellation.filename).toBe("mine.txt.parc");
 
-  await dropFiles(page, [{ name: "three.csv", buffer: Buffer.from("0,1,0\n1,0,x\n0,x,0") }]);
+  await dropFiles(page, [{ name: "three.csv", buffer: Buffer.from("0,1,0\n1,0,NaN\n0,NaN,0") }]);
   await says(page, "Positive matrix of dimensions 3*3");
   await page.getByRole("button", { name: "Create Lines" }).click();
   await choose(page, "View", "Show High Degree Nodes");
