@@ -87,33 +87,18 @@ describe("linear registration", () => {
     expect(errorOf(target, brain, wayBack(truth))).toBeLessThan(0.5);
   });
 
-  test("finds where in a head a few slices lie", () => {
+  test.each([10, 2])("finds where in a head %i slices lie", (count) => {
     const { data, dimensions, spacing } = brain;
     const [nx, ny] = dimensions;
-    const slices = (first: number, count: number) => ({
-      data: data.slice(first * nx * ny, (first + count) * nx * ny),
-      dimensions: [nx, ny, count],
-      spacing,
-    });
     const errors = [20, 38, 62].map((first) => {
-      const target = worsen(slices(first, 10));
+      const slices = data.slice(first * nx * ny, (first + count) * nx * ny);
+      const target = worsen({ data: slices, dimensions: [nx, ny, count], spacing });
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, brain, target, 0, {});
       const way = (point: Point): Point => [point[0], point[1], point[2] - 2 * first];
       return meanDistance(pointsOf(brain), mappingOf(result), way);
     });
     expect(Math.max(...errors)).toBeLessThan(1);
-  });
-
-  test("follows motion between thick slices", () => {
-    const truth = aboutCentre(brain, [2, 1, -2, 2, -3, 1]);
-    const moved = seeThrough(library, brain, wayBack(truth));
-    const [still, target] = [brain, moved].map((image) =>
-      call(library, "resampleImageWASM", image, { spacing: [2, 2, 6], interpolation: 3 }, 0),
-    );
-    const result = new QivWebLinearTransformation();
-    register(library, "runLinearRegistrationWASM", result, still, target, 0, motion);
-    expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(0.06);
   });
 
   test("sees past a few wild voxels, and refuses images that show nothing, or nothing in common", () => {

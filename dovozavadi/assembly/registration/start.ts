@@ -247,6 +247,11 @@ class Trials {
     return this.all + trial * this.bytes;
   }
 
+  /** The trial that leaves the placement as it is. */
+  first(): usize {
+    return this.at((this.rotations >> 1) * this.pairs);
+  }
+
   /** Judges all, and leaves of each rotation only that with the best places. */
   judge(search: Search): void {
     for (let rotation = 0; rotation < this.rotations; rotation++) {
@@ -300,8 +305,8 @@ export function findStarts(
   const voxel = <f64>min(image.sx, image.sy);
   const few = spread(image, FEW_POINTS, content);
   const quick = new Search(rigid, placement, few, voxel, spread(image, FEW_POINTS), target);
+  const tried = [quick.follow(trials.first(), FEW_STEPS)];
   trials.judge(quick);
-  const tried: Candidate[] = [];
   for (let n = 0; n < min(TRIED, trials.rotations); n++) {
     tried.push(quick.follow(trials.takeBest(), FEW_STEPS));
   }
