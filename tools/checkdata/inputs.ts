@@ -105,6 +105,29 @@ function makeBrains(template: QivWebImage, save: Save): void {
   });
   save("brainbent.nii.gz", packImage(bent));
 
+  // Every other slice is brighter, across one axis or across all of them.
+  const gain = (...slices: number[]) =>
+    slices.reduce((product, slice) => product * (slice % 2 === 0 ? 1.25 : 0.8), 1);
+  const shaded: Grid = { ...grid, type: "sshort" };
+  const striped = fillImage(shaded, (i, j, k) => 10 * gain(k) * sample(placeOf(i, j, k)));
+  save("new/striped.nii.gz", packImage(striped));
+  const checked = fillImage(shaded, (i, j, k) => 10 * gain(i, j, k) * sample(placeOf(i, j, k)));
+  save("new/checked.nii.gz", packImage(checked));
+
+  // Background, fluid, grey and white matter, each of one brightness, in a noisy scan.
+  const levels = [15, 62, 98];
+  const tissueAt = (...voxel: number[]) => {
+    const value = sample(placeOf(voxel[0], voxel[1], voxel[2]));
+    return levels.filter((level) => value > level).length;
+  };
+  save("new/tissue.nii.gz", packImage(fillImage(grid, tissueAt)));
+  const noise = makeNoise(5);
+  const scan = fillImage(grid, (...voxel) => {
+    const scatter = noise() + noise() + noise() - 1.5;
+    return Math.max(0, 10 + 60 * tissueAt(...voxel) + 30 * scatter);
+  });
+  save("new/noisy.nii.gz", packImage(scan));
+
   /** Degrees to one side, and as many millimetres. */
   const frames = [0, 7, -6];
   const series = { ...grid, numframes: frames.length };
@@ -254,12 +277,17 @@ export async function makeInputs(images: string, save: Save): Promise<void> {
   for (const [name, content] of Object.entries(parameterFiles))
     save(name, JSON.stringify(content, null, 2) + "\n");
 
-  const head = new QivWebImage();
-  await head.load(join(images, "mean_reg2mean.nii.gz"), "None");
-  const sample = sampler(head, 4);
+  // A turned head, and what remains of it without its face.
   const grid: Grid = { dimensions: [38, 45, 38], spacing: [5, 5, 5], type: "uchar" };
-  const coarse = fillImage(grid, (i, j, k) =>
-    sample(turn([5 * i, 5 * j, 5 * k], 5, [0, 3, -4], [90, 108, 90])),
-  );
-  save("deface/head.nii.gz", packImage(coarse));
+  const turnHead = async (name: string, convert = (value: number) => value) => {
+    const head = new QivWebImage();
+    await head.load(join(images, name), "None");
+    const sample = sampler(head, 4);
+    return fillImage(grid, (i, j, k) =>
+      convert(sample(turn([5 * i, 5 * j, 5 * k], 5, [0, 3, -4], [90, 108, 90]))),
+    );
+  };
+  save("deface/head.nii.gz", packImage(await turnHead("mean_reg2mean.nii.gz")));
+  const kept = await turnHead("facemask_char.nii.gz", (value) => Number(value >= 50));
+  save("deface/mask.nii.gz", packImage(kept));
 }
