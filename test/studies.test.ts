@@ -73,8 +73,9 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await page.keyboard.press("Escape");
 
   const job = path.join(output, "tagged.json");
-  void desktop.answerDialog(job);
+  const proposal = desktop.answerDialog(job);
   await page.getByRole("button", { name: "Save", exact: true }).click();
+  expect((await proposal).filename).toBe(path.join(output, "job.json"));
   await expect.poll(() => fs.existsSync(job)).toBe(true);
   void desktop.answerDialog(path.join(folder, "elsewhere.json"));
   await page.getByRole("button", { name: "Save", exact: true }).click();

@@ -138,7 +138,13 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     );
     webfileutil.createFileButton(
       { ...look, name: "Save", type: "primary", callback: (file) => this.savejob(file as string) },
-      { ...jobFiles, title: "Select the file to save to", save: true },
+      {
+        ...jobFiles,
+        title: "Select the file to save to",
+        save: true,
+        // A job finds only the images beside it.
+        initialCallback: () => this.folder && genericio.joinFilenames(this.folder, "job.json"),
+      },
     );
     webutil.createbutton({
       ...look,
