@@ -229,6 +229,12 @@ test("the state of another application leads there and is shown there, once", as
   await page.reload();
   await alert.filter({ hasText: "Failed to load application state from viewer" }).waitFor();
   await page.close();
+
+  // A link that somebody else has sent names a state that this browser never had.
+  const link = "viewer.html?restorestate=gone.qivwebstate";
+  const { page: stranger } = await openPage(await browser.newContext(), link);
+  await stranger.getByText("Failed to load application state from gone.qivwebstate").waitFor();
+  await stranger.close();
 });
 
 test("what the user has set holds for the next pages too", async () => {

@@ -1,4 +1,5 @@
 /** Loads an image, gives it larger voxels, and shows or saves the result. */
+import { reasonText } from "../../core/reasontext.js";
 import { exampleData, findButton, findViewer, prepareExample } from "./frame.js";
 
 const { QivWebImage, createModule, webutil } = qivaraweb;
@@ -21,8 +22,8 @@ try {
   console.log("Image Loaded = ", image.getDescription());
   findViewer()?.setimage(image);
   findButton("Run Resample").addEventListener("click", () => {
-    runResample(image).catch((error) => webutil.createAlert(String(error), true));
+    runResample(image).catch((error) => webutil.createAlert(reasonText(error), true));
   });
 } catch (error) {
-  webutil.createAlert(String(error), true);
+  webutil.createAlert(reasonText(error), true);
 }

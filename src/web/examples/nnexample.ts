@@ -1,4 +1,5 @@
 /** Runs a neural network on an image, and shows the result over it. */
+import { reasonText } from "../../core/reasontext.js";
 import { exampleData, findButton, findViewer, prepareExample } from "./frame.js";
 
 type Image = InstanceType<typeof qivaraweb.QivWebImage>;
@@ -45,7 +46,7 @@ for (const [name, sample] of Object.entries(samples)) {
   findButton(name).addEventListener("click", () => {
     runNetwork(sample).catch((error) => {
       console.log("Failed to invoke module", error);
-      webutil.createAlert(String(error), true);
+      webutil.createAlert(reasonText(error), true);
     });
   });
 }

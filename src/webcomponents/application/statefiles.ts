@@ -138,7 +138,6 @@ export class StateFiles {
   async restoreHandedOver(filename: string, mark: string): Promise<void> {
     try {
       const stored = (await clipboard.getItem("lastappstate")) as Partial<HandedOver> | null;
-      if (stored === undefined) return console.log("Bad Last app state");
       if (!stored?.app || (stored.mark ?? "") !== mark) {
         const reason = stored?.app ? ". Another state took its place; load the file again." : "";
         const complaint = `Failed to load application state from ${filename}`;

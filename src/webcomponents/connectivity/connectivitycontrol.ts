@@ -272,7 +272,7 @@ export class ConnectivityControl {
       util.parseMatrix(text, filename, false, 3);
     } catch (error) {
       void webutil.alertDialog(
-        `Failed to parse file ${filename} it does not have 3 columns or something else is wrong. (${String(error)})`,
+        `Failed to parse file ${filename} it does not have 3 columns or something else is wrong. (${reasonText(error)})`,
       );
       return;
     }
