@@ -39,6 +39,9 @@ interface DisplayCase {
 /** Where alerts stand, in pixels from the top: below the viewers, which they would cover. */
 const alertTops = { overlay: 920, connviewer: 870 };
 
+/** By these a user would change what the viewers show. */
+const blockedEvents = ["contextmenu", "dragstart", "dragover", "drop"];
+
 /** How long a picture may take, in milliseconds. */
 const longestPicture = 30_000;
 
@@ -78,14 +81,12 @@ export class DisplayRegressionElement extends HTMLElement {
     // Before the application greets its user.
     webutil.setAlertTop(alertTops[this.getList()]);
     showDataChoice();
-    for (const event of ["contextmenu", "dragstart", "dragover", "drop"])
-      window.addEventListener(event, this.block, true);
+    for (const event of blockedEvents) window.addEventListener(event, this.block, true);
     webutil.runAfterAllLoaded(() => this.start());
   }
 
   disconnectedCallback(): void {
-    for (const event of ["contextmenu", "dragstart", "dragover", "drop"])
-      window.removeEventListener(event, this.block, true);
+    for (const event of blockedEvents) window.removeEventListener(event, this.block, true);
   }
 
   /** Nothing but the cases may change what the viewers show. */

@@ -24,7 +24,7 @@ export function caseHead(
   `;
 }
 
-export function comparisonText(comparison: CaseComparison): TemplateResult {
+function comparisonText(comparison: CaseComparison): TemplateResult {
   const { type, metric, threshold, testresult, value, modulename } = comparison;
   // Correlations have to be above their threshold, differences below.
   const sign = testresult === (metric === "cc") ? ">" : "<";
