@@ -79,6 +79,13 @@ test("lists folders and works on files as the server names them", async () => {
     ["a.nii", "picture", 5],
     ["sub", "directory", false],
   ]);
+  const whole = { text: "d", path: "/d", type: "directory" };
+  server.intercept = ({ id }) => {
+    const entries = [null, { text: "x" }, { ...whole, size: null }];
+    return [{ type: "filelist", payload: { path: "/", root: null, data: entries, id } }];
+  };
+  expect(await client.requestFileList()).toEqual({ path: "/", root: "", data: [whole] });
+  server.intercept = undefined;
   expect(await client.getServerTempDirectory()).toBe(at("tmp"));
   expect(await client.getServerTempFilename()).toMatch(/\.txt$/);
 

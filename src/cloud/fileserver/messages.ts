@@ -1,4 +1,5 @@
 import type { JsonRecord } from "../../core/types.js";
+import type { DirectoryEntry, DirectoryListing } from "../qiv_baseserverclient.js";
 
 /** What the file server says in texts. */
 export interface ServerMessage {
@@ -29,6 +30,19 @@ export function parseMessage(text: unknown): ServerMessage | null {
   } catch {
     return null;
   }
+}
+
+const asText = (value: unknown) => (typeof value === "string" ? value : "");
+
+/** A listing, without what the server may leave out or say of no file. */
+export function readListing(payload: unknown): DirectoryListing {
+  const { path, root, data } = asRecord(payload);
+  const entries = (Array.isArray(data) ? data : []).flatMap((entry): DirectoryEntry[] => {
+    const { text, path, type, size } = asRecord(entry);
+    if (typeof text !== "string" || typeof path !== "string") return [];
+    return [{ text, path, type: asText(type), ...(typeof size === "number" && { size }) }];
+  });
+  return { path: asText(path), root: asText(root), data: entries };
 }
 
 /** The server's reason in words for the user. */

@@ -14,6 +14,7 @@ import {
   failureOf,
   parseMessage,
   payloadText,
+  readListing,
 } from "./messages.js";
 import {
   addEventTimeout,
@@ -322,11 +323,12 @@ export class QivFileServerClient extends QivBaseServerClient {
     opts: unknown = null,
   ): Promise<DirectoryListing> {
     await this.authenticate();
-    const listing = await this.request<DirectoryListing>("requestFileList", (id) => ({
+    const answer = await this.request("requestFileList", (id) => ({
       command: "getfilelist",
       directory,
       id,
     }));
+    const listing = readListing(answer);
     if (showdialog) this.showFileDialog(listing, opts);
     return listing;
   }
