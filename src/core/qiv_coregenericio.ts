@@ -245,6 +245,9 @@ function* copiesOf(arrays: Uint8Array[]): Generator<Bytes> {
   }
 }
 
+const noRoom =
+  "The browser has no room for so large a file. It has more in a window that isn't private.";
+
 /**
  * A copy outside the page's own memory. Browsers move such data to the disk when it fills their
  * memory, and lose what comes faster than that; only reading shows whether they have it.
@@ -257,7 +260,7 @@ async function keepOutside(pieces: Bytes[]): Promise<Blob> {
       await kept.slice(-1).arrayBuffer();
       return kept;
     } catch (cause) {
-      if (attempt === mostattempts) throw new Error("The browser has no room left.", { cause });
+      if (attempt === mostattempts) throw new Error(noRoom, { cause });
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }
