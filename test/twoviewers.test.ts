@@ -96,7 +96,11 @@ test("files fall into the viewer below the pointer, and each viewer has its menu
   await dropFiles(page, files, 800);
   await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
   expect(await viewersOf(page)).toMatchObject([{ size: undefined }, { size: 91, overlay: 91 }]);
+  const names = page.locator(".qivshownfiles").last();
+  const [image, overlay] = files.map(({ name }) => name);
+  expect(await names.locator("div").allTextContents()).toEqual([image, `Overlay: ${overlay}`]);
   await choose(page, "Overlay2", "Clear Overlay");
+  expect(await names.locator("div").allTextContents()).toEqual([image]);
   await choose(page, "File", "Load MNI T1 (1mm)");
   await expect.poll(() => viewersOf(page)).toMatchObject([{ size: 181 }, { overlay: undefined }]);
 

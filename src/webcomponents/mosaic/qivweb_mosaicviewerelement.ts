@@ -340,6 +340,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.deleteoldobjectmap();
     internal.cmapcontroller!.removeobjectmap();
     internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
+    this.namefiles();
     this.drawlabels();
     this.requestDraw();
   }

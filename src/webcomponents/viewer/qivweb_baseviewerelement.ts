@@ -12,6 +12,7 @@ import { FrameMovie } from "./framemovie.js";
 import type { Viewer } from "./viewer.js";
 import { createViewerFields, type ViewerFields } from "./viewerfields.js";
 import { warnOfPlace } from "./placewarning.js";
+import { ShownFiles } from "./shownfiles.js";
 import { showInformation } from "./viewerinformation.js";
 import { ViewerLinks } from "./viewerlinks.js";
 import type {
@@ -51,6 +52,7 @@ export const needsImageText = "can not load objectmap if no image is in memory";
  */
 export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   readonly internal: ViewerFields = createViewerFields();
+  private readonly shownfiles = new ShownFiles();
   readonly links = new ViewerLinks(this);
   readonly scenes = new ViewerScenes(this);
   private readonly movie = new FrameMovie(this);
@@ -406,7 +408,15 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.images.remove(observer);
   }
 
+  /** Names the image and the overlay for those who look. */
+  protected namefiles(): void {
+    const { layoutcontroller, volume, objectmap } = this.internal;
+    const controls = layoutcontroller!.getcorecontrols(this.is_slave_viewer);
+    this.shownfiles.show(controls, volume, objectmap);
+  }
+
   updateImageChangedObservers(mode: ImageChange = "image"): void {
+    this.namefiles();
     this.links.images.tell((observer) =>
       observer.handleViewerImageChanged(this, mode, this.getcolortype()),
     );
