@@ -101,6 +101,18 @@ describe("linear registration", () => {
     expect(Math.max(...errors)).toBeLessThan(1);
   });
 
+  test("trusts few voxels with noise no more than they tell", () => {
+    const truth = aboutCentre(brain, far);
+    const data = brain.data.map((value) => (value > 0 ? 140 - value : 0));
+    const seen = seeThrough(library, { ...brain, data }, wayBack(truth));
+    const spacing = [6, 6, 6];
+    const coarse = call(library, "resampleImageWASM", seen, { spacing }, 0);
+    const target = worsen({ ...coarse, data: Float32Array.from(coarse.data) }, { noise: 0.1 });
+    const result = new QivWebLinearTransformation();
+    register(library, "runLinearRegistrationWASM", result, brain, target, 0, {});
+    expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(0.15);
+  });
+
   test("sees past a few wild voxels, and refuses images that show nothing, or nothing in common", () => {
     const truth = aboutCentre(brain, far);
     const target = worsen(seeThrough(library, brain, wayBack(truth)));

@@ -1,6 +1,6 @@
 /** Linear registration, from coarse to fine. */
 import { ImageBlock } from "../base/image";
-import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
+import { MATRIX_BYTES, PARAMETERS, halfway } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content } from "./content";
 import { LinearObjective, Placement, turnedPart } from "./linear";
@@ -33,6 +33,9 @@ const FINALISTS: i32 = 3;
 
 /** Millimetres around what an image shows that still tell where it ends. */
 const MARGIN: f64 = 4;
+
+/** With less than this share of what the other shows, an image was cut out of its surroundings. */
+const CUT_OUT: f64 = 0.8;
 
 /** Voxels along the longest side with which brain and scalp can be told from each other. */
 const VOXELS: f64 = 50;
@@ -67,6 +70,7 @@ export class LinearFit {
   private readonly froms: ImageBlock[];
   private readonly tos: ImageBlock[];
   private readonly content: Content;
+  private readonly other: Content;
   private result: Candidate = new Candidate();
 
   /** Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other. */
@@ -91,6 +95,7 @@ export class LinearFit {
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
     this.content = isBackward ? ofTarget : ofReference;
+    this.other = isBackward ? ofReference : ofTarget;
 
     const starts = findStarts(this.froms[last], this.tos[last], MARGIN, this.placement, this.mode);
     let candidates = starts.slice(0, STARTS);
@@ -105,7 +110,8 @@ export class LinearFit {
       this.compete(candidates, 0, LAST_STIFFNESS);
     }
     this.result = candidates[0];
-    const points = spread(this.froms[0], POINTS, this.content);
+    const where = this.isCutOut() ? this.content : null;
+    const points = spread(this.froms[0], POINTS, where);
     const shading = new Shading(this.froms[0], options.metric);
     readTarget(points, this.tos[0], this.result.matrix);
     shading.learn(points);
@@ -115,6 +121,34 @@ export class LinearFit {
       throw new Error("The images have nothing in common by which they could be registered.");
     }
     this.placement.store(this.mode, this.result.unknowns, allocate(MATRIX_BYTES), this.matrix);
+  }
+
+  /**
+   * Whether the one image shows much less than the other where they overlap. If not, they end at the
+   * same places, and these tell more exactly how large both are than what lies within.
+   */
+  private isCutOut(): bool {
+    const points = spread(this.froms[this.options.levels - 1], FEW_POINTS);
+    const matrix = this.result.matrix;
+    const to = this.tos[0];
+    const place = allocate(24);
+    let shown: f64 = 0;
+    let shownByOther: f64 = 0;
+    for (let at: usize = 0; at < (<usize>points.count) << 2; at += 4) {
+      store<f64>(place, load<f32>(points.x + at));
+      store<f64>(place, load<f32>(points.y + at), 8);
+      store<f64>(place, load<f32>(points.z + at), 16);
+      const x = turnedPart(matrix, place) + load<f64>(matrix, 24);
+      const y = turnedPart(matrix + 32, place) + load<f64>(matrix, 56);
+      const z = turnedPart(matrix + 64, place) + load<f64>(matrix, 88);
+      if (min(x, min(y, z)) < 0) continue;
+      if (x > 2 * halfway(to, 0) || y > 2 * halfway(to, 1) || z > 2 * halfway(to, 2)) continue;
+      if (this.other.isShown(x, y, z)) shownByOther++;
+      if (this.content.isShown(load<f64>(place), load<f64>(place, 8), load<f64>(place, 16)))
+        shown++;
+    }
+    points.release();
+    return shown < CUT_OUT * shownByOther;
   }
 
   /** Refines candidates and sorts them. */
