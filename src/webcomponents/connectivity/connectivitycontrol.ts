@@ -670,7 +670,7 @@ export class ConnectivityControl {
     const size = (width - 3 * margin) / 2;
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width, height: size + 1.5 * margin });
-    canvas.style.maxWidth = "100%";
+    Object.assign(canvas.style, { display: "block", maxWidth: "100%", margin: "auto" });
     canvas.setAttribute("role", "img");
     canvas.setAttribute("aria-label", "The positive matrix, and the negative one beside it");
     const context = canvas.getContext("2d")!;
