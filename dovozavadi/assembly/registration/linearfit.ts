@@ -35,7 +35,7 @@ const FINALISTS: i32 = 3;
 const MARGIN: f64 = 4;
 
 /** With less than this share of what the other shows, an image was cut out of its surroundings. */
-const CUT_OUT: f64 = 0.8;
+const CUT_OUT: f64 = 0.92;
 
 /** Voxels along the longest side with which brain and scalp can be told from each other. */
 const VOXELS: f64 = 50;
@@ -124,7 +124,7 @@ export class LinearFit {
   }
 
   /**
-   * Whether the one image shows much less than the other where they overlap. If not, they end at the
+   * Whether one of the images shows less than the other where they overlap. If not, they end at the
    * same places, and these tell more exactly how large both are than what lies within.
    */
   private isCutOut(): bool {
@@ -148,7 +148,7 @@ export class LinearFit {
         shown++;
     }
     points.release();
-    return shown < CUT_OUT * shownByOther;
+    return min(shown, shownByOther) < CUT_OUT * max(shown, shownByOther);
   }
 
   /** Refines candidates and sorts them. */
