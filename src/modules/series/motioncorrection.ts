@@ -1,10 +1,14 @@
+import { reasonText } from "../../core/reasontext.js";
 import type { VoxelArray } from "../../core/types.js";
 import { rangeOf } from "../../core/voxelblocks.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
-import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import {
+  QivWebDataObjectCollection,
+  type CollectionItem,
+} from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
@@ -95,7 +99,7 @@ export class MotionCorrectionModule extends RegistrationModule {
       (outputs, part) => {
         const found = (outputs.output as QivWebDataObjectCollection).getItems();
         for (const [n, frame] of parts[part].entries()) {
-          ways[frame] = found[n].data!;
+          if (!isLost(found[n])) ways[frame] = found[n].data!;
           volumeOf(resliced, frame).set(volumeOf(outputs.resliced as QivWebImage, n));
         }
         done += parts[part].length;
@@ -106,9 +110,11 @@ export class MotionCorrectionModule extends RegistrationModule {
     const motion = new QivWebDataObjectCollection();
     for (let frame = 0; frame < frames; frame++) {
       if (!ways[frame]) {
-        console.log(`---- Frame ${frame} is blank: it moves as the one before.`);
+        const isblank = !seen.includes(frame);
+        const reason = isblank ? "is blank" : "shows no head";
+        console.log(`---- Frame ${frame} ${reason}: it moves as the one before.`);
         ways[frame] = ways[frame - 1] ?? createLinearTransformation();
-        volumeOf(resliced, frame).set(volumeOf(target, frame));
+        if (isblank) volumeOf(resliced, frame).set(volumeOf(target, frame));
       }
       if (frame % 25 === 0) {
         const way = ways[frame] as QivWebLinearTransformation;
@@ -124,10 +130,19 @@ export class MotionCorrectionModule extends RegistrationModule {
   private correct(still: QivWebImage, target: QivWebImage, vals: ParameterValues): Promise<void> {
     return this.makeOutput(vals, (library) => {
       const motion = new QivWebDataObjectCollection();
+      let last = createLinearTransformation();
       for (let frame = 0; frame < target.getDimensions()[3]; frame++) {
         const moved = imagesmoothreslice.imageExtractFrame(target, frame);
         const options = { ...vals, debug: this.parseBoolean(vals.debug) && frame === 1 };
-        motion.addItem(this.register(still, moved, null, options, library), { frame });
+        const metadata: FrameMetadata = { frame };
+        try {
+          last = this.register(still, moved, null, options, library);
+        } catch (error) {
+          if (!reasonText(error).includes(refusal)) throw error;
+          console.log(`---- Frame ${frame} shows no head: it moves as the one before.`);
+          metadata.islost = true;
+        }
+        motion.addItem(last, { ...metadata });
       }
       // Should reslicing fail, the transformations are there all the same.
       this.outputs.output = motion;
@@ -170,6 +185,18 @@ export class MotionCorrectionModule extends RegistrationModule {
 
 /** Few enough that all cores have work to the end. */
 const framesAtOnce = 4;
+
+/** How the processing library says that a frame of noise can't be laid onto a head. */
+const refusal = "nothing in common";
+
+type FrameMetadata = {
+  frame: number;
+  /** It could not be registered. */
+  islost?: true;
+};
+
+const isLost = ({ metadata }: CollectionItem) =>
+  Boolean((metadata as FrameMetadata | null)?.islost);
 
 function isBlank(volume: VoxelArray): boolean {
   const [darkest, brightest] = rangeOf(volume);

@@ -172,17 +172,26 @@ async function movingBrain(): Promise<[QivWebImage, QivWebLinearTransformation[]
   return [result, ways];
 }
 
-it("finds how a head moves, over blank frames too, and holds it still", async () => {
+it("finds how a head moves, over frames without one too, and holds it still", async () => {
   const [target, ways] = await movingBrain();
+  const [blank, noisy] = blankFrames;
+  const volume = target.voxels.length / moves.length;
+  const noise = target.voxels.subarray(noisy * volume, (noisy + 1) * volume);
+  for (let i = 0, seed = 1; i < volume; i++) {
+    seed = (seed * 48271) % 2147483647;
+    noise[i] = seed % 100;
+  }
   const module = await run("motionCorrection", { reference: target, target }, { levels: 2 });
   const motion = module.getOutputObject() as QivWebDataObjectCollection;
   expect(motion.getItems().map(({ metadata }) => metadata)).toEqual(moves.map((_, frame) => ({ frame }))); // prettier-ignore
   const found = motion.getItems().map(({ data }) => data as QivWebLinearTransformation);
-  for (const blank of blankFrames) {
-    expect(found[blank].getMatrix()).toEqual(found[blank - 1].getMatrix());
-    expect(console.log).toHaveBeenCalledWith(expect.stringContaining(`Frame ${blank} is blank`));
+  for (const lost of blankFrames) {
+    expect(found[lost].getMatrix()).toEqual(found[lost - 1].getMatrix());
   }
-  const onBlank = run("motionCorrection", { reference: target, target }, { refno: blankFrames[0] });
+  for (const text of [`Frame ${blank} is blank`, `Frame ${noisy} shows no head`]) {
+    expect(console.log).toHaveBeenCalledWith(expect.stringContaining(text));
+  }
+  const onBlank = run("motionCorrection", { reference: target, target }, { refno: blank });
   await expect(onBlank).rejects.toThrow("reference frame 2 is blank");
   for (const frame of [0, 1, 3, 5])
     for (const place of [
