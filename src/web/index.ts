@@ -101,8 +101,8 @@ async function start(): Promise<void> {
   for (const application of applications) {
     createMenuItem(menu, application.title, () => openApplication(application));
   }
-  const { manual, support, sources, pluginSources, downloads } = buildSettings;
-  addLinks(menubar, "Download", [["Download Desktop Apps", downloads && "./binaries.html"]]);
+  const { manual, support, sources, pluginSources } = buildSettings;
+  addLinks(menubar, "Download", [["Download Desktop Apps", "./binaries.html"]]);
   addLinks(menubar, "Documentation", [["User Manual", manual], null, ["Support Forum", support]]);
   addLinks(menubar, "Developer Info", [
     ["Main Repository", sources],
