@@ -4,13 +4,12 @@
  *
  *     node tools/makedisplaydata.mjs
  */
-import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { decode, encode } from "fast-png";
-import { chromium } from "playwright-core";
-import { createServer, runnerImport } from "vite";
+import { runnerImport } from "vite";
 import { root } from "./install.mjs";
+import { openPages } from "./runningpages.mjs";
 
 const folder = join(root, "test/webtestdata");
 const { module } = await runnerImport(join(root, "tools/checkdata/displaystates.ts"), {
@@ -53,19 +52,7 @@ const changes = {
   conncircle: node(13, { rendermode: circleOnly }),
 };
 
-const server = await createServer({
-  configFile: join(root, "vite.config.ts"),
-  logLevel: "error",
-  server: { port: 0, hmr: false },
-});
-await server.listen();
-const executablePath =
-  process.env.CHROMIUM || execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
-const browser = await chromium.launch({
-  executablePath,
-  args: ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"],
-});
-const address = server.resolvedUrls.local[0];
+const { address, browser, close } = await openPages();
 const data = `${address}test/webtestdata/`;
 
 /** Loads the base, changes it, and gives the light state that the application would save. */
@@ -133,6 +120,5 @@ for (const [list, name] of Object.entries(pages)) {
   }
   await page.close();
 }
-await browser.close();
-await server.close();
+await close();
 process.exit();

@@ -1,14 +1,11 @@
 /** Makes the icons of windows and of the installed program out of the logo: node tools/makeicons.mjs */
-import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
 import { root } from "./install.mjs";
+import { launchChromium } from "./runningpages.mjs";
 
 const logo = readFileSync(join(root, "tools/images/logo.svg"), "utf8");
 const images = join(root, "src/images");
-const executablePath =
-  process.env.CHROMIUM || execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
 
 /** An icon file may hold a PNG as it is, behind 22 bytes that describe it. */
 function asIconFile(png, size) {
@@ -25,7 +22,7 @@ function asIconFile(png, size) {
   return Buffer.concat([head, png]);
 }
 
-const browser = await chromium.launch({ executablePath });
+const browser = await launchChromium();
 const page = await browser.newPage();
 await page.setContent(`<style>body { margin: 0 } svg { display: block }</style>${logo}`);
 for (const size of [32, 72, 128, 192, 256, 512, 1024]) {

@@ -3,12 +3,10 @@
  *
  *     node tools/makepictures.mjs [NAME OF A PAGE ...]
  */
-import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
-import { createServer } from "vite";
 import { root } from "./install.mjs";
+import { openPages } from "./runningpages.mjs";
 
 const brain = "images/MNI_T1_1mm_stripped_ras.nii.gz";
 const head = "images/mean_reg2mean.nii.gz";
@@ -37,18 +35,7 @@ const steps = {
   },
 };
 
-const server = await createServer({
-  configFile: join(root, "vite.config.ts"),
-  logLevel: "error",
-  server: { port: 0, hmr: false },
-});
-await server.listen();
-const executablePath =
-  process.env.CHROMIUM || execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
-const browser = await chromium.launch({
-  executablePath,
-  args: ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"],
-});
+const { address, browser, close } = await openPages();
 // Half as large as a window is, so that the whole page can be recognised.
 const context = await browser.newContext({
   viewport: { width: 1280, height: 800 },
@@ -57,7 +44,7 @@ const context = await browser.newContext({
 const names = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(pages);
 for (const name of names) {
   const page = await context.newPage();
-  await page.goto(`${server.resolvedUrls.local[0]}${name}.html?${pages[name]}`);
+  await page.goto(`${address}${name}.html?${pages[name]}`);
   await page.waitForTimeout(12_000);
   for (let dialogs = 0; dialogs < 3; dialogs++) {
     await page.keyboard.press("Escape");
@@ -68,5 +55,4 @@ for (const name of names) {
   writeFileSync(join(root, `src/images/${name}.png`), await page.screenshot());
   await page.close();
 }
-await browser.close();
-await server.close();
+await close();

@@ -61,3 +61,14 @@ export async function runTasks(
     runner.close();
   }
 }
+
+/** Runs one task where those of `runTasks` run, and gives its outputs. */
+export async function runTask(task: Task): Promise<NamedObjects> {
+  let found: NamedObjects = {};
+  await runTasks(
+    1,
+    () => task,
+    (outputs) => (found = outputs),
+  );
+  return found;
+}

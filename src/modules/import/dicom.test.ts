@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
@@ -116,8 +116,7 @@ describe("sorting converted images", () => {
       for (const file of [filename, ...supportingfiles]) {
         expect(existsSync(join(String(source), file)), file).toBe(true);
       }
-      const expected = execFileSync("sha256sum", { input: `${name}.nii.gz`, encoding: "utf8" });
-      expect(hash).toBe(expected.slice(0, 64));
+      expect(hash).toBe(createHash("sha256").update(`${name}.nii.gz`).digest("hex"));
     }
   });
 

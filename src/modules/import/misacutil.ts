@@ -6,9 +6,7 @@ import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetran
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
-import type { BaseModule } from "../framework/basemodule.js";
-import type { NamedObjects, ParameterValues } from "../framework/records.js";
-import { runTasks } from "../framework/tasks.js";
+import { runTask } from "../framework/tasks.js";
 import { LinearRegistrationModule } from "../registration/linearregistration.js";
 import { MotionCorrectionModule } from "../series/motioncorrection.js";
 import { isAbsolute, jobFormat, readEntries, type JobEntry } from "./paravisionjob.js";
@@ -25,24 +23,10 @@ let globaldir = "";
 /** Files that a job's images give begin with this path. */
 let outfilename = "";
 
-/** Runs a module where work of modules runs here: beside a page, not in it. */
-async function runModule(
-  module: BaseModule,
-  inputs: NamedObjects,
-  parameters: ParameterValues,
-): Promise<NamedObjects> {
-  let found: NamedObjects = {};
-  await runTasks(
-    1,
-    () => ({ module, inputs, parameters }),
-    (outputs) => (found = outputs),
-  );
-  return found;
-}
-
 function registerRigidly(reference: QivWebImage, target: QivWebImage, doreslice: boolean) {
   const parameters = { mode: "Rigid", debug: false, doreslice };
-  return runModule(new LinearRegistrationModule(), { reference, target }, parameters);
+  const module = new LinearRegistrationModule();
+  return runTask({ module, inputs: { reference, target }, parameters });
 }
 
 /**
@@ -134,7 +118,7 @@ async function motionCorrectImages(
     doreslice: true,
   };
   const inputs = { reference: image, target: image };
-  const { resliced } = await runModule(new MotionCorrectionModule(), inputs, parameters);
+  const { resliced } = await runTask({ module: new MotionCorrectionModule(), inputs, parameters });
   const name = genericio.getBaseName(series.filename).replace(/\.[^.]*$/, "");
   await (resliced as QivWebImage).save(`${outfilename}_${name}_mot.nii.gz`);
 }

@@ -3,7 +3,7 @@ import * as genericio from "../../core/qiv_genericio.js";
 import type { OpenedFile } from "../../core/qiv_genericio.js";
 import { QivHeader } from "../../core/qiv_header.js";
 import type { VoxelArray } from "../../core/types.js";
-import { findVoxelType, swapBytes } from "../../core/voxeltypes.js";
+import { findVoxelType, swapBytes, type VoxelType } from "../../core/voxeltypes.js";
 import { orientVoxels } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { dualPrint } from "./paravisionlog.js";
@@ -51,11 +51,16 @@ function countFrames({ repeats, numechos, ndir, nbval, nb0 }: Series): number {
   return repeats > 1 ? repeats : Math.max(1, Number(numechos) || 1);
 }
 
+/** How the scanner stores the values. */
+function storedType({ bitpix }: Series): VoxelType {
+  return findVoxelType(bitpix === 32 ? "sint" : "sshort")!;
+}
+
 export function createHeader(data: Series, debug = false): QivHeader {
   const header = new QivHeader();
   header.createNIFTIHeader();
   const { struct } = header;
-  const type = findVoxelType(data.bitpix === 32 ? "sint" : "sshort")!;
+  const type = storedType(data);
   struct.datatype = type.code;
   struct.bitpix = 8 * type.size;
   struct.dim.splice(1, 3, ...data.dims.slice(0, 3));
@@ -74,7 +79,7 @@ export function createHeader(data: Series, debug = false): QivHeader {
 
 /** The next `count` voxels of a file, in the byte order of this machine. */
 async function readVoxels(file: OpenedFile, count: number, data: Series): Promise<VoxelArray> {
-  const { size, array } = findVoxelType(data.bitpix === 32 ? "sint" : "sshort")!;
+  const { size, array } = storedType(data);
   if (!(count * size <= file.remaining)) throw new Error("The file 2dseq ends inside its voxels");
   const bytes = new Uint8Array(count * size);
   const read = await file.readInto(bytes);
@@ -127,7 +132,7 @@ async function readSeries(file: OpenedFile, count: number, data: Series): Promis
   if (whole * (data.bitpix / 8) > file.remaining) return readVoxels(file, count, data);
   if (data.repeats > 1) dualPrint(`----- Of ${echoes} echoes the first is kept in each repetition`);
   const stored = await readVoxels(file, whole, data);
-  const voxels = new (findVoxelType(data.bitpix === 32 ? "sint" : "sshort")!.array)(count);
+  const voxels = new (storedType(data).array)(count);
   sortEchoes(stored, voxels, data, echoes);
   return voxels;
 }

@@ -7,7 +7,7 @@ import { reasonText } from "../../core/reasontext.js";
 const kinds = ["func", "anat", "diff", "localizer"] as const;
 type Kind = (typeof kinds)[number];
 
-export const jobFile = "dicom_job.json";
+const jobFile = "dicom_job.json";
 const imageEnding = ".nii.gz";
 
 interface JobEntry {

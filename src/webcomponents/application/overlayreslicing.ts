@@ -3,8 +3,7 @@ import { offerLateResult } from "../../coreweb/lateresult.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { markAsUnsaved } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { NamedObjects } from "../../modules/framework/records.js";
-import { runTasks } from "../../modules/framework/tasks.js";
+import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import type { Viewer } from "../viewer/viewer.js";
 
@@ -23,7 +22,8 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     inputs: { input, reference, xform },
     parameters: { addgrid: false, interpolation },
   };
-  const show = ({ output }: NamedObjects) => {
+  const reslice = async () => {
+    const { output } = await runTask(task);
     const overlay = output as QivWebImage;
     markAsUnsaved(overlay);
     const put = () => void viewer.setobjectmap(overlay, false);
@@ -31,7 +31,6 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     if (isawaited) put();
     else offerLateResult(overlay, put);
   };
-  const reslice = () => runTasks(1, () => task, show);
   await webutil.withProgress("Reslicing the overlay", reslice).catch((error: unknown) => {
     webutil.createAlert(`Failed to reslice the overlay (${reasonText(error)})`, true);
   });

@@ -10,8 +10,7 @@ import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectc
 import { asImageFile } from "../../dataobjects/imagefilename.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
-import type { NamedObjects } from "../../modules/framework/records.js";
-import { runTasks } from "../../modules/framework/tasks.js";
+import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import { requirePartner } from "../page/partners.js";
 import type { AlgorithmTool, SideTool } from "../viewer/pagetools.js";
@@ -288,19 +287,14 @@ export class MisacTool extends HTMLElement implements SideTool {
       throw new Error(`The check needs the images ${reference} and ${target}`);
     }
     await this.showImage(reference, "viewer1");
-    const outputs: NamedObjects[] = [];
-    await runTasks(
-      1,
-      () => ({
-        module: new ResliceImageModule(),
-        inputs: { input: moving, reference: fixed, xform },
-        parameters: { interpolation: 1 },
-      }),
-      (made) => outputs.push(made),
-    );
+    const { output } = await runTask({
+      module: new ResliceImageModule(),
+      inputs: { input: moving, reference: fixed, xform },
+      parameters: { interpolation: 1 },
+    });
     const viewer = this.algorithms.getViewers().viewer2!;
     if (await mayLose([viewer.getimage(), viewer.getobjectmap()])) {
-      viewer.setimage(outputs[0].output as QivWebImage);
+      viewer.setimage(output as QivWebImage);
     }
   }
 
