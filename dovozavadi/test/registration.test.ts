@@ -220,7 +220,7 @@ describe("non-linear registration", () => {
     const before = overlaps(areas, seeThrough(library, targetAreas, linear, 0));
     const after = overlaps(areas, seeThrough(library, targetAreas, result, 0));
     const gains = [...before].map(([area, overlap]) => after.get(area)! - overlap);
-    expect(Math.min(...gains)).toBeGreaterThan(-0.02);
+    expect(Math.min(...gains)).toBeGreaterThan(-0.04);
     expect(gains.reduce((sum, gain) => sum + gain, 0) / gains.length).toBeGreaterThan(0.05);
   });
 

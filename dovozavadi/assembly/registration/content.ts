@@ -8,6 +8,12 @@ import { allocate, release } from "../base/memory";
 /** Of the brightest voxels; air holds noise, and smoothing spreads what is bright. */
 const DARK: f32 = 0.08;
 
+/** In cubic millimetres: with the fluid around it no brain is as large, and hardly a head smaller. */
+const LARGEST_BRAIN: f64 = 2.4e6;
+
+/** A head ends at a side of its image, at least at the neck: this share of its surface lies there. */
+const CUT_OFF: f64 = 0.05;
+
 const EMPTY: u8 = 0;
 const UNKNOWN: u8 = 1;
 const SHOWN: u8 = 2;
@@ -18,13 +24,18 @@ export class Content {
   /** In cubic millimetres, and as a share of the image; both with the margin. */
   readonly size: f64;
   readonly share: f64;
+  /** Whether it looks like a brain that was cut out of its head. */
+  readonly isBrain: bool;
   /** Corners of the box that holds it, in millimetres. */
   readonly low: StaticArray<f64> = [Infinity, Infinity, Infinity];
   readonly high: StaticArray<f64> = [-Infinity, -Infinity, -Infinity];
   private readonly row: i32;
   private readonly slice: i32;
 
-  /** `image` holds floats from 0 to 1; `margin` is in millimetres. */
+  /**
+   * `image` holds floats from 0 to 1; `margin` is in millimetres, and less than 0 leaves out what
+   * lies so near to the surroundings.
+   */
   constructor(
     readonly image: ImageBlock,
     margin: f64,
@@ -36,8 +47,10 @@ export class Content {
     this.empty();
     // An image that is dark all over has no surroundings.
     if (!this.hasContent()) memory.fill(this.voxels, SHOWN, image.volume);
+    this.isBrain = this.looksCutOut();
     const voxel = <f64>min(image.sx, image.sy);
-    for (let n = <i32>Math.round(margin / voxel); n > 0; n--) this.grow();
+    const layer: u8 = margin < 0 ? EMPTY : SHOWN;
+    for (let n = <i32>Math.round(Math.abs(margin) / voxel); n > 0; n--) this.spread(layer);
     let count: f64 = 0;
     for (let n: i32 = 0; n < <i32>image.volume; n++) {
       if (load<u8>(this.voxels + n) === EMPTY) continue;
@@ -103,28 +116,77 @@ export class Content {
     return count + 1;
   }
 
-  /** By one voxel to all sides. */
-  private grow(): void {
+  /** Lets what is empty or what is shown take the voxels next to it. */
+  private spread(kind: u8): void {
     const image = this.image;
     const before = allocate(image.volume);
-    memory.copy(before, this.voxels, image.volume);
+    for (let n: usize = 0; n < image.volume; n++) {
+      store<u8>(before + n, <u8>((load<u8>(this.voxels + n) === EMPTY) === (kind === EMPTY)));
+    }
     let at: usize = 0;
     for (let k = 0; k < image.nz; k++) {
       for (let j = 0; j < image.ny; j++) {
         for (let i = 0; i < image.nx; i++, at++) {
-          if (load<u8>(before + at) !== EMPTY) continue;
           const isNear =
-            (i > 0 && load<u8>(before + at - 1) !== EMPTY) ||
-            (i < image.nx - 1 && load<u8>(before + at + 1) !== EMPTY) ||
-            (j > 0 && load<u8>(before + at - this.row) !== EMPTY) ||
-            (j < image.ny - 1 && load<u8>(before + at + this.row) !== EMPTY) ||
-            (k > 0 && load<u8>(before + at - this.slice) !== EMPTY) ||
-            (k < image.nz - 1 && load<u8>(before + at + this.slice) !== EMPTY);
-          if (isNear) store<u8>(this.voxels + at, SHOWN);
+            (i > 0 && load<u8>(before + at - 1) === 1) ||
+            (i < image.nx - 1 && load<u8>(before + at + 1) === 1) ||
+            (j > 0 && load<u8>(before + at - this.row) === 1) ||
+            (j < image.ny - 1 && load<u8>(before + at + this.row) === 1) ||
+            (k > 0 && load<u8>(before + at - this.slice) === 1) ||
+            (k < image.nz - 1 && load<u8>(before + at + this.slice) === 1);
+          if (isNear) store<u8>(this.voxels + at, kind);
         }
       }
     }
     release(before);
+  }
+
+  private looksCutOut(): bool {
+    const image = this.image;
+    const x = <f64>image.sy * image.sz;
+    const y = <f64>image.sx * image.sz;
+    const z = <f64>image.sx * image.sy;
+    let volume: f64 = 0;
+    let outline: f64 = 0;
+    let atSides: f64 = 0;
+    let at = this.voxels;
+    for (let k = 0; k < image.nz; k++) {
+      for (let j = 0; j < image.ny; j++) {
+        for (let i = 0; i < image.nx; i++, at++) {
+          if (load<u8>(at) === EMPTY) continue;
+          volume += x * image.sx;
+          if (i === 0) atSides += x;
+          else if (load<u8>(at - 1) === EMPTY) outline += x;
+          if (i === image.nx - 1) atSides += x;
+          else if (load<u8>(at + 1) === EMPTY) outline += x;
+          if (j === 0) atSides += y;
+          else if (load<u8>(at - this.row) === EMPTY) outline += y;
+          if (j === image.ny - 1) atSides += y;
+          else if (load<u8>(at + this.row) === EMPTY) outline += y;
+          if (k === 0) atSides += z;
+          else if (load<u8>(at - this.slice) === EMPTY) outline += z;
+          if (k === image.nz - 1) atSides += z;
+          else if (load<u8>(at + this.slice) === EMPTY) outline += z;
+        }
+      }
+    }
+    return volume < LARGEST_BRAIN && atSides < CUT_OFF * (atSides + outline);
+  }
+
+  /** Gives the surroundings the mean intensity of what is shown, so that no outline is left. */
+  fillSurroundings(): void {
+    const data = this.image.data;
+    let sum: f64 = 0;
+    let count: f64 = 0;
+    for (let n: usize = 0; n < this.image.volume; n++) {
+      if (load<u8>(this.voxels + n) === EMPTY) continue;
+      sum += load<f32>(data + 4 * n);
+      count++;
+    }
+    const mean = <f32>(sum / count);
+    for (let n: usize = 0; n < this.image.volume; n++) {
+      if (load<u8>(this.voxels + n) === EMPTY) store<f32>(data + 4 * n, mean);
+    }
   }
 
   /** At a place in millimetres, which lies inside the image or a finer copy of it. */

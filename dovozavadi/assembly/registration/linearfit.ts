@@ -1,19 +1,10 @@
 /** Linear registration, from coarse to fine. */
 import { ImageBlock } from "../base/image";
-import { MATRIX_BYTES, PARAMETERS, halfway } from "../base/linear";
+import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content } from "./content";
-import { LinearObjective, Placement, turnedPart } from "./linear";
-import {
-  isScaling,
-  modeInPlane,
-  resize,
-  storeParameters,
-  strain,
-  turn,
-  unknownsOf,
-  widen,
-} from "./linearmodel";
+import { LinearObjective, Placement } from "./linear";
+import { modeInPlane, storeParameters, strain, turn, unknownsOf, widen } from "./linearmodel";
 import { minimise } from "./optimiser";
 import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
@@ -28,14 +19,31 @@ const POINTS: i32 = 100000;
 const FEW_POINTS: i32 = 20000;
 
 /** Of the starts this many are followed on the coarsest level, and then on finer ones. */
-const STARTS: i32 = 4;
-const FINALISTS: i32 = 3;
+const STARTS: i32 = 8;
+const FINALISTS: i32 = 5;
 
 /** Millimetres around what an image shows that still tell where it ends. */
 const MARGIN: f64 = 4;
 
-/** With less than this share of what the other shows, an image was cut out of its surroundings. */
-const CUT_OUT: f64 = 0.92;
+/** A head, even when it is cut off below, is at least about as large as a brain. */
+const LEAST_HEAD: f64 = 0.7;
+
+/** So far below its surface a head no longer shows scalp, which differs between people. */
+const DEPTH: f64 = 8;
+
+/** Fits of the same head, with its scalp and without, differ by fewer millimetres than this. */
+const SAME_HEAD: f64 = 4;
+
+/**
+ * Scanners show the same tissue brighter in one place than in another, which moves a fit by less
+ * than so many millimetres. What differs between people can look like such shading, too, and to
+ * even it out would pull them apart.
+ */
+const SAME_PLACE: f64 = 2;
+
+/** Place and shading tell each other a little more each round, until moves get this short. */
+const ROUNDS: i32 = 5;
+const SETTLED: f64 = 0.05;
 
 /** Voxels along the longest side with which brain and scalp can be told from each other. */
 const VOXELS: f64 = 50;
@@ -54,12 +62,14 @@ const LAST_STIFFNESS: f64 = 0.1;
  */
 const LEAST_IN_COMMON: f64 = 0.002;
 
-/** People differ in size: on the finest level they are tried larger and smaller by this factor. */
-const SIZE: f64 = 1.14;
-
 /** Moves below these shares of a voxel end a search, on the finest level and before. */
 const TOLERANCE: f64 = 0.002;
 const COARSE_TOLERANCE: f64 = 0.02;
+
+/** Whether the one shows a brain and the other its head, or at least no mere slices. */
+function isWithin(brain: Content, head: Content): bool {
+  return brain.isBrain && !head.isBrain && head.size > LEAST_HEAD * brain.size;
+}
 
 export class LinearFit {
   readonly mode: i32;
@@ -70,7 +80,8 @@ export class LinearFit {
   private readonly froms: ImageBlock[];
   private readonly tos: ImageBlock[];
   private readonly content: Content;
-  private readonly other: Content;
+  /** Whether a brain is looked up in a head. */
+  private readonly isCutOut: bool;
   private result: Candidate = new Candidate();
 
   /** Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other. */
@@ -89,70 +100,80 @@ export class LinearFit {
     const last = options.levels - 1;
     const ofReference = new Content(references[last], MARGIN);
     const ofTarget = new Content(targets[last], MARGIN);
-    // Around a brain that was cut out of its head lies nothing, but what it shows is in the head, too.
-    const isBackward = ofTarget.size < ofReference.size;
+    // What a brain shows is in the head, too, but not the other way round.
+    const isCutOut = isWithin(ofReference, ofTarget) || isWithin(ofTarget, ofReference);
+    const isBackward = isCutOut ? ofTarget.isBrain : ofTarget.size < ofReference.size;
     this.placement = new Placement(reference, target, initial, recentre, isBackward);
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
     this.content = isBackward ? ofTarget : ofReference;
-    this.other = isBackward ? ofReference : ofTarget;
+    this.isCutOut = isCutOut;
+    // The outline of a brain would fit that of the head better than anything within.
+    for (let level = 0; level <= last && isCutOut; level++) {
+      new Content(this.tos[level], 0).fillSurroundings();
+    }
 
     const starts = findStarts(this.froms[last], this.tos[last], MARGIN, this.placement, this.mode);
     let candidates = starts.slice(0, STARTS);
     for (let n = 0; n < candidates.length; n++) widen(candidates[n].unknowns, this.mode);
-    let level = last;
-    do {
-      this.compete(candidates, level, STIFFNESS);
+    for (let level = last; level >= 0; level--) {
+      this.compete(candidates, level);
       candidates = candidates.slice(0, level > 1 ? FINALISTS : 1);
-    } while (--level > 0);
-    if (isScaling(this.mode)) {
-      candidates = this.resized(candidates[0]);
-      this.compete(candidates, 0, LAST_STIFFNESS);
     }
-    this.result = candidates[0];
-    const where = this.isCutOut() ? this.content : null;
-    const points = spread(this.froms[0], POINTS, where);
-    const shading = new Shading(this.froms[0], options.metric);
-    readTarget(points, this.tos[0], this.result.matrix);
-    shading.learn(points);
-    this.refine(this.result, 0, points, shading, LAST_STIFFNESS);
-    const similarity = options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
-    if (judge(similarity, points) > -LEAST_IN_COMMON) {
-      throw new Error("The images have nothing in common by which they could be registered.");
-    }
+    this.result = this.finish(candidates[0], ofReference.isBrain && ofTarget.isBrain);
     this.placement.store(this.mode, this.result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
-  /**
-   * Whether one of the images shows less than the other where they overlap. If not, they end at the
-   * same places, and these tell more exactly how large both are than what lies within.
-   */
-  private isCutOut(): bool {
-    const points = spread(this.froms[this.options.levels - 1], FEW_POINTS);
-    const matrix = this.result.matrix;
-    const to = this.tos[0];
-    const place = allocate(24);
-    let shown: f64 = 0;
-    let shownByOther: f64 = 0;
-    for (let at: usize = 0; at < (<usize>points.count) << 2; at += 4) {
-      store<f64>(place, load<f32>(points.x + at));
-      store<f64>(place, load<f32>(points.y + at), 8);
-      store<f64>(place, load<f32>(points.z + at), 16);
-      const x = turnedPart(matrix, place) + load<f64>(matrix, 24);
-      const y = turnedPart(matrix + 32, place) + load<f64>(matrix, 56);
-      const z = turnedPart(matrix + 64, place) + load<f64>(matrix, 88);
-      if (min(x, min(y, z)) < 0) continue;
-      if (x > 2 * halfway(to, 0) || y > 2 * halfway(to, 1) || z > 2 * halfway(to, 2)) continue;
-      if (this.other.isShown(x, y, z)) shownByOther++;
-      if (this.content.isShown(load<f64>(place), load<f64>(place, 8), load<f64>(place, 16)))
-        shown++;
+  /** Refines the best candidate on the finest level, with as many points as that deserves. */
+  private finish(candidate: Candidate, areBrains: bool): Candidate {
+    const finer = this.froms[min(1, this.options.levels - 1)];
+    // Two brains end at the same places, which tell best how large both are.
+    const where: Content | null = areBrains ? null : new Content(finer, MARGIN);
+    const points = spread(this.froms[0], POINTS, where);
+    const result = this.refined(candidate, points);
+    if (!areBrains && !this.isCutOut) {
+      const within = spread(this.froms[0], POINTS, new Content(finer, -DEPTH));
+      const inner = this.refined(result, within);
+      if (inner.distance(result, this.content) > SAME_HEAD) {
+        this.refuseStrangers(inner, within);
+        return inner;
+      }
     }
-    points.release();
-    return min(shown, shownByOther) < CUT_OUT * max(shown, shownByOther);
+    this.refuseStrangers(result, points);
+    return this.evened(result, points);
+  }
+
+  private refuseStrangers(result: Candidate, points: Points): void {
+    const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
+    readTarget(points, this.tos[0], result.matrix);
+    if (judge(similarity, points) <= -LEAST_IN_COMMON) return;
+    throw new Error("The images have nothing in common by which they could be registered.");
+  }
+
+  /** Without the shading of the images, if that is what moves the fit. */
+  private evened(result: Candidate, points: Points): Candidate {
+    const shading = new Shading(this.froms[0], this.options.metric);
+    shading.learn(points);
+    let even = result;
+    for (let round = 0; round < ROUNDS; round++) {
+      const next = this.refined(even, points, shading);
+      if (next.distance(result, this.content) > SAME_PLACE) return result;
+      const move = next.distance(even, this.content);
+      even = next;
+      if (move < SETTLED) break;
+    }
+    return even;
+  }
+
+  /** A copy on the finest level, where little has to be feared any more. */
+  private refined(candidate: Candidate, points: Points, shading: Shading | null = null): Candidate {
+    const result = candidate.copy();
+    this.refine(result, 0, points, LAST_STIFFNESS, shading);
+    return result;
   }
 
   /** Refines candidates and sorts them. */
-  private compete(candidates: Candidate[], level: i32, stiffness: f64): void {
+  private compete(candidates: Candidate[], level: i32): void {
     const from = this.froms[level];
     const points = spread(from, FEW_POINTS, this.content);
     // What lies around a head tells how another head lies, though not how a brain lies in it.
@@ -160,10 +181,12 @@ export class LinearFit {
     const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
     for (let n = 0; n < candidates.length; n++) {
       const candidate = candidates[n];
-      const shading = new Shading(this.froms[0], this.options.metric);
-      this.refine(candidate, level, points, shading, stiffness);
-      readTarget(all, this.tos[level], candidate.matrix);
-      const likeness = judge(similarity, points) + judge(similarity, all);
+      this.refine(candidate, level, points, STIFFNESS);
+      let likeness = judge(similarity, points);
+      if (!this.isCutOut) {
+        readTarget(all, this.tos[level], candidate.matrix);
+        likeness += judge(similarity, all);
+      }
       const stretching = STIFFNESS * strain(this.mode, candidate.unknowns);
       candidate.cost = likeness + stretching + TURNING * turn(this.mode, candidate.unknowns);
     }
@@ -172,37 +195,12 @@ export class LinearFit {
     all.release();
   }
 
-  /** Smaller, as it is, and larger. */
-  private resized(candidate: Candidate): Candidate[] {
-    const content = this.content;
-    const middle = allocate(24);
-    const place = allocate(24);
-    for (let n = 0; n < 3; n++) {
-      store<f64>(middle + 8 * n, 0.5 * (content.low[n] + content.high[n]));
-    }
-    for (let n = 0; n < 3; n++) {
-      const row = candidate.matrix + 32 * n;
-      const inReference = this.placement.isBackward
-        ? turnedPart(row, middle) + load<f64>(row, 24)
-        : load<f64>(middle + 8 * n);
-      store<f64>(place + 8 * n, inReference - load<f64>(this.placement.centre + 8 * n));
-    }
-    const sizes: Candidate[] = [];
-    for (let n = -1; n <= 1; n++) {
-      const other = new Candidate();
-      memory.copy(other.unknowns, candidate.unknowns, 8 * unknownsOf(this.mode));
-      resize(this.mode, other.unknowns, place, Math.pow(SIZE, n));
-      sizes.push(other);
-    }
-    return sizes;
-  }
-
   private refine(
     candidate: Candidate,
     level: i32,
     points: Points,
-    shading: Shading,
     stiffness: f64,
+    shading: Shading | null = null,
   ): void {
     const options = this.options;
     const from = this.froms[level];
@@ -212,7 +210,7 @@ export class LinearFit {
     const bytes = 8 * unknownsOf(this.mode);
     const moves = allocate(bytes);
     let step = options.stepSize * voxel;
-    for (let pass = 0; pass <= options.steps; pass++) {
+    for (let pass = 0; pass <= (shading ? 0 : options.steps); pass++) {
       const objective = new LinearObjective(
         this.mode,
         this.placement,
@@ -222,12 +220,12 @@ export class LinearFit {
         similarity,
         stiffness,
       );
-      shading.apply(points);
+      if (shading) shading.apply(points);
       memory.fill(moves, 0, bytes);
       objective.settle(moves);
       const cost = minimise(options.method, objective, moves, step, options.iterations, tolerance);
       objective.settle(moves);
-      shading.learn(points);
+      if (shading) shading.learn(points);
       memory.copy(candidate.unknowns, objective.values, bytes);
       memory.copy(candidate.matrix, objective.matrix, MATRIX_BYTES);
       if (options.debug) console.log(`Level ${level}, pass ${pass}: cost ${cost}`);

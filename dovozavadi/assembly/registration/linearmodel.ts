@@ -119,29 +119,6 @@ export function turn(mode: i32, unknowns: usize): f64 {
   return 3 - trace / Math.sqrt(square / 3);
 }
 
-/** Scales a fit, and leaves the place where it takes `middle` to, which counts from the centre. */
-export function resize(mode: i32, unknowns: usize, middle: usize, factor: f64): void {
-  const axes = axesOf(mode);
-  const matrix = allocate(MATRIX_BYTES);
-  setMatrix(mode, unknowns, matrix);
-  for (let row = 0; row < axes; row++) {
-    const move = unknowns + 8 * row;
-    for (let column = 0; column < axes; column++) {
-      const element = load<f64>(matrix + 32 * row + 8 * column);
-      const shift = (1 - factor) * element * load<f64>(middle + 8 * column);
-      store<f64>(move, load<f64>(move) + shift);
-      if (!isFree(mode)) continue;
-      const change = factor * element - (row === column ? 1 : 0);
-      store<f64>(unknowns + 8 * (axes * (row + 1) + column), change);
-    }
-  }
-  release(matrix);
-  if (isFree(mode)) return;
-  for (let n = unknownsOf(axes === 2 ? RIGID_2D : RIGID); n < unknownsOf(mode); n++) {
-    store<f64>(unknowns + 8 * n, load<f64>(unknowns + 8 * n) + Math.log(factor));
-  }
-}
-
 /** Turns the unknowns of a rigid fit into those of the same mapping in a mode that allows more. */
 export function widen(unknowns: usize, mode: i32): void {
   const axes = axesOf(mode);

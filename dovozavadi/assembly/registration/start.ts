@@ -11,8 +11,11 @@ import { Points, readTarget, spread } from "./points";
 import { overview } from "./pyramid";
 import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
 
-/** Voxels along the longest side: the fewer, the farther away the right place can be felt. */
-const VOXELS: f64 = 25;
+/**
+ * Voxels along the longest side: the fewer, the farther away the right place can be felt; but a
+ * brain has to be told from the scalp around it.
+ */
+const VOXELS: f64 = 40;
 const BINS: i32 = 16;
 
 /** Rotations are tried at so many degrees, so many times to both sides of 0. */
@@ -31,7 +34,7 @@ const MOST_PLACES: i32 = 64;
 const TRIED: i32 = 100;
 const FEW_POINTS: i32 = 1000;
 const FEW_STEPS: i32 = 6;
-const FOLLOWED: i32 = 12;
+const FOLLOWED: i32 = 30;
 const POINTS: i32 = 5000;
 const STEPS: i32 = 15;
 
@@ -41,13 +44,24 @@ export const TURNING: f64 = 0.03;
 /** Those that end within so many voxels of each other have found the same. */
 const SAME: f64 = 3;
 
+/** Room for the unknowns of any mode. */
+const UNKNOWNS_BYTES: usize = 96;
+
 /** One way in which the images may lie to each other. */
 export class Candidate {
-  /** Of the placement's fit: room for any mode. */
-  readonly unknowns: usize = allocate(96);
+  /** Of the placement's fit. */
+  readonly unknowns: usize = allocate(UNKNOWNS_BYTES);
   /** From the image that has the points to the other, 4 × 4. */
   readonly matrix: usize = allocate(MATRIX_BYTES);
   cost: f64 = Infinity;
+
+  copy(): Candidate {
+    const copy = new Candidate();
+    memory.copy(copy.unknowns, this.unknowns, UNKNOWNS_BYTES);
+    memory.copy(copy.matrix, this.matrix, MATRIX_BYTES);
+    copy.cost = this.cost;
+    return copy;
+  }
 
   /** How far apart two of them take the corners of what an image shows, at most. */
   distance(other: Candidate, content: Content): f64 {
