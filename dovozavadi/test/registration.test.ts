@@ -87,18 +87,24 @@ describe("linear registration", () => {
     expect(errorOf(target, brain, wayBack(truth))).toBeLessThan(0.5);
   });
 
-  test.each([10, 2])("finds where in a head %i slices lie", (count) => {
-    const { data, dimensions, spacing } = brain;
+  test.each([
+    [10, "a person", 2],
+    [2, "a person", 2],
+    [10, "a mouse", 0.15],
+  ])("finds where %i slices lie in the brain of %s", (count, _name, voxel) => {
+    const { data, dimensions } = brain;
     const [nx, ny] = dimensions;
+    const spacing = [voxel, voxel, voxel];
+    const whole = { data, dimensions, spacing };
     const errors = [20, 38, 62].map((first) => {
       const slices = data.slice(first * nx * ny, (first + count) * nx * ny);
       const target = worsen({ data: slices, dimensions: [nx, ny, count], spacing });
       const result = new QivWebLinearTransformation();
-      register(library, "runLinearRegistrationWASM", result, brain, target, 0, {});
-      const way = (point: Point): Point => [point[0], point[1], point[2] - 2 * first];
-      return meanDistance(pointsOf(brain), mappingOf(result), way);
+      register(library, "runLinearRegistrationWASM", result, whole, target, 0, {});
+      const way = (point: Point): Point => [point[0], point[1], point[2] - voxel * first];
+      return meanDistance(pointsOf(whole), mappingOf(result), way);
     });
-    expect(Math.max(...errors)).toBeLessThan(1);
+    expect(Math.max(...errors)).toBeLessThan(0.5 * voxel);
   });
 
   test("trusts few voxels with noise no more than they tell", () => {

@@ -8,10 +8,7 @@ import { allocate, release } from "../base/memory";
 /** Of the brightest voxels; air holds noise, and smoothing spreads what is bright. */
 const DARK: f32 = 0.08;
 
-/** In cubic millimetres: with the fluid around it no brain is as large, and hardly a head smaller. */
-const LARGEST_BRAIN: f64 = 2.4e6;
-
-/** A head ends at a side of its image, at least at the neck: this share of its surface lies there. */
+/** What its image cuts off has this share of its surface at the image's sides. */
 const CUT_OFF: f64 = 0.05;
 
 const EMPTY: u8 = 0;
@@ -21,11 +18,13 @@ const SHOWN: u8 = 2;
 export class Content {
   /** A byte a voxel: 0 for the empty surroundings. */
   readonly voxels: usize;
-  /** In cubic millimetres, and as a share of the image; both with the margin. */
+  /** In cubic millimetres, without the margin. */
+  readonly volume: f64;
+  /** The same with the margin, and as a share of the image. */
   readonly size: f64;
   readonly share: f64;
-  /** Whether it looks like a brain that was cut out of its head. */
-  readonly isBrain: bool;
+  /** Whether it ends within its image. */
+  readonly isWhole: bool;
   /** Corners of the box that holds it, in millimetres. */
   readonly low: StaticArray<f64> = [Infinity, Infinity, Infinity];
   readonly high: StaticArray<f64> = [-Infinity, -Infinity, -Infinity];
@@ -46,8 +45,10 @@ export class Content {
     memory.fill(this.voxels, UNKNOWN, image.volume);
     this.empty();
     // An image that is dark all over has no surroundings.
-    if (!this.hasContent()) memory.fill(this.voxels, SHOWN, image.volume);
-    this.isBrain = this.looksCutOut();
+    if (this.count() === 0) memory.fill(this.voxels, SHOWN, image.volume);
+    const voxelVolume = <f64>image.sx * image.sy * image.sz;
+    this.volume = this.count() * voxelVolume;
+    this.isWhole = this.looksWhole();
     const voxel = <f64>min(image.sx, image.sy);
     const layer: u8 = margin < 0 ? EMPTY : SHOWN;
     for (let n = <i32>Math.round(Math.abs(margin) / voxel); n > 0; n--) this.spread(layer);
@@ -59,15 +60,16 @@ export class Content {
       this.include(1, <f64>((n % this.slice) / this.row) * image.sy);
       this.include(2, <f64>(n / this.slice) * image.sz);
     }
-    this.size = count * image.sx * image.sy * image.sz;
+    this.size = count * voxelVolume;
     this.share = count / image.volume;
   }
 
-  private hasContent(): bool {
+  private count(): f64 {
+    let count: f64 = 0;
     for (let at = this.voxels, end = at + this.image.volume; at < end; at++) {
-      if (load<u8>(at) !== EMPTY) return true;
+      if (load<u8>(at) !== EMPTY) count++;
     }
-    return false;
+    return count;
   }
 
   private include(axis: i32, position: f64): void {
@@ -141,12 +143,11 @@ export class Content {
     release(before);
   }
 
-  private looksCutOut(): bool {
+  private looksWhole(): bool {
     const image = this.image;
     const x = <f64>image.sy * image.sz;
     const y = <f64>image.sx * image.sz;
     const z = <f64>image.sx * image.sy;
-    let volume: f64 = 0;
     let outline: f64 = 0;
     let atSides: f64 = 0;
     let at = this.voxels;
@@ -154,7 +155,6 @@ export class Content {
       for (let j = 0; j < image.ny; j++) {
         for (let i = 0; i < image.nx; i++, at++) {
           if (load<u8>(at) === EMPTY) continue;
-          volume += x * image.sx;
           if (i === 0) atSides += x;
           else if (load<u8>(at - 1) === EMPTY) outline += x;
           if (i === image.nx - 1) atSides += x;
@@ -170,7 +170,7 @@ export class Content {
         }
       }
     }
-    return volume < LARGEST_BRAIN && atSides < CUT_OFF * (atSides + outline);
+    return atSides < CUT_OFF * (atSides + outline);
   }
 
   /** Gives the surroundings the mean intensity of what is shown, so that no outline is left. */

@@ -12,6 +12,7 @@ import { Pyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
 import { NORMALISED_MUTUAL_INFORMATION } from "./similarity";
 import { Candidate, TURNING, findStarts, judge, sortByCost } from "./start";
+import { Subject } from "./subject";
 
 const POINTS: i32 = 100000;
 
@@ -22,11 +23,11 @@ const FEW_POINTS: i32 = 20000;
 const STARTS: i32 = 8;
 const FINALISTS: i32 = 5;
 
-/** Millimetres around what an image shows that still tell where it ends. */
+/**
+ * Around what an image shows so much still tells where it ends. This and all distances below are
+ * millimetres in the heads of people; in smaller ones everything lies closer together.
+ */
 const MARGIN: f64 = 4;
-
-/** A head, even when it is cut off below, is at least about as large as a brain. */
-const LEAST_HEAD: f64 = 0.7;
 
 /** So far below its surface a head no longer shows scalp, which differs between people. */
 const DEPTH: f64 = 8;
@@ -66,11 +67,6 @@ const LEAST_IN_COMMON: f64 = 0.002;
 const TOLERANCE: f64 = 0.002;
 const COARSE_TOLERANCE: f64 = 0.02;
 
-/** Whether the one shows a brain and the other its head, or at least no mere slices. */
-function isWithin(brain: Content, head: Content): bool {
-  return brain.isBrain && !head.isBrain && head.size > LEAST_HEAD * brain.size;
-}
-
 export class LinearFit {
   readonly mode: i32;
   /** The mapping from millimetres of the reference to millimetres of the target, 4 × 4. */
@@ -80,8 +76,7 @@ export class LinearFit {
   private readonly froms: ImageBlock[];
   private readonly tos: ImageBlock[];
   private readonly content: Content;
-  /** Whether a brain is looked up in a head. */
-  private readonly isCutOut: bool;
+  private readonly subject: Subject;
   private result: Candidate = new Candidate();
 
   /** Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other. */
@@ -98,43 +93,52 @@ export class LinearFit {
     const references = new Pyramid(reference, 0, spacing, options, VOXELS).levels;
     const targets = new Pyramid(target, 0, spacing, options, VOXELS).levels;
     const last = options.levels - 1;
-    const ofReference = new Content(references[last], MARGIN);
-    const ofTarget = new Content(targets[last], MARGIN);
-    // What a brain shows is in the head, too, but not the other way round.
-    const isCutOut = isWithin(ofReference, ofTarget) || isWithin(ofTarget, ofReference);
-    const isBackward = isCutOut ? ofTarget.isBrain : ofTarget.size < ofReference.size;
+    const subject = new Subject(references[last], targets[last], MARGIN);
+    const ofReference = subject.ofReference;
+    const ofTarget = subject.ofTarget;
+    const isBackward = subject.isCutOut ? subject.isTargetBrain : ofTarget.size < ofReference.size;
+    this.subject = subject;
     this.placement = new Placement(reference, target, initial, recentre, isBackward);
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
     this.content = isBackward ? ofTarget : ofReference;
-    this.isCutOut = isCutOut;
     // The outline of a brain would fit that of the head better than anything within.
-    for (let level = 0; level <= last && isCutOut; level++) {
+    for (let level = 0; level <= last && subject.isCutOut; level++) {
       new Content(this.tos[level], 0).fillSurroundings();
     }
 
-    const starts = findStarts(this.froms[last], this.tos[last], MARGIN, this.placement, this.mode);
+    const starts = findStarts(
+      this.froms[last],
+      this.tos[last],
+      MARGIN,
+      subject.unit,
+      this.placement,
+      this.mode,
+    );
     let candidates = starts.slice(0, STARTS);
     for (let n = 0; n < candidates.length; n++) widen(candidates[n].unknowns, this.mode);
     for (let level = last; level >= 0; level--) {
       this.compete(candidates, level);
       candidates = candidates.slice(0, level > 1 ? FINALISTS : 1);
     }
-    this.result = this.finish(candidates[0], ofReference.isBrain && ofTarget.isBrain);
+    this.result = this.finish(candidates[0]);
     this.placement.store(this.mode, this.result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
   /** Refines the best candidate on the finest level, with as many points as that deserves. */
-  private finish(candidate: Candidate, areBrains: bool): Candidate {
+  private finish(candidate: Candidate): Candidate {
+    const subject = this.subject;
+    const unit = subject.unit;
+    const areBrains = subject.isReferenceBrain && subject.isTargetBrain;
     const finer = this.froms[min(1, this.options.levels - 1)];
     // Two brains end at the same places, which tell best how large both are.
-    const where: Content | null = areBrains ? null : new Content(finer, MARGIN);
+    const where: Content | null = areBrains ? null : new Content(finer, MARGIN * unit);
     const points = spread(this.froms[0], POINTS, where);
     const result = this.refined(candidate, points);
-    if (!areBrains && !this.isCutOut) {
-      const within = spread(this.froms[0], POINTS, new Content(finer, -DEPTH));
+    if (!areBrains && !subject.isCutOut) {
+      const within = spread(this.froms[0], POINTS, new Content(finer, -DEPTH * unit));
       const inner = this.refined(result, within);
-      if (inner.distance(result, this.content) > SAME_HEAD) {
+      if (inner.distance(result, this.content) > SAME_HEAD * unit) {
         this.refuseStrangers(inner, within);
         return inner;
       }
@@ -154,13 +158,14 @@ export class LinearFit {
   private evened(result: Candidate, points: Points): Candidate {
     const shading = new Shading(this.froms[0], this.options.metric);
     shading.learn(points);
+    const unit = this.subject.unit;
     let even = result;
     for (let round = 0; round < ROUNDS; round++) {
       const next = this.refined(even, points, shading);
-      if (next.distance(result, this.content) > SAME_PLACE) return result;
+      if (next.distance(result, this.content) > SAME_PLACE * unit) return result;
       const move = next.distance(even, this.content);
       even = next;
-      if (move < SETTLED) break;
+      if (move < SETTLED * unit) break;
     }
     return even;
   }
@@ -183,7 +188,7 @@ export class LinearFit {
       const candidate = candidates[n];
       this.refine(candidate, level, points, STIFFNESS);
       let likeness = judge(similarity, points);
-      if (!this.isCutOut) {
+      if (!this.subject.isCutOut) {
         readTarget(all, this.tos[level], candidate.matrix);
         likeness += judge(similarity, all);
       }

@@ -23,8 +23,8 @@ const ANGLE: f64 = 20;
 const TURNS: i32 = 2;
 
 /**
- * Places of the one image in the other are tried about so many millimetres apart, and so far beyond
- * what fits into it: an image may end before the head does.
+ * Places of the one image in the other are tried about so far apart, and so far beyond what fits
+ * into it: an image may end before the head does. In millimetres, for the heads of people.
  */
 const DISTANCE: f64 = 30;
 const CUT_OFF: f64 = 20;
@@ -156,7 +156,7 @@ class Places {
   private readonly all: usize = allocate(48 * (MOST_PLACES + 1));
 
   /** Centre on centre, and all over the larger image, as far as the smaller one has room there. */
-  constructor(placement: Placement, small: Content, large: Content) {
+  constructor(placement: Placement, small: Content, large: Content, unit: f64) {
     const inReference = this.all;
     const inTarget = this.all + 24;
     for (let axis = 0; axis < 3; axis++) {
@@ -174,9 +174,9 @@ class Places {
         const share = Math.abs(load<f64>(placement.onward + 8 * element));
         width += share * (small.high[n] - small.low[n]);
       }
-      room[axis] = max(0, large.high[axis] - large.low[axis] - width) + CUT_OFF;
+      room[axis] = max(0, large.high[axis] - large.low[axis] - width) + CUT_OFF * unit;
     }
-    let distance = DISTANCE;
+    let distance = DISTANCE * unit;
     while (cellsIn(room, distance) > MOST_PLACES) distance *= 1.1;
     const cells: StaticArray<i32> = [0, 0, 0];
     for (let axis = 0; axis < 3; axis++) cells[axis] = 1 + <i32>Math.round(room[axis] / distance);
@@ -301,20 +301,22 @@ class Trials {
 
 /**
  * Rigid fits, in plane or in space, from where finer ones may find the way; the best first. Of the
- * two images, the points lie in `from`, which shows less, and are looked up in `to`.
+ * two images, the points lie in `from`, which shows less, and are looked up in `to`. A `unit`, in
+ * which `margin` is given, is as many millimetres as one is in the head of a person.
  */
 export function findStarts(
   from: ImageBlock,
   to: ImageBlock,
   margin: f64,
+  unit: f64,
   placement: Placement,
   mode: i32,
 ): Candidate[] {
   const rigid = axesOf(mode) === 2 ? RIGID_2D : RIGID;
   const image = overview(from, VOXELS);
   const target = overview(to, VOXELS);
-  const content = new Content(image, margin);
-  const places = new Places(placement, content, new Content(target, margin));
+  const content = new Content(image, margin * unit);
+  const places = new Places(placement, content, new Content(target, margin * unit), unit);
   const trials = new Trials(rigid, placement, places);
   const voxel = <f64>min(image.sx, image.sy);
   const few = spread(image, FEW_POINTS, content);
