@@ -105,14 +105,14 @@ export function withBlocks<Result>(
   }
 }
 
-/** The brain as seen through a transformation, on its own grid. */
+/** The brain as seen through a transformation, on its own grid or that of another image. */
 export function seeThrough(
   library: LoadedLibrary,
   brain: Brain,
   transformation: QivWebBaseTransformation,
   interpolation = 3,
+  { dimensions, spacing } = brain,
 ): Brain {
-  const { dimensions, spacing } = brain;
   const result = withBlocks(library, [transformation], (block) =>
     call(library, "resliceImageWASM", brain, block, { dimensions, spacing, interpolation }, 0),
   );

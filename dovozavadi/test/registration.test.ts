@@ -87,6 +87,22 @@ describe("linear registration", () => {
     expect(errorOf(target, brain, wayBack(truth))).toBeLessThan(0.5);
   });
 
+  test("finds the brain of another person, in a T2 scan, however coarse the images are", async () => {
+    const folder = "../../dovozavadi/test/heads";
+    const target = await readBrain(`${folder}/t2.nii.gz`);
+    const brainOfTarget = await readBrain(`${folder}/t2brain.nii.gz`);
+    const overlapWith = (size: number) => {
+      const grid = { spacing: [size, size, size], interpolation: 1 };
+      const coarse = call(library, "resampleImageWASM", brain, grid, 0);
+      const result = new QivWebLinearTransformation();
+      register(library, "runLinearRegistrationWASM", result, coarse, target, 0, { mode: 3 });
+      const shown = { ...brain, data: brain.data.map((value) => (value > 0 ? 1 : 0)) };
+      const found = seeThrough(library, brainOfTarget, result, 0, brain);
+      return overlaps(shown, found).get(1)!;
+    };
+    for (const size of [3, 5]) expect(overlapWith(size)).toBeGreaterThan(0.84);
+  });
+
   test.each([
     [10, "a person", 2],
     [2, "a person", 2],
