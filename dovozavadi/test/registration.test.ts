@@ -103,6 +103,22 @@ describe("linear registration", () => {
     for (const size of [3, 5]) expect(overlapWith(size)).toBeGreaterThan(0.84);
   });
 
+  test("sees in the corners that a CT scanner leaves out no less than in air", () => {
+    const size = 24;
+    const distances = Array.from({ length: size ** 3 }, (_, n) =>
+      Math.hypot((n % size) - 11.5, (Math.floor(n / size) % size) - 11.5),
+    );
+    const valueAt = (distance: number) => (distance > 12 ? -3024 : distance > 7 ? -1000 : 40);
+    const scan = {
+      data: Float32Array.from(distances, valueAt),
+      dimensions: [size, size, size],
+      spacing: [8, 8, 8],
+    };
+    const options = { resolution: 1, sigma: 0 };
+    const { data } = call(library, "prepareImageForRegistrationWASM", scan, options, 0);
+    expect(Array.from(data)).toEqual(distances.map((distance) => (distance > 7 ? 0 : 63)));
+  });
+
   test.each([
     [10, "a person", 2],
     [2, "a person", 2],

@@ -11,6 +11,16 @@ const BRIGHTEST: f64 = 0.99;
 /** Fewer voxels than the rest are no part of what an image shows, however bright they are. */
 const RAREST: f64 = 0.999;
 
+/**
+ * Air in Hounsfield units, and how much around that it can be. CT scanners fill what lies outside
+ * their round view with still lower numbers: beside these, air would look like something.
+ */
+const AIR: f64 = -1000;
+const ABOUT_AIR: f64 = 50;
+
+/** An image with a larger share of such voxels is a CT scan. */
+const LEAST_AIR: f64 = 0.05;
+
 /** Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. */
 const BLUR: f64 = 0.5;
 
@@ -41,13 +51,22 @@ export function workingSpacing(a: ImageBlock, b: ImageBlock, resolution: f64): f
   return max(min(wanted, most), max(finestSpacing(a), finestSpacing(b)));
 }
 
-/** Where an image has its intensities, but for a few wild ones. */
+function showsAir(image: ImageBlock): bool {
+  let air: f64 = 0;
+  for (let at = image.data, end = at + ((<usize>image.volume) << 2); at < end; at += 4) {
+    if (Math.abs(load<f32>(at) - AIR) < ABOUT_AIR) air++;
+  }
+  return air > LEAST_AIR * image.volume;
+}
+
+/** Where a volume of floats has its intensities, but for a few wild ones. */
 function usualRange(image: ImageBlock): IntensityRange {
   const range = new RobustRange(image, DARKEST, BRIGHTEST);
   // Vessels or spots in the dark can be fewer than the brightest that are usually left out: these
   // would become as bright as the noise around them.
   const rare = new RobustRange(image, DARKEST, RAREST);
   range.high += max(0, rare.high - range.high - (range.high - range.low));
+  if (range.low < AIR - ABOUT_AIR && range.high > AIR && showsAir(image)) range.low = AIR;
   return range.high > range.low ? range : new IntensityRange(image);
 }
 
