@@ -286,6 +286,35 @@ describe("non-linear registration", () => {
     expect(leftAfter(bending, head, bent(brain), brain)).toBeLessThan(0.8);
   });
 
+  test("tells the few shades of a brain apart between the air and the bone of a CT scan", () => {
+    const target = seeThrough(library, brain, bend(brain));
+    const [nx, ny] = brain.dimensions;
+    const boneUpTo = 2 * nx * ny;
+    const data = target.data.map((value, n) => {
+      if (n < boneUpTo) return 2500;
+      return value > 0 ? 1000 + 0.5 * value : 0;
+    });
+    const scan = worsen({ ...target, data }, { noise: 0.002, shading: 0 });
+    expect(leftAfter(bend(brain), brain, scan)).toBeLessThan(0.7);
+  });
+
+  test("leaves a brain nearly in place when the head around it is smaller", async () => {
+    const spacing = [2, 2, 2];
+    const fine = await readBrain("mean_reg2mean.nii.gz");
+    const { data } = call(library, "resampleImageWASM", fine, { spacing }, 0);
+    const head = { ...brain, data: Float32Array.from(data) };
+    const smaller = aboutCentre(head, [0, 0, 0, 0, 0, 0, 0.94, 0.94, 0.94, 0, 0, 0]);
+    const withBrain = (image: Brain) => {
+      const voxels = image.data.map((value, n) =>
+        brain.data[n] > 0 ? 1.3 * brain.data[n] : value,
+      );
+      return worsen({ ...image, data: voxels });
+    };
+    const target = withBrain(seeThrough(library, head, smaller));
+    const unmoved = new QivWebLinearTransformation();
+    expect(leftAfter(unmoved, withBrain(head), target, brain)).toBeLessThan(0.95);
+  });
+
   test("moves spots in the dark to where they belong, and leaves them there", () => {
     const random = randomNumbers();
     const spots = { ...brain, data: new Float32Array(brain.data.length) };

@@ -3,8 +3,8 @@ import { ImageBlock } from "../base/image";
 import { Points } from "./points";
 import { SplineField } from "./splinefield";
 
-/** Places may shrink to this share of their volume, never fold. */
-const LEAST_VOLUME: f32 = 0.1;
+/** Places may shrink to this share of their volume, never fold. Several grids may do so in turn. */
+const LEAST_VOLUME: f32 = 0.3;
 
 /** Points from one control point to the next; with fewer a grid could fold unseen. */
 const DENSITY: f64 = 3;

@@ -14,7 +14,7 @@ import { Similarity, WORST } from "./similarity";
 import { SplineField } from "./splinefield";
 
 /** About as many points of an image are compared, but at least this many between control points. */
-const POINTS: f64 = 400000;
+const POINTS: f64 = 1000000;
 const DENSITY: f64 = 2;
 const MOST_POINTS: f64 = 20000000;
 

@@ -10,6 +10,7 @@ import { allocate, blockBytes } from "../base/memory";
 import { fillThrough, mapBetween } from "../base/reslice";
 import { Transformation } from "../base/transform";
 import { Content } from "./content";
+import { spreadCrowded } from "./contrast";
 import { layGrid } from "./fieldfit";
 import { fitMapping } from "./mappingfit";
 import { NonlinearObjective } from "./nonlinear";
@@ -17,12 +18,19 @@ import { minimise } from "./optimiser";
 import { NonlinearOptions } from "./options";
 import { Pyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
+import { MUTUAL_INFORMATION } from "./similarity";
 import { WayBack } from "./wayback";
 
 const CUBIC: i32 = 3;
 
 /** Moves of control points below this share of a voxel change nothing. */
 const TOLERANCE: f64 = 0.005;
+
+/**
+ * Millimetres between control points, unless more are asked for. Wider grids would only do the work
+ * of the linear stage again: a brain would follow the outline of a head with another skull.
+ */
+const WIDEST: f64 = 25;
 
 /** With less than this share of what the other shows, an image was cut out of its surroundings. */
 const CUT_OUT: f64 = 0.7;
@@ -46,6 +54,10 @@ export function fitNonlinear(
   const working = workingSpacing(reference, target, options.resolution);
   const references = new Pyramid(reference, 0, working, options).levels;
   const targets = new Pyramid(target, 0, working, options).levels;
+  if (options.metric >= MUTUAL_INFORMATION && options.normalise) {
+    spreadCrowded(references);
+    spreadCrowded(targets);
+  }
   const combo = initial === 0 ? new Combo() : takeOver(initial, reference, options);
 
   const coarsest = references[options.levels - 1];
@@ -90,11 +102,13 @@ function fit(
   const initialGrids = grids.length;
   const high = highOf(references[0]);
   const shading = new Shading(references[0], options.metric);
+  const widest = max(options.spacing, WIDEST);
   for (let level = options.levels - 1; level >= 0; level--) {
     // The images lie close to each other by now, and what is too coarse would pull them apart.
     const detail = max(level - 1, 0);
     const reference = references[detail];
-    const grid = layGrid(LOW, high, options.spacing * Math.pow(options.rate, level));
+    const spacing = min(options.spacing * Math.pow(options.rate, level), widest);
+    const grid = layGrid(LOW, high, spacing);
     if (!options.append && grids.length > initialGrids) {
       const coarser = new Transformation();
       coarser.addGrid(grids.pop());
