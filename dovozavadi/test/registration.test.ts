@@ -87,20 +87,37 @@ describe("linear registration", () => {
     expect(errorOf(target, brain, wayBack(truth))).toBeLessThan(0.5);
   });
 
-  test("finds the brain of another person, in a T2 scan, however coarse the images are", async () => {
+  describe("another person, in a T2 scan", () => {
     const folder = "../../dovozavadi/test/heads";
-    const target = await readBrain(`${folder}/t2.nii.gz`);
-    const brainOfTarget = await readBrain(`${folder}/t2brain.nii.gz`);
-    const overlapWith = (size: number) => {
+    let target: Brain;
+    let brainOfTarget: Brain;
+    beforeAll(async () => {
+      target = await readBrain(`${folder}/t2.nii.gz`);
+      brainOfTarget = await readBrain(`${folder}/t2brain.nii.gz`);
+    });
+
+    /** Of the brains, when the target is laid on a reference that shows `shown`. */
+    const overlapOn = (reference: Values, shown: Brain) => {
+      const result = new QivWebLinearTransformation();
+      register(library, "runLinearRegistrationWASM", result, reference, target, 0, { mode: 3 });
+      const where = { ...shown, data: shown.data.map((value) => (value > 0 ? 1 : 0)) };
+      const found = seeThrough(library, brainOfTarget, result, 0, shown);
+      return overlaps(where, found).get(1)!;
+    };
+
+    test.each([3, 5])("is found by a brain with voxels of %i mm", (size) => {
       const grid = { spacing: [size, size, size], interpolation: 1 };
       const coarse = call(library, "resampleImageWASM", brain, grid, 0);
-      const result = new QivWebLinearTransformation();
-      register(library, "runLinearRegistrationWASM", result, coarse, target, 0, { mode: 3 });
-      const shown = { ...brain, data: brain.data.map((value) => (value > 0 ? 1 : 0)) };
-      const found = seeThrough(library, brainOfTarget, result, 0, brain);
-      return overlaps(shown, found).get(1)!;
-    };
-    for (const size of [3, 5]) expect(overlapWith(size)).toBeGreaterThan(0.84);
+      expect(overlapOn(coarse, brain)).toBeGreaterThan(0.84);
+    });
+
+    test("is laid on a head of other proportions by what lies within", async () => {
+      const head = await readBrain("mean_reg2mean.nii.gz");
+      const grid = { spacing: [5, 5, 5], interpolation: 1 };
+      const coarse = call(library, "resampleImageWASM", head, grid, 0);
+      const reference = { ...coarse, spacing: [5, 4.5, 5.5] };
+      expect(overlapOn(reference, { ...brain, spacing: [2, 1.8, 2.2] })).toBeGreaterThan(0.8);
+    });
   });
 
   test("sees in the corners that a CT scanner leaves out no less than in air", () => {

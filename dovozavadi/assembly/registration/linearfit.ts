@@ -4,7 +4,15 @@ import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content } from "./content";
 import { LinearObjective, Placement } from "./linear";
-import { modeInPlane, storeParameters, strain, turn, unknownsOf, widen } from "./linearmodel";
+import {
+  isScaling,
+  modeInPlane,
+  storeParameters,
+  strain,
+  turn,
+  unknownsOf,
+  widen,
+} from "./linearmodel";
 import { minimise } from "./optimiser";
 import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
@@ -117,27 +125,44 @@ export class LinearFit {
     );
     let candidates = starts.slice(0, STARTS);
     for (let n = 0; n < candidates.length; n++) widen(candidates[n].unknowns, this.mode);
+    const rigid = candidates[0].copy();
     for (let level = last; level >= 0; level--) {
       this.compete(candidates, level);
       candidates = candidates.slice(0, level > 1 ? FINALISTS : 1);
     }
-    this.result = this.finish(candidates[0]);
+    this.result = this.finish(candidates[0], rigid);
     this.placement.store(this.mode, this.result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
-  /** Refines the best candidate on the finest level, with as many points as that deserves. */
-  private finish(candidate: Candidate): Candidate {
+  /**
+   * Refines the best candidate on the finest level, with as many points as that deserves. `rigid` is
+   * the best of those with which the search began.
+   */
+  private finish(candidate: Candidate, rigid: Candidate): Candidate {
     const subject = this.subject;
     const unit = subject.unit;
     const areBrains = subject.isReferenceBrain && subject.isTargetBrain;
-    const finer = this.froms[min(1, this.options.levels - 1)];
+    const second = min(1, this.options.levels - 1);
+    const finer = this.froms[second];
     // Two brains end at the same places, which tell best how large both are.
     const where: Content | null = areBrains ? null : new Content(finer, MARGIN * unit);
     const points = spread(this.froms[0], POINTS, where);
     const result = this.refined(candidate, points);
     if (!areBrains && !subject.isCutOut) {
-      const within = spread(this.froms[0], POINTS, new Content(finer, -DEPTH * unit));
-      const inner = this.refined(result, within);
+      const depth = new Content(finer, -DEPTH * unit);
+      const within = spread(this.froms[0], POINTS, depth);
+      const fits = [this.refined(result, within)];
+      if (isScaling(this.mode)) {
+        // A head that was stretched too far to the outline of another doesn't find the way back.
+        this.refine(rigid, second, spread(finer, FEW_POINTS, depth), STIFFNESS);
+        fits.push(this.refined(rigid, within));
+      }
+      for (let n = 0; n < fits.length; n++) {
+        const stretching = LAST_STIFFNESS * strain(this.mode, fits[n].unknowns);
+        fits[n].cost = this.judgeFit(fits[n], within) + stretching;
+      }
+      sortByCost(fits);
+      const inner = fits[0];
       if (inner.distance(result, this.content) > SAME_HEAD * unit) {
         this.refuseStrangers(inner, within);
         return inner;
@@ -147,10 +172,15 @@ export class LinearFit {
     return this.evened(result, points);
   }
 
-  private refuseStrangers(result: Candidate, points: Points): void {
+  /** What the images tell about each other where a fit takes points of the finest level. */
+  private judgeFit(fit: Candidate, points: Points): f64 {
     const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
-    readTarget(points, this.tos[0], result.matrix);
-    if (judge(similarity, points) <= -LEAST_IN_COMMON) return;
+    readTarget(points, this.tos[0], fit.matrix);
+    return judge(similarity, points);
+  }
+
+  private refuseStrangers(result: Candidate, points: Points): void {
+    if (this.judgeFit(result, points) <= -LEAST_IN_COMMON) return;
     throw new Error("The images have nothing in common by which they could be registered.");
   }
 
