@@ -80,7 +80,7 @@ export class LinearObjective extends Objective {
 
   /**
    * `start` holds the unknowns of the mode where the moves begin. The cost grows by `stiffness`
-   * times the fit's strain.
+   * times the fit's strain, in which a change of size counts as much as `resizing` says.
    */
   constructor(
     private readonly mode: i32,
@@ -90,6 +90,7 @@ export class LinearObjective extends Objective {
     private readonly target: ImageBlock,
     private readonly similarity: Similarity,
     private readonly stiffness: f64 = 0,
+    private readonly resizing: f64 = 1,
   ) {
     super(unknownsOf(mode));
     this.changes = allocate(96 * this.unknowns);
@@ -181,7 +182,7 @@ export class LinearObjective extends Objective {
 
   /** Of the last evaluation's fit. */
   strain(): f64 {
-    return strain(this.mode, this.values);
+    return strain(this.mode, this.values, this.resizing);
   }
 
   private strainSlope(n: i32): f64 {

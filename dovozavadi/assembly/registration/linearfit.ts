@@ -66,6 +66,12 @@ const STIFFNESS: f64 = 1;
 const LAST_STIFFNESS: f64 = 0.1;
 
 /**
+ * A brain that is looked up in a head can't be stretched to its outline, and the heads of children
+ * are much smaller than that of a template: then a change of size costs only this share.
+ */
+const RESIZING: f64 = 0.2;
+
+/**
  * By chance images tell about a quarter of this about each other, two heads of different contrast
  * with much noise ten times as much.
  */
@@ -85,6 +91,7 @@ export class LinearFit {
   private readonly tos: ImageBlock[];
   private readonly content: Content;
   private readonly subject: Subject;
+  private readonly resizing: f64;
   private result: Candidate = new Candidate();
 
   /** Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other. */
@@ -106,6 +113,7 @@ export class LinearFit {
     const ofTarget = subject.ofTarget;
     const isBackward = subject.isCutOut ? subject.isTargetBrain : ofTarget.size < ofReference.size;
     this.subject = subject;
+    this.resizing = subject.isCutOut ? RESIZING : 1;
     this.placement = new Placement(reference, target, initial, recentre, isBackward);
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
@@ -222,7 +230,7 @@ export class LinearFit {
         readTarget(all, this.tos[level], candidate.matrix);
         likeness += judge(similarity, all);
       }
-      const stretching = STIFFNESS * strain(this.mode, candidate.unknowns);
+      const stretching = STIFFNESS * strain(this.mode, candidate.unknowns, this.resizing);
       candidate.cost = likeness + stretching + TURNING * turn(this.mode, candidate.unknowns);
     }
     sortByCost(candidates);
@@ -254,6 +262,7 @@ export class LinearFit {
         this.tos[level],
         similarity,
         stiffness,
+        this.resizing,
       );
       if (shading) shading.apply(points);
       memory.fill(moves, 0, bytes);
