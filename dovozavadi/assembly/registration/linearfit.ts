@@ -119,8 +119,10 @@ export class LinearFit {
     this.tos = isBackward ? references : targets;
     this.content = isBackward ? ofTarget : ofReference;
     // The outline of a brain would fit that of the head better than anything within.
-    for (let level = 0; level <= last && subject.isCutOut; level++) {
-      new Content(this.tos[level], 0).fillSurroundings();
+    if (subject.isCutOut) {
+      for (let level = 0; level <= last; level++) {
+        new Content(this.tos[level], 0).fillSurroundings();
+      }
     }
 
     const starts = findStarts(
