@@ -6,9 +6,9 @@ import { IntensityRange } from "../base/range";
 import { filterVolume, gaussianKernel } from "../base/smooth";
 
 /** Width of a histogram bin: one percent of brightness. */
-const BIN: f64 = 0.01;
-/** Bins that a slice may be moved to either side, and how far it is moved in one round. */
-const MARGIN = 200;
+export const BIN: f64 = 0.01;
+/** Bins that anything may be moved to either side, and how far a slice is moved in one round. */
+export const MARGIN = 200;
 const SEARCH = 40;
 /** Darker voxels than exp(-6) of the brightest say nothing about the brightness. */
 const DEPTH: f64 = 6;
@@ -23,6 +23,11 @@ const LEAST_AROUND: f64 = 2;
 
 /** Slices that differ by less from those around them may just show something else. */
 const SLIGHT: f64 = 0.02;
+
+/** How far brightness reaches down from the highest before it says nothing, as a logarithm. */
+export function depthBelow(threshold: f64): f64 {
+  return threshold > 0 ? min(-Math.log(threshold), DEPTH) : DEPTH;
+}
 
 /**
  * The brightness of every slice across an axis. On a logarithmic scale a brighter slice has the
@@ -46,7 +51,7 @@ export class SliceGains {
   ) {
     const brightest = new IntensityRange(image).high;
     const slices = image.dimension(axis);
-    const depth = threshold > 0 ? min(-Math.log(threshold), DEPTH) : DEPTH;
+    const depth = depthBelow(threshold);
     this.gains = new StaticArray<f64>(slices);
     this.trend = new StaticArray<f64>(slices);
     this.weights = new StaticArray<f64>(slices);

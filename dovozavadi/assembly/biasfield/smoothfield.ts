@@ -5,17 +5,10 @@ import { allocate, allocateZeroed, release } from "../base/memory";
 import { TERMS, storeTerms } from "../base/polynomial";
 import { IntensityRange } from "../base/range";
 import { filterVolume, gaussianKernel } from "../base/smooth";
-import { SliceGains } from "./slicegains";
+import { BIN, MARGIN, SliceGains, depthBelow } from "./slicegains";
 
 /** At most so many places are looked at. */
 const PLACES: i32 = 180000;
-
-/** Width of a histogram bin: one percent of brightness. */
-const BIN: f64 = 0.01;
-/** Bins that a place may be moved to either side. */
-const MARGIN = 200;
-/** Darker places than exp(-6) of the brightest say nothing about the brightness. */
-const DEPTH: f64 = 6;
 
 /** Deviations, in bins, with which the histogram is blurred in the first round and from the last on. */
 const WIDEST: f64 = 15;
@@ -58,7 +51,7 @@ export class SmoothField {
     private readonly slices: SliceGains[],
   ) {
     const brightest = new IntensityRange(image).high;
-    const depth = threshold > 0 ? min(-Math.log(threshold), DEPTH) : DEPTH;
+    const depth = depthBelow(threshold);
     this.bins = <i32>Math.ceil(max(depth, 0) / BIN) + 2 * MARGIN + 2;
     const line: usize = 8 * min(PLACES, image.volume);
     this.terms = allocate((TERMS + 3) * line);

@@ -6,7 +6,7 @@ import { ImageBlock } from "../base/image";
 import { allocate, release } from "../base/memory";
 
 /** Of the brightest voxels; air holds noise, and smoothing spreads what is bright. */
-const DARK: f32 = 0.08;
+export const DARK: f32 = 0.08;
 
 /** What its image cuts off has this share of its surface at the image's sides. */
 const CUT_OFF: f64 = 0.05;
@@ -18,13 +18,9 @@ const SHOWN: u8 = 2;
 export class Content {
   /** A byte a voxel: 0 for the empty surroundings. */
   readonly voxels: usize;
-  /** In cubic millimetres, without the margin. */
-  readonly volume: f64;
-  /** The same with the margin, and as a share of the image. */
+  /** In cubic millimetres, and as a share of the image; both with the margin. */
   readonly size: f64;
   readonly share: f64;
-  /** Whether it ends within its image. */
-  readonly isWhole: bool;
   /** Corners of the box that holds it, in millimetres. */
   readonly low: StaticArray<f64> = [Infinity, Infinity, Infinity];
   readonly high: StaticArray<f64> = [-Infinity, -Infinity, -Infinity];
@@ -45,10 +41,7 @@ export class Content {
     memory.fill(this.voxels, UNKNOWN, image.volume);
     this.empty();
     // An image that is dark all over has no surroundings.
-    if (this.count() === 0) memory.fill(this.voxels, SHOWN, image.volume);
-    const voxelVolume = <f64>image.sx * image.sy * image.sz;
-    this.volume = this.count() * voxelVolume;
-    this.isWhole = this.looksWhole();
+    if (!this.hasContent()) memory.fill(this.voxels, SHOWN, image.volume);
     const voxel = <f64>min(image.sx, image.sy);
     const layer: u8 = margin < 0 ? EMPTY : SHOWN;
     for (let n = <i32>Math.round(Math.abs(margin) / voxel); n > 0; n--) this.spread(layer);
@@ -60,16 +53,15 @@ export class Content {
       this.include(1, <f64>((n % this.slice) / this.row) * image.sy);
       this.include(2, <f64>(n / this.slice) * image.sz);
     }
-    this.size = count * voxelVolume;
+    this.size = count * image.sx * image.sy * image.sz;
     this.share = count / image.volume;
   }
 
-  private count(): f64 {
-    let count: f64 = 0;
+  private hasContent(): bool {
     for (let at = this.voxels, end = at + this.image.volume; at < end; at++) {
-      if (load<u8>(at) !== EMPTY) count++;
+      if (load<u8>(at) !== EMPTY) return true;
     }
-    return count;
+    return false;
   }
 
   private include(axis: i32, position: f64): void {
@@ -143,7 +135,8 @@ export class Content {
     release(before);
   }
 
-  private looksWhole(): bool {
+  /** Whether it ends within its image. */
+  isWhole(): bool {
     const image = this.image;
     const x = <f64>image.sy * image.sz;
     const y = <f64>image.sx * image.sz;

@@ -5,11 +5,9 @@
  * frequent as any. Others stay as they are: there, it would only make noise stronger.
  */
 import { ImageBlock } from "../base/image";
+import { DARK } from "./content";
 
 const STEPS: i32 = 1024;
-
-/** What is darker stays as it is: there lies air, and it stays darker than what images show. */
-const DARK: f32 = 0.08;
 
 /** Intensities are crowded when half of them lie within less than this. */
 const CROWDED: f32 = 0.15;
@@ -29,7 +27,10 @@ export function spreadCrowded(levels: ImageBlock[]): void {
   }
 }
 
-/** Where the intensities from 0 to 1 move, in even steps; null when they can stay. */
+/**
+ * Where the intensities from 0 to 1 move, in even steps; null when they can stay. Those of air do, so
+ * that it stays darker than what images show.
+ */
 function curveOf(image: ImageBlock): StaticArray<f32> | null {
   const upTo = new StaticArray<i32>(STEPS + 1);
   for (let at = image.data, end = at + 4 * image.volume; at < end; at += 4) {

@@ -180,8 +180,7 @@ export class LinearObjective extends Objective {
     return cost;
   }
 
-  /** Of the last evaluation's fit. */
-  strain(): f64 {
+  private strain(): f64 {
     return strain(this.mode, this.values, this.resizing);
   }
 

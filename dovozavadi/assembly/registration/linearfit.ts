@@ -222,13 +222,13 @@ export class LinearFit {
     const from = this.froms[level];
     const points = spread(from, FEW_POINTS, this.content);
     // What lies around a head tells how another head lies, though not how a brain lies in it.
-    const all = spread(from, FEW_POINTS);
+    const all: Points | null = this.subject.isCutOut ? null : spread(from, FEW_POINTS);
     const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
     for (let n = 0; n < candidates.length; n++) {
       const candidate = candidates[n];
       this.refine(candidate, level, points, STIFFNESS);
       let likeness = judge(similarity, points);
-      if (!this.subject.isCutOut) {
+      if (all) {
         readTarget(all, this.tos[level], candidate.matrix);
         likeness += judge(similarity, all);
       }
@@ -237,7 +237,7 @@ export class LinearFit {
     }
     sortByCost(candidates);
     points.release();
-    all.release();
+    if (all) all.release();
   }
 
   private refine(

@@ -6,6 +6,7 @@ import { NORMALISED_MUTUAL_INFORMATION, SQUARED_DIFFERENCES, Similarity } from "
 export function clamp<T>(value: T, low: T, high: T): T {
   return min(max(value, low), high);
 }
+
 const FEWEST_BINS: i32 = 8;
 
 /** A joint histogram with fewer points for each cell tells more about chance than about images. */

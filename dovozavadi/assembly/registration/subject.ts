@@ -15,8 +15,7 @@ const HEAD: f64 = 1.7;
 /** Even when it is cut off below, a head is about as large as a brain; a few slices are not. */
 const LEAST_HEAD: f64 = 0.7;
 
-function lengthOf(image: ImageBlock): f64 {
-  const content = new Content(image, 0);
+function lengthOf(content: Content): f64 {
   let longest: f64 = 0;
   for (let axis = 0; axis < 3; axis++) {
     longest = max(longest, content.high[axis] - content.low[axis]);
@@ -36,15 +35,16 @@ export class Subject {
 
   /** `margin` is that of the contents, in units. */
   constructor(reference: ImageBlock, target: ImageBlock, margin: f64) {
-    const one = lengthOf(reference);
-    const other = lengthOf(target);
+    const one = new Content(reference, 0);
+    const other = new Content(target, 0);
     // Beside a brain it doesn't matter how much there is of a muzzle or neck.
-    const length = min(one, other);
-    const unit = length > 0 && max(one, other) < SHORTEST ? length / USUAL : 1;
+    const length = min(lengthOf(one), lengthOf(other));
+    const isSmall = length > 0 && max(lengthOf(one), lengthOf(other)) < SHORTEST;
+    const unit = isSmall ? length / USUAL : 1;
     const ofReference = new Content(reference, margin * unit);
     const ofTarget = new Content(target, margin * unit);
-    const isReferenceBrain = isBrain(ofReference, ofTarget, unit);
-    const isTargetBrain = isBrain(ofTarget, ofReference, unit);
+    const isReferenceBrain = isBrain(one, other, unit);
+    const isTargetBrain = isBrain(other, one, unit);
     const head = isTargetBrain ? ofReference : ofTarget;
     const brain = isTargetBrain ? ofTarget : ofReference;
     this.unit = unit;
@@ -58,7 +58,7 @@ export class Subject {
 
 /** Whether an image shows a brain that was cut out of its head. */
 function isBrain(content: Content, other: Content, unit: f64): bool {
-  if (!content.isWhole) return false;
-  if (unit === 1) return content.volume < LARGEST_BRAIN;
-  return content.volume < (other.isWhole ? HEAD : 1) * other.volume;
+  if (!content.isWhole()) return false;
+  if (unit === 1) return content.size < LARGEST_BRAIN;
+  return content.size < (other.isWhole() ? HEAD : 1) * other.size;
 }
