@@ -111,12 +111,15 @@ describe("linear registration", () => {
       expect(overlapOn(coarse, brain)).toBeGreaterThan(0.84);
     });
 
-    test("is laid on a head of other proportions by what lies within", async () => {
+    test.each([
+      [3, 0.83],
+      [5, 0.8],
+    ])("is laid on a head of other proportions, voxels of %i mm", async (size, least) => {
       const head = await readBrain("mean_reg2mean.nii.gz");
-      const grid = { spacing: [5, 5, 5], interpolation: 1 };
+      const grid = { spacing: [size, size, size], interpolation: 1 };
       const coarse = call(library, "resampleImageWASM", head, grid, 0);
-      const reference = { ...coarse, spacing: [5, 4.5, 5.5] };
-      expect(overlapOn(reference, { ...brain, spacing: [2, 1.8, 2.2] })).toBeGreaterThan(0.8);
+      const reference = { ...coarse, spacing: [size, 0.9 * size, 1.1 * size] };
+      expect(overlapOn(reference, { ...brain, spacing: [2, 1.8, 2.2] })).toBeGreaterThan(least);
     });
   });
 
