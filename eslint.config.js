@@ -6,9 +6,9 @@ import tseslint from "typescript-eslint";
 const rooms = {
   core: [],
   dataobjects: ["core"],
-  legacy: ["dataobjects"],
+  algorithms: ["dataobjects"],
   wasm: ["dataobjects"],
-  modules: ["legacy", "wasm"],
+  modules: ["algorithms", "wasm"],
   coreweb: ["modules"],
   cloud: ["coreweb"],
   webcomponents: ["coreweb"],
@@ -16,6 +16,14 @@ const rooms = {
   webtest: ["webcomponents"],
   export: ["cloud", "webcomponents", "webworker", "webtest"],
   web: ["export"],
+};
+
+/** The folders of the image algorithms in script. */
+const algorithmFolders = {
+  slices: [],
+  filters: ["slices"],
+  connectivity: ["filters"],
+  spect: ["filters"],
 };
 
 /** The folders of the processing modules, each free to use those before it. */
@@ -69,6 +77,7 @@ function arrowsBetween(base, folders) {
 
 const arrows = [
   ...arrowsBetween("./src", rooms),
+  ...arrowsBetween("./src/algorithms", algorithmFolders),
   ...arrowsBetween("./src/modules", moduleFolders),
   ...arrowsBetween("./src/webcomponents", elementFolders),
   {

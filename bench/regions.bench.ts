@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { createClusterNumberImage } from "../src/legacy/qiv_imagealgorithms.js";
-import { roimean } from "../src/legacy/qiv_fmrimatrixconnectivity.js";
+import { createClusterNumberImage } from "../src/algorithms/qiv_imagealgorithms.js";
+import { roimean } from "../src/algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
 import { listClusters } from "../src/webcomponents/regions/clustertable.js";
 import { measure } from "./measure.js";
 

@@ -3,7 +3,7 @@ import * as util from "../src/core/qiv_util.js";
 import type { Plane } from "../src/core/types.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { mapVoxels } from "../src/dataobjects/voxelmapping.js";
-import { QivImageSlicer, type SlicerOptions } from "../src/legacy/qiv_imageslicer.js";
+import { QivImageSlicer, type SlicerOptions } from "../src/algorithms/slices/qiv_imageslicer.js";
 import { measureInTurns } from "./measure.js";
 
 const size = 512;

@@ -3,7 +3,7 @@ import type { OrientationRequest, Vec3 } from "../src/core/types.js";
 import { deriveImage } from "../src/dataobjects/derivedimage.js";
 import { createLinearTransformation } from "../src/dataobjects/qiv_transformationutil.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { resliceImage, smoothImage } from "../src/legacy/qiv_imagesmoothreslice.js";
+import { resliceImage, smoothImage } from "../src/algorithms/qiv_imagesmoothreslice.js";
 import { getModule } from "../src/modules/moduleindex.js";
 
 /** A place in the template where a scan is brighter than it was, in voxels. */

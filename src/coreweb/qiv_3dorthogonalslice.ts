@@ -14,7 +14,11 @@ import type { ColorMapperFunction } from "../core/qiv_util.js";
 import type { Plane, Vec3 } from "../core/types.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../dataobjects/voxelmapping.js";
-import { QivImageSlicer, type QuadPoints, type SlicerOptions } from "../legacy/qiv_imageslicer.js";
+import {
+  QivImageSlicer,
+  type QuadPoints,
+  type SlicerOptions,
+} from "../algorithms/slices/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import type { qivOrthographicCameraControls } from "./qiv_3dorthographiccameracontrols.js";
 import { createDecoration, createPictureMaterial, disposeMeshes } from "./sceneparts.js";

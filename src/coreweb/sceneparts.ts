@@ -11,7 +11,7 @@ import {
   type Texture,
 } from "three";
 import type { Vec3 } from "../core/types.js";
-import type { QuadPoints } from "../legacy/qiv_imageslicer.js";
+import type { QuadPoints } from "../algorithms/slices/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 // It decides what the colours below mean.
 import "./scenerenderer.js";

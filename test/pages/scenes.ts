@@ -17,7 +17,7 @@ import { createRenderer } from "../../src/coreweb/scenerenderer.js";
 import type { Viewer3DElement } from "../../src/coreweb/viewer3delement.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../src/dataobjects/voxelmapping.js";
-import { QivImageSlicer } from "../../src/legacy/qiv_imageslicer.js";
+import { QivImageSlicer } from "../../src/algorithms/slices/qiv_imageslicer.js";
 import { colorsAt, pixelOf } from "./viewpixels.js";
 
 async function loadImage(name: string): Promise<QivWebImage> {

@@ -6,7 +6,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import type { Vec3, VoxelArray } from "../../src/core/types.js";
-import { smoothImage } from "../../src/legacy/gaussiansmoothing.js";
+import { smoothImage } from "../../src/algorithms/filters/gaussiansmoothing.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 
 export const size: Vec3 = [181, 217, 181];

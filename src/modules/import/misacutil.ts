@@ -5,7 +5,7 @@ import { deriveImage } from "../../dataobjects/derivedimage.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import { runTask } from "../framework/tasks.js";
 import { LinearRegistrationModule } from "../registration/linearregistration.js";
 import { MotionCorrectionModule } from "../series/motioncorrection.js";

@@ -7,7 +7,7 @@ import { createLinearTransformation } from "../../dataobjects/qiv_transformation
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import type { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import { QualityMeasuresModule } from "./qualitymeasures.js";
 
 beforeAll(async () => void (await startLibrary()), 120_000);

@@ -4,7 +4,7 @@ import { startLibrary } from "../../../dovozavadi/test/library.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import * as moduleindex from "../moduleindex.js";
 
 beforeAll(async () => void (await startLibrary()), 120_000);

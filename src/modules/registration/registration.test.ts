@@ -8,7 +8,7 @@ import { deriveImage } from "../../dataobjects/derivedimage.js";
 import * as transformationutil from "../../dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
 import type { NamedObjects, ParameterValues } from "../framework/basemodule.js";
 import * as moduleindex from "../moduleindex.js";

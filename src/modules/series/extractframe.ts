@@ -1,7 +1,7 @@
 import type { Dimensions } from "../../core/types.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type {
   ModuleDescription,
   ParameterChange,

@@ -1,6 +1,6 @@
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { ProcessingLibrary } from "../framework/basemodule.js";
 
 /** How the frames are looked at, beside the grid of the result. */

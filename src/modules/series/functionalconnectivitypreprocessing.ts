@@ -1,6 +1,6 @@
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import {
   BaseModule,
   type ModuleDescription,

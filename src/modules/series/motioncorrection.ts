@@ -11,7 +11,7 @@ import {
 } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type {
   ModuleDescription,
   ParameterValues,

@@ -8,8 +8,8 @@ import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectc
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
-import * as connectivity from "../../legacy/qiv_fmrimatrixconnectivity.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as connectivity from "../../algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { NamedObjects, ParameterValues } from "../framework/basemodule.js";
 import * as moduleindex from "../moduleindex.js";
 

@@ -10,8 +10,8 @@ import {
   spectNormalize,
   spectTmap,
   type SpectCluster,
-} from "../../legacy/qiv_imagealgorithms.js";
-import { smoothImage } from "../../legacy/qiv_imagesmoothreslice.js";
+} from "../../algorithms/qiv_imagealgorithms.js";
+import { smoothImage } from "../../algorithms/qiv_imagesmoothreslice.js";
 import {
   BaseModule,
   type ModuleDescription,

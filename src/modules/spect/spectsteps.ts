@@ -1,7 +1,7 @@
 /** Which images and transformations each step of a difference-SPECT study takes and makes. */
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
+import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
 
 export const imageSlots = ["ictal", "interictal", "tmap", "mri"] as const;
 export const xformSlots = [

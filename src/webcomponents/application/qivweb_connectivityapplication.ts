@@ -5,7 +5,7 @@ import { reasonText } from "../../core/reasontext.js";
 import { createFileMenuItem, type FileOptions } from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { objectionToLabels } from "../../legacy/nodecreation.js";
+import { objectionToLabels } from "../../algorithms/connectivity/nodecreation.js";
 import { requirePartner } from "../page/partners.js";
 import type { TopMenuBarElement } from "../page/qivweb_components.js";
 import type { ConnectivityTool } from "../viewer/pagetools.js";

@@ -2,8 +2,8 @@ import type { GUI } from "lil-gui";
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { ClusterRecord } from "../../legacy/qiv_imagealgorithms.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import { ColormapForm, type ImageLimits } from "./colormapform.js";
 import {
   createColormapSettings,

@@ -18,8 +18,11 @@ import type { Vec3 } from "../../core/types.js";
 import { createcopies, createpregeometry } from "../../coreweb/qiv_3dcrosshairgeometry.js";
 // It decides what the colours below mean.
 import "../../coreweb/scenerenderer.js";
-import type { ConnectionGeometry, LineGeometry } from "../../legacy/qiv_connmatrix.js";
-import { qiv_mni2tal } from "../../legacy/qiv_mni2tal.js";
+import type {
+  ConnectionGeometry,
+  LineGeometry,
+} from "../../algorithms/connectivity/qiv_connmatrix.js";
+import { qiv_mni2tal } from "../../algorithms/connectivity/qiv_mni2tal.js";
 
 /** How far each half of the brain stands aside, in millimetres. */
 export const lobeoffset = 10;

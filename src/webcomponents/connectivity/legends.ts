@@ -1,8 +1,8 @@
 /** What stands around the circle: the colours of the lobes, the matrices, and the chosen node. */
 import * as util from "../../core/qiv_util.js";
 import { getfontsize } from "../../core/fontsize.js";
-import type { ConnMatrix } from "../../legacy/qiv_connmatrix.js";
-import type { QivParcellation } from "../../legacy/qiv_parcellation.js";
+import type { ConnMatrix } from "../../algorithms/connectivity/qiv_connmatrix.js";
+import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { drawMatrixPicture } from "./matrixpictures.js";
 import { gui_BrodLabels, gui_Lobes, gui_Networks } from "./vocabulary.js";
 

@@ -1,5 +1,5 @@
 /** What a person asks to see of a connectivity matrix, and what was asked for before. */
-import { displayModes } from "../../legacy/qiv_connmatrix.js";
+import { displayModes } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import {
   codeOf,
   gui_Lobes,

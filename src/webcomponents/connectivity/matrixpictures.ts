@@ -1,5 +1,5 @@
-import type { ConnMatrix } from "../../legacy/qiv_connmatrix.js";
-import type { QivParcellation } from "../../legacy/qiv_parcellation.js";
+import type { ConnMatrix } from "../../algorithms/connectivity/qiv_connmatrix.js";
+import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 
 /** Pictures as something that can be drawn at once at any size. */
 const canvases = new WeakMap<ImageData, HTMLCanvasElement>();

@@ -2,7 +2,7 @@
 import { reasonText } from "../../core/reasontext.js";
 import type { Vec3, VoxelArray, VoxelTypeName } from "../../core/types.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { regularizeObjectmap } from "../../legacy/objectmapsmoothing.js";
+import { regularizeObjectmap } from "../../algorithms/filters/objectmapsmoothing.js";
 import type { RegularizeSettings } from "./regularization.js";
 
 export interface RegularizeJob extends RegularizeSettings {

@@ -10,7 +10,7 @@ import {
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { Qiv_Viewport } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import { buildMosaicControls } from "./mosaiccontrols.js";
 import { createMosaicFields } from "./mosaicfields.js";
 import {

@@ -18,7 +18,7 @@ import { disposeMeshes } from "../../coreweb/sceneparts.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
-import * as imagesmoothreslice from "../../legacy/qiv_imagesmoothreslice.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, followPlane } from "../viewer/linkedcursor.js";
 import {

@@ -8,7 +8,7 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { ClusterRecord } from "../../legacy/qiv_imagealgorithms.js";
+import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
 import type { SignChoice } from "../colors/colormapsettings.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import { createPlaceTable } from "../page/placetable.js";

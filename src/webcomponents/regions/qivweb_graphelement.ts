@@ -2,7 +2,7 @@ import type { Chart } from "chart.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import * as fmrimatrixconnectivity from "../../legacy/qiv_fmrimatrixconnectivity.js";
+import * as fmrimatrixconnectivity from "../../algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
 import type { QivWebDialogElement } from "../page/qivweb_dialogelement.js";
 import { offerSnapshot } from "../page/snapshotdialog.js";
 import type { Grapher } from "../viewer/pagetools.js";

@@ -1,5 +1,5 @@
 import { objectmapcolormap } from "../../core/colortables.js";
-import type { RegionMeans } from "../../legacy/regionmeans.js";
+import type { RegionMeans } from "../../algorithms/connectivity/regionmeans.js";
 
 /** What is known of regions 1, 2 and so on, whose entries stand in this order. */
 export interface RegionData {

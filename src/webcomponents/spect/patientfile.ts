@@ -3,7 +3,7 @@ import type { Vec3 } from "../../core/types.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
+import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
 import {
   imageSlots,
   resultSlots,

@@ -7,7 +7,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { finishBeforeLeaving, markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { SpectCluster } from "../../legacy/qiv_imagealgorithms.js";
+import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
 import { createPageWorkers } from "../../modules/background/pageworkers.js";
 import { diffSpectModule, MissingPart } from "../../modules/spect/diffspect.js";
 import { reslices, type ResliceOperation } from "../../modules/spect/spectsteps.js";

@@ -1,0 +1,99 @@
+/**
+ * Where the nodes of a circle diagram stand: those of the right half of the brain on the half circle
+ * at the left, as in a picture of a patient who faces the reader. All places are canvas pixels.
+ */
+import { getfontsize } from "../../core/fontsize.js";
+
+/** Fractions of a canvas, from its top left corner. */
+export interface CanvasArea {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+export interface CircleScale {
+  /** Left, top, right and bottom. */
+  box: [number, number, number, number];
+  radius: number;
+  /** Between the centres of the half circles. */
+  offset: number;
+  /** Of the arcs that name the lobes. */
+  thickness: number;
+  scalefactor: number;
+}
+
+/** The diagram at scale 1. */
+const design = { radius: 150, offset: 50, thickness: 20, margin: 130, width: 710, height: 400 };
+
+const nothing: CircleScale["box"] = [0, 0, 0, 0];
+
+/** The largest diagram that fits into the area, or null for one that is too low for any. */
+export function fitCircle(
+  { x0, y0, x1, y1 }: CanvasArea,
+  canvas: { width: number; height: number },
+): CircleScale | null {
+  const width = Math.trunc((x1 - x0) * canvas.width);
+  const height = Math.trunc((y1 - y0) * canvas.height);
+  const margin = 3 * getfontsize({ width });
+  const inside = height - 2 * margin;
+  if (inside < 0) return null;
+  const scale = Math.min(width / design.width, inside / design.height);
+  const left = x0 * canvas.width + design.margin * scale + (width - design.width * scale) / 2;
+  const top = y0 * canvas.height + margin + (inside - design.height * scale) / 2;
+  const [radius, offset, thickness] = [design.radius, design.offset, design.thickness].map(
+    (length) => length * scale,
+  );
+  const across = 2 * radius + 5 * thickness;
+  return {
+    box: [left, top, left + across + offset, top + across],
+    radius,
+    offset,
+    thickness,
+    scalefactor: scale,
+  };
+}
+
+export const noCircle: CircleScale = {
+  box: nothing,
+  radius: 0,
+  offset: 0,
+  thickness: 0,
+  scalefactor: 0,
+};
+
+/** The first and last circle positions of a half circle; it is empty when the last comes first. */
+export type HalfCircle = [first: number, last: number];
+
+/** Half circles run from top to bottom; one node alone stands in the middle. */
+function shareOf(position: number, [first, last]: HalfCircle): number {
+  return last > first ? (position - first) / (last - first) : 0.5;
+}
+
+/** Degrees against the clock from the left, 0 to 360. */
+export function angleOf(position: number, half: HalfCircle, isleft: boolean): number {
+  const turn = 180 * shareOf(position, half);
+  const angle = isleft ? 270 + turn : 270 - turn;
+  return angle > 360 ? angle - 360 : angle;
+}
+
+/** The short way between two angles in degrees, also over the end of the circle. */
+export function angleBetween(a: number, b: number): number {
+  const difference = Math.abs(a - b) % 360;
+  return Math.min(difference, 360 - difference);
+}
+
+/** What an arc from one position to another covers, in canvas angles: radians with the clock. */
+export function arcOf(
+  first: number,
+  last: number,
+  half: HalfCircle,
+  isleft: boolean,
+): [from: number, to: number] {
+  const share = (position: number) =>
+    half[1] > half[0] ? (position - half[0]) / (half[1] - half[0]) : position < first ? 0 : 1;
+  const degrees = isleft
+    ? [270 - 180 * share(last + 0.5), 270 - 180 * share(first - 0.5)]
+    : [270 + 180 * share(first - 0.5), 270 + 180 * share(last + 0.5)];
+  return degrees.map((angle) => (angle * Math.PI) / 180) as [number, number];
+}

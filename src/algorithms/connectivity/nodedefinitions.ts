@@ -1,0 +1,102 @@
+/** Files that list the regions of the brain which a connectivity matrix speaks of. */
+import type { JsonRecord } from "../../core/types.js";
+
+/** One region, as files hold it. */
+export interface NodeEntry {
+  /** MNI millimetres; x grows towards the right. */
+  x: number;
+  y: number;
+  z: number;
+  /** Codes of lobe, a second label, network and Brodmann area. */
+  attr: number[];
+}
+
+export interface NodeDefinitions {
+  description: string;
+  nodes: NodeEntry[];
+}
+
+/** Codes are entries of small tables; larger ones would also get the circle's order wrong. */
+const largestCode = 999;
+
+export const noDescription = "unknown";
+
+function checkNodes(filename: string, nodes: NodeEntry[]): void {
+  const bad = nodes.findIndex(
+    ({ x, y, z, attr }) =>
+      ![x, y, z].every(Number.isFinite) ||
+      attr.length === 0 ||
+      !attr.every((code) => Number.isInteger(code) && code >= 0 && code <= largestCode),
+  );
+  if (bad >= 0) throw new Error(`${filename} has no valid place and codes for node ${bad + 1}`);
+  // A circle needs two ends.
+  if (nodes.length < 2) throw new Error(`${filename} holds fewer than two nodes`);
+}
+
+function parseRecord(text: string, filename: string): JsonRecord {
+  let record: unknown = null;
+  try {
+    record = JSON.parse(text);
+  } catch {
+    // The message below names the file.
+  }
+  if (typeof record === "object" && record !== null) return record as JsonRecord;
+  throw new Error(`${filename} is not a valid JSON File --pick something with a .json extension`);
+}
+
+/** Counts may stand there as texts. */
+function readCount(filename: string, value: unknown, available: number, what: string): number {
+  const count = Number(value);
+  if (Number.isInteger(count) && count >= 0 && count <= available) return count;
+  throw new Error(`${filename} announces ${String(value)} ${what}, and holds ${available}`);
+}
+
+export function parseNodeJson(text: string, filename: string): NodeDefinitions {
+  const record = parseRecord(text, filename);
+  if (record.qivformat !== "Parcellation") {
+    throw new Error(`Bad JSON File ${filename} element qivformat does not equal "Parcellation"`);
+  }
+  const entries: unknown[] = Array.isArray(record.rois) ? record.rois : [];
+  const count = readCount(filename, record.numpoints, entries.length, "nodes");
+  const nodes = entries.slice(0, count).map((entry) => {
+    const { x, y, z, attr } = (entry ?? {}) as Record<string, unknown>;
+    const codes: unknown[] = Array.isArray(attr) ? attr : [];
+    const used = readCount(filename, record.numattr, codes.length, "codes a node");
+    return { x: Number(x), y: Number(y), z: Number(z), attr: codes.slice(0, used).map(Number) };
+  });
+  checkNodes(filename, nodes);
+  const { description } = record;
+  return { nodes, description: typeof description === "string" ? description : noDescription };
+}
+
+/** The older form: a node a line, its numbers each after one blank. */
+export function parseNodeMap(text: string, filename: string): NodeDefinitions {
+  const lines = text.split("\n");
+  if (lines[0].trim() !== "#MapFile") {
+    throw new Error(`${filename} is not a valid node definition file`);
+  }
+  const [count, codes] = [1, 2].map((line) => parseInt((lines[line] ?? "").trim(), 10));
+  if (!(count >= 0 && codes >= 0))
+    throw new Error(`${filename} is not a valid node definition file`);
+  const first = 4;
+  if (lines.length < first + count) throw new Error(`${filename} file is too short`);
+  const nodes = lines.slice(first, first + count).map((line) => {
+    // An empty field is a 0.
+    const [x, y, z, ...attr] = line.replace(/\r$/, "").split(" ").map(Number);
+    return { x, y, z, attr: attr.slice(0, codes) };
+  });
+  if (nodes.some(({ attr }) => attr.length < codes))
+    throw new Error(`${filename} file is too short`);
+  checkNodes(filename, nodes);
+  return { nodes, description: lines[first + count + 1] ?? noDescription };
+}
+
+export function formatNodeJson({ nodes, description }: NodeDefinitions): string {
+  return JSON.stringify({
+    qivformat: "Parcellation",
+    numpoints: nodes.length,
+    numattr: nodes[0]?.attr.length ?? 0,
+    description,
+    rois: nodes.map(({ x, y, z, attr }) => ({ x, y, z, attr })),
+  });
+}

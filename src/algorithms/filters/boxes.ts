@@ -1,0 +1,13 @@
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+
+/** First and last index along x, y and z, both inside the box. */
+export type Bounds = [i0: number, i1: number, j0: number, j1: number, k0: number, k1: number];
+
+/** The rows of a box inside an image, each with the place of its first voxel in the volume. */
+export function* rowsOf(
+  image: QivWebImage,
+  [i0, , j0, j1, k0, k1]: Bounds,
+): Generator<[j: number, k: number, start: number]> {
+  const [x, y] = image.getDimensions();
+  for (let k = k0; k <= k1; k++) for (let j = j0; j <= j1; j++) yield [j, k, i0 + x * (j + y * k)];
+}

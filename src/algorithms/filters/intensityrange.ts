@@ -1,0 +1,136 @@
+/** Where most intensities of an image lie, and intensities brought into a range. */
+import * as util from "../../core/qiv_util.js";
+import type { VoxelArray } from "../../core/types.js";
+import { forEachBlock, rangeOf } from "../../core/voxelblocks.js";
+import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { codesOf, type VoxelCodes } from "../slices/voxelcodes.js";
+
+type Values = VoxelArray | number[];
+
+type Range = [low: number, high: number];
+
+const bins = 256;
+
+function asVoxels(values: Values): VoxelArray {
+  return Array.isArray(values) ? Float64Array.from(values) : values;
+}
+
+/** How many values lie in each of 256 equal parts of the range between the smallest and the largest. */
+interface Histogram {
+  range: Range;
+  counts: Float64Array;
+  /** Bins for a step of 1. */
+  scale: number;
+}
+
+const scaleOf = ([minimum, maximum]: Range) => (bins - 1) / Math.max(maximum - minimum, 0.001);
+
+/** Counts every value by itself, which takes only one pass. */
+function countCodes({ codes, count, valueOf }: VoxelCodes): Histogram {
+  const values = new Float64Array(count);
+  for (let i = 0; i < codes.length; i++) values[codes[i]]++;
+  const range: Range = [Infinity, -Infinity];
+  values.forEach((number, code) => {
+    if (number === 0) return;
+    range[0] = Math.min(range[0], valueOf(code));
+    range[1] = Math.max(range[1], valueOf(code));
+  });
+  const scale = scaleOf(range);
+  const counts = new Float64Array(bins);
+  values.forEach((number, code) => {
+    if (number > 0) counts[Math.floor(scale * (valueOf(code) - range[0]))] += number;
+  });
+  return { range, counts, scale };
+}
+
+function histogramOf(voxels: VoxelArray): Histogram {
+  const voxelcodes = codesOf(voxels);
+  if (voxelcodes && voxels.length > voxelcodes.count) return countCodes(voxelcodes);
+  const range = rangeOf(voxels);
+  const scale = scaleOf(range);
+  const counts = new Float64Array(bins);
+  forEachBlock([voxels], ([values]) => {
+    for (let i = 0; i < values.length; i++) counts[Math.floor(scale * (values[i] - range[0]))]++;
+  });
+  return { range, counts, scale };
+}
+
+function robustRangeOf(
+  { range: [minimum, maximum], counts, scale }: Histogram,
+  total: number,
+  lowFraction: number,
+  highFraction: number,
+): Range {
+  const binPassing = (fraction: number) => {
+    let sum = 0;
+    return counts.findIndex((count) => (sum += count) / total > fraction);
+  };
+  const low = binPassing(lowFraction);
+  const high = binPassing(highFraction);
+  return [low < 0 ? minimum : low / scale + minimum, high < 0 ? maximum : high / scale + minimum];
+}
+
+/**
+ * The intensities where the cumulative histogram passes two fractions of all values. What is not a
+ * number lies in no bin but counts as a value. A `perhigh` of 0 means the default.
+ */
+export function arrayRobustRange(arr: Values, perlow = 0.01, perhigh = 0.99): Range {
+  const values = asVoxels(arr);
+  const lowFraction = util.range(Number.isNaN(perlow) ? 0.01 : perlow, 0, 0.999);
+  const highFraction = util.range(perhigh || 0.99, lowFraction + 0.001, 1);
+  if (lowFraction === 0 && highFraction === 1) return rangeOf(values);
+  return robustRangeOf(histogramOf(values), values.length, lowFraction, highFraction);
+}
+
+/** By the range that an image keeps, which is another array whenever it was computed anew. */
+const robustRanges = new WeakMap<Range, Range>();
+
+/**
+ * The range of an image's intensities, and where all but the lowest and the highest hundredth lie.
+ * Both are computed once, until the image is told to compute its range anew.
+ */
+export function imageIntensityRanges(image: QivWebImage): { full: Range; robust: Range } {
+  const { internal, voxels } = image;
+  let robust = robustRanges.get(internal.range);
+  if (!robust) {
+    const histogram = histogramOf(voxels);
+    internal.range = histogram.range;
+    robust = robustRangeOf(histogram, voxels.length, 0.01, 0.99);
+    robustRanges.set(internal.range, robust);
+  }
+  return { full: [...internal.range], robust: [...robust] };
+}
+
+/** Spreads what lies between the thresholds over the whole numbers from 0 to `newmaxvalue`. */
+export function arrayNormalize(
+  arr: Values,
+  newarr: Values,
+  tlow: number,
+  thigh: number,
+  newmaxvalue = 64,
+): void {
+  const span = thigh - tlow;
+  const greatest = newmaxvalue || 64;
+  forEachBlock([asVoxels(arr)], ([block], start) => {
+    for (let i = 0; i < block.length; i++) {
+      const value = util.range(block[i] - tlow, 0, span);
+      newarr[start + i] = span > 0 ? Math.floor((value * greatest) / span + 0.5) : 0;
+    }
+  });
+}
+
+/** The image in whole numbers from 0 to `newmaxvalue`; `outdata` gets the range that was spread. */
+export function imageNormalize(
+  input: QivWebImage,
+  perlow = 0.01,
+  perhigh = 0.99,
+  newmaxvalue = 1024,
+  outdata: { range?: [low: number, high: number] } = {},
+): QivWebImage {
+  const output = deriveImage(input, { type: "short" });
+  const range = arrayRobustRange(input.voxels, perlow, perhigh);
+  outdata.range = range;
+  arrayNormalize(input.voxels, output.voxels, ...range, Math.min(newmaxvalue || 1024, 16384));
+  return forgetIntensities(output);
+}

@@ -1,0 +1,23 @@
+/** Image algorithms that need no processing library. */
+import { deriveImage } from "../dataobjects/derivedimage.js";
+import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import * as util from "../core/qiv_util.js";
+
+export { computeCC } from "../core/qiv_util.js";
+export * from "./filters/displacementfields.js";
+export { generateKernel, smoothImage } from "./filters/gaussiansmoothing.js";
+export * from "./filters/imageresampling.js";
+export * from "./filters/intensityrange.js";
+
+/**
+ * One volume of a series as the first of an image with one frame. `frame` counts all volumes, those
+ * of the first component first; the image keeps room for as many components as the series has.
+ */
+export function imageExtractFrame(input: QivWebImage, frame = 0): QivWebImage {
+  const output = deriveImage(input, { numframes: 1 });
+  const [x, y, z, frames, components] = input.getDimensions();
+  const volume = x * y * z;
+  const first = util.range(frame || 0, 0, frames * components - 1) * volume;
+  output.voxels.set(input.voxels.subarray(first, first + volume));
+  return output;
+}

@@ -1,0 +1,263 @@
+/** Brain scans of two states of one patient made comparable, and where they differ. */
+import type { Vec3, VoxelArray } from "../../core/types.js";
+import { forEachBlock } from "../../core/voxelblocks.js";
+import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { clusterFilter, createClusterNumberImage } from "../filters/clusters.js";
+
+const isSameGrid = (image: QivWebImage, other: QivWebImage) => {
+  const dimensions = other.getDimensions();
+  return [0, 1, 2].every((axis) => image.getDimensions()[axis] === dimensions[axis]);
+};
+
+/**
+ * Goes through those voxels that both images have, those of frames beyond the shorter one left out,
+ * and keeps in a new float image what `combine` makes of `values` by `others`.
+ */
+function combineWith(
+  image: QivWebImage,
+  other: QivWebImage,
+  combine: (values: Float64Array, others: Float64Array) => void,
+): QivWebImage {
+  const output = deriveImage(image, { type: "float" });
+  if (!isSameGrid(image, other))
+    throw new Error(
+      `Cannot mask image, as mask and image have different dimensions ` +
+        `${image.getDimensions()} vs ${other.getDimensions()}`,
+    );
+  const shared = Math.min(image.voxels.length, other.voxels.length);
+  forEachBlock(
+    [image.voxels.subarray(0, shared), other.voxels.subarray(0, shared)],
+    ([values, others], start) => {
+      combine(values, others);
+      output.voxels.set(values, start);
+    },
+  );
+  return output;
+}
+
+/** The image where the mask is above 0, and zeros elsewhere. */
+export function maskImage(image: QivWebImage, mask: QivWebImage): QivWebImage {
+  return combineWith(image, mask, (values, marks) => {
+    for (let i = 0; i < values.length; i++) if (!(marks[i] > 0)) values[i] = 0;
+  });
+}
+
+/** The product of two images, voxel by voxel; frames that `image2` lacks become zeros. */
+export function multiplyImages(image1: QivWebImage, image2: QivWebImage): QivWebImage {
+  return combineWith(image1, image2, (values, factors) => {
+    for (let i = 0; i < values.length; i++) values[i] *= factors[i];
+  });
+}
+
+function meanAbove(voxels: VoxelArray, limit: number): number {
+  let sum = 0;
+  let count = 0;
+  forEachBlock([voxels], ([values]) => {
+    for (let i = 0; i < values.length; i++) {
+      if (!(values[i] > limit)) continue;
+      sum += values[i];
+      count++;
+    }
+  });
+  return sum / count;
+}
+
+function meanOf(voxels: VoxelArray): number {
+  let sum = 0;
+  forEachBlock([voxels], ([values]) => {
+    for (let i = 0; i < values.length; i++) sum += values[i];
+  });
+  return sum / voxels.length;
+}
+
+/**
+ * Scales a scan so that the mean of its brain is 50, and clears what is 40 or less then. To the
+ * brain belongs what is brighter than an eighth of the mean of the whole image.
+ */
+export function spectNormalize(image: QivWebImage): QivWebImage {
+  const output = forgetIntensities(deriveImage(image, { type: "float" }));
+  const scale = 50 / meanAbove(image.voxels, meanOf(image.voxels) / 8);
+  forEachBlock([image.voxels], ([values], start) => {
+    for (let i = 0; i < values.length; i++) {
+      const value = values[i] * scale;
+      values[i] = value > 40 ? value : 0;
+    }
+    output.voxels.set(values, start);
+  });
+  return output;
+}
+
+/**
+ * How far the difference of two scans lies from the mean difference of healthy people, in standard
+ * deviations of theirs. It is 0 where either scan or the deviation is not above 0.
+ */
+export function spectTmap(
+  ictal: QivWebImage,
+  interictal: QivWebImage,
+  templatesigma: QivWebImage,
+  templatemean: QivWebImage | null = null,
+): QivWebImage {
+  const images = [ictal, interictal, templatesigma, ...(templatemean ? [templatemean] : [])];
+  if (!images.every((image) => isSameGrid(ictal, image)))
+    throw new Error(
+      `Cannot process spect images that have different dimensions ${ictal.getDimensions()} vs ` +
+        `${interictal.getDimensions()} vs template=${templatesigma.getDimensions()},` +
+        `${(templatemean ?? templatesigma).getDimensions()}`,
+    );
+  const output = forgetIntensities(deriveImage(templatesigma, { type: "float" }));
+  const shared = Math.min(...images.map(({ voxels }) => voxels.length));
+  const voxels = images.map((image) => image.voxels.subarray(0, shared));
+  forEachBlock(voxels, ([during, between, sigma, mean], start) => {
+    for (let i = 0; i < sigma.length; i++) {
+      const isKnown = sigma[i] > 0 && during[i] > 0 && between[i] > 0;
+      sigma[i] = isKnown ? (during[i] - between[i] - (mean ? mean[i] : 0)) / sigma[i] : 0;
+    }
+    output.voxels.set(sigma, start);
+  });
+  return output;
+}
+
+/** Significance levels that may be asked for, each with its t value at 13 degrees of freedom. */
+const levels = [
+  { level: 0.01, threshold: 2.64951 },
+  { level: 0.005, threshold: 3.00977 },
+  { level: 0.001, threshold: 3.85352 },
+];
+const otherLevel = { level: 0.05, threshold: 1.76885 };
+
+/**
+ * How smooth the scans are along x, y and z: voxels across a resolution element (resel), and their
+ * reciprocals as the method gives them.
+ */
+const reselVolume = 8.6 * 8.3 * 9.15;
+const [fx, fy, fz] = [0.11627907, 0.120481928, 0.109289617];
+
+/** Expected Euler characteristic of a t field above a threshold, for 0 to 3 dimensions. */
+function eulerDensities(level: number, t: number): number[] {
+  const q = (1 + t ** 2 / 13) ** -6;
+  return [level, 0.265 * q, 0.1727 * t * q, 0.1169 * q * ((12 * t ** 2) / 13 - 1)];
+}
+
+/** How many clusters chance alone would make in a map, by the size and shape of what isn't 0. */
+function spectComputeExpectedNumberOfClusters(tmap: QivWebImage, eulerDensity: number[]): number {
+  const [x, y, z] = tmap.getDimensions();
+  const inside = new Uint8Array(x * y * z);
+  forEachBlock([tmap.voxels.subarray(0, inside.length)], ([values], start) => {
+    for (let i = 0; i < values.length; i++) inside[start + i] = Number(values[i] !== 0);
+  });
+
+  // Voxels, edges between neighbours, faces of four and cubes of eight.
+  let [V, Ex, Ey, Ez, Fxy, Fyz, Fxz, C] = [0, 0, 0, 0, 0, 0, 0, 0];
+  const [dy, dz] = [x, x * y];
+  for (let k = 0; k < z - 1; k++)
+    for (let j = 0; j < y - 1; j++)
+      for (let i = 0, n = j * dy + k * dz; i < x - 1; i++, n++) {
+        if (!inside[n]) continue;
+        const ex = inside[n + 1];
+        const ey = inside[n + dy];
+        const ez = inside[n + dz];
+        const fxy = ex & ey & inside[n + 1 + dy];
+        const fyz = ey & ez & inside[n + dy + dz];
+        const fxz = ex & ez & inside[n + 1 + dz];
+        V++;
+        Ex += ex;
+        Ey += ey;
+        Ez += ez;
+        Fxy += fxy;
+        Fyz += fyz;
+        Fxz += fxz;
+        C += fxy & fyz & fxz & inside[n + 1 + dy + dz];
+      }
+
+  const resels = [
+    V - Ex - Ey - Ez + Fxy + Fxz + Fyz - C,
+    (Ex - Fxy - Fxz + C) * fx + (Ey - Fxy - Fyz + C) * fy + (Ez - Fyz - Fxz + C) * fz,
+    (Fxy - C) * fx * fy + (Fxz - C) * fx * fz + (Fyz - C) * fy * fz,
+    C * fx * fy * fz,
+  ];
+  return resels.reduce((sum, count, dimension) => sum + count * eulerDensity[dimension], 0);
+}
+
+/** A cluster of voxels in which two scans differ more than chance would have it. */
+export interface SpectCluster {
+  /** The row of a table: index, place, size, peak and both p-values between tabs. */
+  string: string;
+  /** Counts the clusters from 1 on as they were found. */
+  index: number;
+  /** In voxels. */
+  size: number;
+  /** The voxel with the highest peak. */
+  coords: Vec3;
+  clusterPvalue: number;
+  /** Corrected for the many places where a cluster could have been. */
+  correctPvalue: number;
+  /** Negative where the scan is darker. */
+  maxt: number;
+}
+
+/** The strongest voxel of each cluster by its number: its index and absolute value. */
+function findPeaks(tmap: QivWebImage, clusters: QivWebImage, count: number) {
+  const [x, y, z] = tmap.getDimensions();
+  const peaks = Array.from({ length: count }, () => ({ voxel: 0, value: 0 }));
+  const volumes = [tmap, clusters].map(({ voxels }) => voxels.subarray(0, x * y * z));
+  forEachBlock(volumes, ([values, marks], start) => {
+    for (let i = 0; i < values.length; i++) {
+      if (marks[i] < 1) continue;
+      const peak = peaks[marks[i]];
+      const value = Math.abs(values[i]);
+      if (value > peak.value) Object.assign(peak, { voxel: start + i, value });
+    }
+  });
+  return peaks;
+}
+
+/**
+ * The clusters in which the first volume of a t-map passes the threshold of a significance level
+ * (0.01, 0.005 or 0.001, else 0.05), upwards if `positive` and else downwards. `image` keeps those
+ * of `extent` voxels and more, `stats` lists those of more than that, the largest first.
+ */
+export function processDiffSPECTImageTmap(
+  tmapimage: QivWebImage,
+  sigThr: number,
+  extent: number,
+  positive: boolean,
+): { image: QivWebImage; stats: SpectCluster[] } {
+  const { level, threshold } =
+    levels.find((known) => Math.abs(sigThr - known.level) < 0.001) ?? otherLevel;
+  console.log(`+++++ thresholding using tscore=${threshold}( pvalue =${level})`);
+  const densities = eulerDensities(level, threshold);
+  const expectedResels = level / densities[3];
+  const expectedClusters = spectComputeExpectedNumberOfClusters(tmapimage, densities);
+
+  const onesided = deriveImage(tmapimage);
+  const [x, y, z] = tmapimage.getDimensions();
+  forEachBlock([tmapimage.voxels.subarray(0, x * y * z)], ([values], start) => {
+    for (let i = 0; i < values.length; i++)
+      if (positive ? values[i] < 0 : values[i] > 0) values[i] = 0;
+    onesided.voxels.set(values, start);
+  });
+  const clusters = createClusterNumberImage(onesided, threshold, true);
+  const image = clusterFilter(onesided, clusters, extent);
+
+  const stats: SpectCluster[] = [];
+  const { clusterhist, clusterimage, numclusters } = clusters;
+  const peaks = findPeaks(tmapimage, clusterimage, numclusters);
+  for (let cluster = 1; cluster < numclusters; cluster++) {
+    const size = clusterhist[cluster];
+    if (size <= extent) continue;
+    const { voxel, value } = peaks[cluster];
+    const row = Math.floor(voxel / x);
+    const coords: Vec3 = [voxel % x, row % y, Math.floor(row / y)];
+    const resels = size / reselVolume;
+    const clusterPvalue = Math.exp(-(((1.3378 / expectedResels) * resels) ** (2 / 3)));
+    const correctPvalue = 1 - Math.exp(-expectedClusters * clusterPvalue);
+    const index = stats.length + 1;
+    const maxt = positive ? value : -value;
+    const pvalues = [clusterPvalue, correctPvalue].map((p) => p.toFixed(12));
+    const string = [index, ...coords, size, value.toFixed(4), ...pvalues].join("\t");
+    stats.push({ string, index, size, coords, clusterPvalue, correctPvalue, maxt });
+  }
+  stats.sort((first, second) => second.size - first.size);
+  return { image, stats };
+}
