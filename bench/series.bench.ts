@@ -3,7 +3,7 @@ import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { getModule } from "../src/modules/moduleindex.js";
 import { launchBrowser, moduleUrl, openPage } from "../test/browser.js";
 import { measure } from "./measure.js";
-import type * as movingseries from "./movingseries.js";
+import type * as movingSeries from "./movingseries.js";
 
 test("a page corrects the motion of a series", async () => {
   const browser = await launchBrowser();
@@ -12,7 +12,7 @@ test("a page corrects the motion of a series", async () => {
     const frames = 400;
     const { seconds, longestPause, error, cores } = await page.evaluate(
       async ([address, frames]) => {
-        const { correctMovingSeries } = (await import(address)) as typeof movingseries;
+        const { correctMovingSeries } = (await import(address)) as typeof movingSeries;
         return correctMovingSeries(frames);
       },
       [moduleUrl("bench/movingseries.ts"), frames] as const,

@@ -57,9 +57,9 @@ test("slices of an overlay that lies tilted in its image", async () => {
   struct.srow_y = [-0.17, 0.98, 0.1, 5];
   struct.srow_z = [-0.1, -0.1, 0.99, 7];
   const slicers = slicersOf(image, { overlay: mapVoxels(image, overlay) });
-  const paintAll = (isblended: boolean) => () => {
+  const paintAll = (isBlended: boolean) => () => {
     for (const slicer of slicers) {
-      slicer.setblending(isblended);
+      slicer.setBlending(isBlended);
       paint(slicer);
     }
   };

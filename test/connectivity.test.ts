@@ -118,7 +118,7 @@ test("slices keep their frames and letters, whatever is drawn beside them", asyn
       const canvas = viewer.getLayoutController()!.getcanvas();
       const context = canvas.getContext("2d")!;
       return [0, 1, 2].map((plane) => {
-        const { x0, x1, y0 } = viewer.getplacedviewports()[plane];
+        const { x0, x1, y0 } = viewer.getPlacedViewports()[plane];
         const bottom = Math.floor((1 - y0) * canvas.height) - 2;
         const width = Math.floor((x1 - x0) * canvas.width) - 4;
         const { data } = context.getImageData(x0 * canvas.width + 2, bottom, width, 1);

@@ -46,7 +46,7 @@ async function chooseFile(page: Page, menu: string, item: string, file: string |
 test("scans of the command line are processed and saved, and no failure costs one of them", async () => {
   ["one.nii.gz", "two.nii.gz"].forEach(bringBrain);
   const words = ["dualviewer", "one.nii.gz", "two.nii.gz"];
-  desktop = await Desktop.start({ application, words, workingfolder: folder });
+  desktop = await Desktop.start({ application, words, workingFolder: folder });
   const page = await desktop.page(0);
   await page.getByRole("button", { name: "Do not show this next time" }).click();
   await expect.poll(() => shownIn(page)).toEqual(["one.nii.gz", "two.nii.gz"].map(inFolder));
@@ -98,13 +98,13 @@ test("scans of the command line are processed and saved, and no failure costs on
   expect(desktop.errors).toEqual([]);
   await desktop.closeWindow(0);
   expect(page.isClosed()).toBe(true);
-  expect(desktop.exitcode).toBe(0);
+  expect(desktop.exitCode).toBe(0);
 });
 
 test("the logo leads to further applications, and the console shows what long jobs tell", async () => {
   bringBrain("one.nii.gz");
   const words = ["viewer", "one.nii.gz"];
-  desktop = await Desktop.start({ application, words, workingfolder: folder });
+  desktop = await Desktop.start({ application, words, workingFolder: folder });
   const viewer = await desktop.page(0);
   await viewer.getByRole("button", { name: "Do not show this next time" }).click();
   await expect.poll(() => shownIn(viewer)).toEqual([inFolder("one.nii.gz")]);
@@ -142,9 +142,9 @@ test("the logo leads to further applications, and the console shows what long jo
 
   expect(desktop.errors).toEqual([]);
   for (const index of [0, 1]) await desktop.closeWindow(index);
-  expect(desktop.exitcode).toBeNull();
+  expect(desktop.exitCode).toBeNull();
   await desktop.closeWindow(2);
-  expect(desktop.exitcode).toBe(0);
+  expect(desktop.exitCode).toBe(0);
 });
 
 test("neither pages of the web nor frames nor links of files reach the disk", async () => {

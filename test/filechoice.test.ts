@@ -31,14 +31,14 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 /** What the callback receives, or the alert that the user sees in its place. */
-const ask = (source: string, fileopts: FileOptions, initialname?: string) =>
+const ask = (source: string, fileopts: FileOptions, initialName?: string) =>
   page.evaluate(
-    async ([source, fileopts, initialname]) => {
+    async ([source, fileopts, initialName]) => {
       const { webfileutil, webutil } = gallery;
       webutil.dismissAlerts();
       document.querySelectorAll(".alert").forEach((alert) => alert.remove());
       webfileutil.setMode(source, false);
-      const options = { ...fileopts, initialCallback: () => initialname };
+      const options = { ...fileopts, initialCallback: () => initialName };
       return new Promise<unknown>((resolve) => {
         webfileutil.genericFileCallback(options, (...handles) =>
           resolve(typeof handles[0] === "string" ? JSON.parse(handles[0]) : handles),
@@ -46,7 +46,7 @@ const ask = (source: string, fileopts: FileOptions, initialname?: string) =>
         setTimeout(() => resolve(document.querySelector(".alert")?.textContent.trim()), 50);
       });
     },
-    [source, fileopts, initialname] as const,
+    [source, fileopts, initialName] as const,
   );
 
 const needsServer = "You need to connect to a local fileserver before this operation.";

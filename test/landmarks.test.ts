@@ -135,10 +135,10 @@ test.each(["RAS", "LPS"])(
       const columns = colors.flatMap(([r, g], i) => (isit(r, g) ? [i % clip.width] : []));
       return columns.reduce((sum, column) => sum + column, 0) / columns.length;
     };
-    const isred = (red: number, green: number) => red > 200 && green < 50;
-    await expect.poll(() => columnOf(isred)).toBeGreaterThan(0);
+    const isRed = (red: number, green: number) => red > 200 && green < 50;
+    await expect.poll(() => columnOf(isRed)).toBeGreaterThan(0);
     const block = await columnOf((red, green) => red > 150 && green > 150);
-    expect(Math.abs((await columnOf(isred)) - block)).toBeLessThan(20);
+    expect(Math.abs((await columnOf(isRed)) - block)).toBeLessThan(20);
     await page.close();
   },
 );

@@ -84,24 +84,24 @@ test("one menu takes the entries of two, and those for insiders follow when they
 });
 
 test("two images are registered in the background as on the page, which answers meanwhile", async () => {
-  const register = async (hasworker: boolean) => {
+  const register = async (hasWorker: boolean) => {
     const address = `dualviewer.html?image=${coarse}&image2=${coarse}&overlay=${atlas}`;
     const page = await openImages(user, address, 2);
     await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
     const before = await shownIn(page);
-    await page.evaluate((hasworker) => {
-      if (!hasworker) document.querySelector("qivweb-webworkercontroller")!.remove();
+    await page.evaluate((hasWorker) => {
+      if (!hasWorker) document.querySelector("qivweb-webworkercontroller")!.remove();
       const [, viewer] = document.querySelectorAll("qivweb-orthogonalviewer");
       const moved = new globalThis.qivaraweb.QivWebImage();
       moved.parseNII(viewer.getimage()!.serializeToNII(), "None");
       moved.voxels.copyWithin(3, 0);
       viewer.setimage(moved);
-    }, hasworker);
+    }, hasWorker);
 
     await choose(page, "Registration", "Linear Registration");
     await press(page, "Linear Registration", "Run");
     const busy = panelOf(page, "Linear Registration").locator(".qivwebactive");
-    if (hasworker) {
+    if (hasWorker) {
       await page.getByText("Invoking Module linearRegistration").waitFor();
       const cursor = panelOf(page, "Viewer 1 Controls").locator(".lil-number input").first();
       await cursor.fill("30");

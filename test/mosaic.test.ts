@@ -72,8 +72,8 @@ test("the brain and its areas show in their colours, left on the right and the f
         atlas.getVoxel([Math.round(x / size), Math.round(y / size), z / size]);
       const label = (x: number, y: number, z: number) => {
         // Places on the border of two coarse voxels may show either.
-        const isinside = size === 1 || (x % 2 === 0 && y % 2 === 0);
-        const value = isinside ? labelAt(x, y, z) : 0;
+        const isInside = size === 1 || (x % 2 === 0 && y % 2 === 0);
+        const value = isInside ? labelAt(x, y, z) : 0;
         return value > 0 ? colorOf(areas, value) : "";
       };
       const expected = expectedFrom(label);
@@ -84,9 +84,9 @@ test("the brain and its areas show in their colours, left on the right and the f
       [140, 200],
       [40, 20],
     ].map(([x, y]) => pixelOf(views[0]!, [x, y, 62]));
-    return { plain, expectedPlain, labelled, isturned: right < left && front < back };
+    return { plain, expectedPlain, labelled, isTurned: right < left && front < back };
   });
-  expect(seen.isturned).toBe(true);
+  expect(seen.isTurned).toBe(true);
   expect(seen.plain).toEqual(seen.expectedPlain);
   expect(new Set(seen.plain.flat()).size).toBeGreaterThan(30);
   for (const { painted, expected } of seen.labelled) {
@@ -101,7 +101,7 @@ test("all slices of thick, thin and tiny stacks can be seen", async () => {
   const { page, errors } = await openMosaic();
   const greys = await page.evaluate(() => {
     const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicpage;
-    const showstack = (count: number, spacing: [number, number, number]) => {
+    const showStack = (count: number, spacing: [number, number, number]) => {
       const stack = makeImage([40, 40, count], spacing, "uchar", (_i, _j, k) => 60 + 9 * k);
       mosaic.setimage(stack);
       mosaic.getColormapController()!.setElementState({ minintensity: 0, maxintensity: 255 });
@@ -117,9 +117,9 @@ test("all slices of thick, thin and tiny stacks can be seen", async () => {
       return colors.map(([[red]]) => red);
     };
     return [
-      showstack(20, [0.9, 0.9, 3]),
-      showstack(1, [0.9, 0.9, 3]),
-      showstack(5, [0.02, 0.02, 0.01]),
+      showStack(20, [0.9, 0.9, 3]),
+      showStack(1, [0.9, 0.9, 3]),
+      showStack(5, [0.02, 0.02, 0.01]),
     ];
   });
   const expected = (count: number) =>
@@ -233,8 +233,8 @@ test("a restored viewer shows what was stored, and tells others only of that", a
 
   const kept = await page.evaluate((state) => {
     const { mosaic } = mosaicpage;
-    const isrestored = mosaic.setElementState({ ...state, image: '{"qivformat": "QivImage"}' });
-    return [isrestored, mosaic.getimage()!.getDimensions()[0]];
+    const isRestored = mosaic.setElementState({ ...state, image: '{"qivformat": "QivImage"}' });
+    return [isRestored, mosaic.getimage()!.getDimensions()[0]];
   }, state);
   expect(kept).toEqual([false, 30]);
   await expect.poll(() => page.locator(".alert-danger").count()).toBe(1);
@@ -360,19 +360,19 @@ test("an observer that fails leaves the viewers linked", async () => {
   const cursors = await page.evaluate(() => {
     const { orthogonal, makeImage } = mosaicpage;
     orthogonal.setimage(makeImage([9, 9, 9], [1, 1, 1], "short", (i) => i));
-    let isfailing = true;
+    let isFailing = true;
     orthogonal.addMouseObserver({
       updatemousecoordinates() {
-        if (isfailing) throw new Error("A tool failed.");
+        if (isFailing) throw new Error("A tool failed.");
       },
     });
     try {
       orthogonal.setcoordinates([1, 1, 1]);
     } catch {
-      isfailing = false;
+      isFailing = false;
     }
     orthogonal.updatemousecoordinates([7, 6, 5, 0], -1, 1);
-    return [isfailing, orthogonal.getViewerCrossHairs()];
+    return [isFailing, orthogonal.getViewerCrossHairs()];
   });
   expect(cursors).toEqual([false, [7, 6, 5, 0]]);
   await page.close();

@@ -238,14 +238,14 @@ test("an image of the same size takes the place of the other, and all else stays
     });
   expect(await brightness()).toBe(Math.round(255 * Math.sqrt(0.9)));
 
-  const frameslider = page.getByText("Frame/Comp");
-  expect(await frameslider.count()).toBe(1);
+  const frameSlider = page.getByText("Frame/Comp");
+  expect(await frameSlider.count()).toBe(1);
   await page.evaluate(() => {
     const { viewers, makeImage } = viewerpage;
     viewers[0].clearobjectmap();
     viewers[0].setimage(makeImage([20, 24, 30]));
   });
-  expect(await frameslider.count()).toBe(0);
+  expect(await frameSlider.count()).toBe(0);
 
   await page.evaluate(() => {
     const { viewers, makeImage } = viewerpage;
@@ -350,11 +350,11 @@ test("frames of an overlay are stepped through and played, and a state brings th
 });
 
 test("a viewer that left the page leaves it alone, and goes on when it comes back", async () => {
-  const look = (isthere: boolean) =>
-    page.evaluate((isthere) => {
+  const look = (isThere: boolean) =>
+    page.evaluate((isThere) => {
       const { layout, viewers } = viewerpage;
       const [viewer] = viewers;
-      if (isthere) document.body.append(viewer);
+      if (isThere) document.body.append(viewer);
       else viewer.remove();
       viewer.scenes.views[0]!.controls.reset();
       const { domElement } = layout.renderer;
@@ -362,7 +362,7 @@ test("a viewer that left the page leaves it alone, and goes on when it comes bac
       viewer.renderloop();
       const buttons = document.querySelectorAll(".qivarrow:not([hidden])").length;
       return { buttons, zoomed: viewer.scenes.views[0]!.controls.getZoomFactor() !== 1 };
-    }, isthere);
+    }, isThere);
   await page.evaluate(() => viewerpage.viewers[0].setimage(viewerpage.makeImage([20, 20, 20])));
   expect(await look(false)).toEqual({ buttons: 0, zoomed: false });
   expect(await look(true)).toEqual({ buttons: 6, zoomed: true });
@@ -411,8 +411,8 @@ test("the viewer comes back, upon its labels, after the graphics processor was r
     await restored;
     viewer.renderloop();
     const [width, height] = viewer.getViewerDimensions();
-    const inimage: [number, number] = [0.45 * width, 0.4 * height];
-    return colorsAt(layout.renderer, [[5, 5], inimage]).map(([grey, , , alpha]) => [grey, alpha]);
+    const inImage: [number, number] = [0.45 * width, 0.4 * height];
+    return colorsAt(layout.renderer, [[5, 5], inImage]).map(([grey, , , alpha]) => [grey, alpha]);
   });
   expect(colors).toEqual([
     [0, 0],

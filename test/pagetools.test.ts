@@ -35,7 +35,7 @@ test("the tools of a page have their entries, and their part in its state", asyn
       private open = false;
       isOpen = () => this.open;
       show = () => void calls.push(`show ${this.id}`, String((this.open = true)));
-      getpointsets = () => [];
+      getPointSets = () => [];
       getElementState = () => ({ sets: ["a landmark"] });
       setElementState = (state: unknown) => calls.push(JSON.stringify(state));
     }
@@ -74,10 +74,10 @@ test("the tools of a page have their entries, and their part in its state", asyn
     const { viewer1, ...others } = document
       .querySelector("qivweb-viewerapplication")!
       .getElementState();
-    return { isempty: viewer1.image === "", ...others };
+    return { isEmpty: viewer1.image === "", ...others };
   });
   const stored = { sidetools: { atlascontrol: true }, landmarkcontrol: { sets: ["a landmark"] } };
-  expect(state).toEqual({ isempty: true, ...stored });
+  expect(state).toEqual({ isEmpty: true, ...stored });
 
   await page.reload();
   await expect.poll(calls).toEqual(["load areas.nii.gz"]);

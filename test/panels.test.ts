@@ -98,9 +98,9 @@ test("a panel that opens below the edge of the window comes into view", async ()
   await page.setViewportSize({ width: 1000, height: 500 });
   await page.getByRole("button", { name: "Viewer Controls" }).click();
   await show("Threshold", "Smooth Image");
-  const lastcontrol = page.locator("#dock select").last();
+  const lastControl = page.locator("#dock select").last();
   const bottom = async () => {
-    const box = (await lastcontrol.boundingBox())!;
+    const box = (await lastControl.boundingBox())!;
     return box.y + box.height;
   };
   await expect.poll(bottom).toBeLessThan(475);

@@ -73,8 +73,8 @@ test("marks of an overlay show where the headers put them, however both images a
           for (const [mark, voxel] of Object.entries(marks)) {
             viewer.setcoordinates(voxel);
             const value = overlay.getVoxel([...linked.getViewerCrossHairs()]);
-            const isright = value === { nose: 250, leftear: 200, crown: 150 }[mark];
-            found.push([`cursor of ${other} on ${mark}`, isright ? 0 : null]);
+            const isRight = value === { nose: 250, leftear: 200, crown: 150 }[mark];
+            found.push([`cursor of ${other} on ${mark}`, isRight ? 0 : null]);
           }
         }
         const state = JSON.parse(JSON.stringify(viewer.getElementState(true))) as object;
@@ -266,11 +266,11 @@ test.each(["cards", "volume"])(
             viewer.set3dview(plane, back);
             look(`with ${screen} on the right and on top`, screen);
           }
-          const lettersides = viewer.internal.letters.map(({ position }, i) => {
+          const letterSides = viewer.internal.letters.map(({ position }, i) => {
             const voxel = position.toArray().map((mm, axis) => mm / size[axis]);
             return wayTo(letters[i], voxel) > 0;
           });
-          return { distances, letters: letters.join(""), lettersides };
+          return { distances, letters: letters.join(""), letterSides };
         },
         {
           urls: [name, other].map(urlOf),
@@ -282,7 +282,7 @@ test.each(["cards", "volume"])(
       const misplaced = found.distances.filter(([, distance]) => !(distance! < 4));
       expect(misplaced, name).toEqual([]);
       expect(found.distances.length).toBe(21);
-      expect([found.letters, found.lettersides]).toEqual(["RLAPSI", Array(6).fill(true)]);
+      expect([found.letters, found.letterSides]).toEqual(["RLAPSI", Array(6).fill(true)]);
     }
     expect(errors).toEqual([]);
     await page.close();

@@ -139,8 +139,8 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
     page.waitForEvent("download"),
     choose(page, "File", "Save Application State"),
   ]);
-  const emptyfile = join(folder, "john.diffspect");
-  await empty[0].saveAs(emptyfile);
+  const emptyFile = join(folder, "john.diffspect");
+  await empty[0].saveAs(emptyFile);
 
   await chooseFile(page, "File", "Load Application State", file);
   await says(page, "Application state loaded");
@@ -153,7 +153,7 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   await page.getByRole("treeitem", { name: "Registrations" }).dblclick();
   await showRegistration();
   await says(page, "Displaying resliced ictal image over atlas SPECT image");
-  await dropFiles(page, [{ name: "john.diffspect", buffer: readFileSync(emptyfile) }]);
+  await dropFiles(page, [{ name: "john.diffspect", buffer: readFileSync(emptyFile) }]);
   await expect.poll(() => onShow(page)).toEqual(nothing);
   // Failures stay on show, this one from before too.
   await page.evaluate(() => document.querySelectorAll(".alert").forEach((old) => old.remove()));

@@ -25,7 +25,7 @@ afterEach(async () => {
 });
 
 async function open(name: string): Promise<Page> {
-  desktop = await Desktop.start({ application, words: [name], workingfolder: folder });
+  desktop = await Desktop.start({ application, words: [name], workingFolder: folder });
   // Some entries are for people who know them.
   const preferences = { qivformat: "QivWebUserPreferences", internal: true };
   fs.writeFileSync(path.join(desktop.home, ".qivweb"), JSON.stringify(preferences));

@@ -178,7 +178,7 @@ describe("dialogs", () => {
     ["prompt", ["Escape"], "null"],
     ["name", ["x", "Enter"], '{"name":"x"}'],
     ["choice", ["Escape", "Enter"], '"local"'],
-    ["emptychoice", ["Enter"], "Failed to find anything"],
+    ["emptyChoice", ["Enter"], "Failed to find anything"],
   ] as const)("%s answers %j with %s", async (question, keys, expected) => {
     await ask(question);
     for (const key of keys) await page.keyboard.press(key);
@@ -400,11 +400,11 @@ test("an alert takes the place of what informs or shows progress, never of a fai
   expect(await texts()).toEqual(["registering", "loaded"]);
   const boxes = await placesOfAlerts();
   expect(boxes[1].top).toBeGreaterThan(boxes[0].bottom);
-  const ishit = await page.evaluate(
+  const isHit = await page.evaluate(
     (y) => document.elementFromPoint(20, y)!.closest(".alert") !== null,
     boxes[1].top + 5,
   );
-  expect(ishit).toBe(false);
+  expect(isHit).toBe(false);
   await page.clock.runFor(8_100);
   await page.evaluate(() => gallery.webutil.dismissAlerts());
   expect(await texts()).toEqual(["registering"]);

@@ -174,7 +174,7 @@ function lookAtParts() {
     const { left, top, right, bottom, width, height } = part.getBoundingClientRect();
     return { left, top: top + scrollY, right, bottom: bottom + scrollY, width, height };
   });
-  return { image, dock, sidebar, pagewidth: document.documentElement.scrollWidth };
+  return { image, dock, sidebar, pageWidth: document.documentElement.scrollWidth };
 }
 
 test("nothing covers the image, however large the window is", async () => {
@@ -186,8 +186,8 @@ test("nothing covers the image, however large the window is", async () => {
   });
   const check = async (viewerwidth: number) => {
     await expect.poll(async () => (await page.evaluate(lookAtParts)).image.width).toBe(viewerwidth);
-    const { image, dock, sidebar, pagewidth } = await page.evaluate(lookAtParts);
-    expect(pagewidth).toBe(page.viewportSize()!.width);
+    const { image, dock, sidebar, pageWidth } = await page.evaluate(lookAtParts);
+    expect(pageWidth).toBe(page.viewportSize()!.width);
     expect(findOverlaps([image, dock, sidebar])).toEqual([]);
   };
   const toggle = page.getByRole("button", { name: "Minimize or enlarge the dock" });

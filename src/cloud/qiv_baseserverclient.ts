@@ -37,7 +37,7 @@ export abstract class QivBaseServerClient implements ServerClient {
   hasGUI = false;
   serverinfo = "";
   /** What users call the place. */
-  protected sourcename = "this file source";
+  protected sourceName = "this file source";
 
   alertEvent(name: string, error = false): void {
     console.log(error ? "---- File Client Error:" : "____ File Client:", name);
@@ -74,7 +74,7 @@ export abstract class QivBaseServerClient implements ServerClient {
   /** Throws at once where the source can't do it, so that callers can tell that from a failure. */
   private operate<Result>(name: string, url: string, timeout?: number): Promise<Result> {
     if (!this.fileSystemOperation)
-      throw new Error(`${name} is not available for ${this.sourcename}`);
+      throw new Error(`${name} is not available for ${this.sourceName}`);
     return this.fileSystemOperation(name, url, timeout) as Promise<Result>;
   }
 

@@ -10,7 +10,7 @@ export { getTime };
 export type Command = readonly [program: string, ...args: string[]];
 
 /** Takes output as it comes. Answering `false` to plain output ends the reports. */
-export type OutputReader = (text: string, iserror: 0 | 1) => unknown;
+export type OutputReader = (text: string, isError: 0 | 1) => unknown;
 
 const isDesktop = platform.environment === "desktop";
 
@@ -21,7 +21,7 @@ function machine(): LocalMachine {
 
 /** Desktop pages have no folder of their own to start programs in. */
 function folderFor(dir: string | undefined): string | undefined {
-  return dir ?? (isDesktop ? undefined : platform.programfolder);
+  return dir ?? (isDesktop ? undefined : platform.programFolder);
 }
 
 function logStart(command: Command, dir: string | undefined, colored: boolean): void {
@@ -31,14 +31,14 @@ function logStart(command: Command, dir: string | undefined, colored: boolean): 
 }
 
 /** What a program says also shows on the terminal, if there is one. */
-function showOnTerminal(text: string, iserror: boolean): void {
+function showOnTerminal(text: string, isError: boolean): void {
   if (isDesktop) return;
   const { red, yellow } = machine().termcolors;
-  process.stdout.write(iserror ? red(text) : yellow(text));
+  process.stdout.write(isError ? red(text) : yellow(text));
 }
 
 interface Reports {
-  take(text: string, iserror: boolean): void;
+  take(text: string, isError: boolean): void;
   /** Null stands for a program that was killed. */
   end(code: number | null): void;
   fail(error: unknown): void;
@@ -99,10 +99,10 @@ export function executeCommand(
     isOver = true;
   };
   start(command, folder, {
-    take(text, iserror) {
-      showOnTerminal(iserror ? text : `${text.trim()}\n`, iserror);
-      const answer = reader?.(iserror ? text : text.trim(), iserror ? 1 : 0);
-      if (!iserror && !answer) reader = undefined;
+    take(text, isError) {
+      showOnTerminal(isError ? text : `${text.trim()}\n`, isError);
+      const answer = reader?.(isError ? text : text.trim(), isError ? 1 : 0);
+      if (!isError && !answer) reader = undefined;
     },
     end: (code) => finish(true, code),
     fail(error) {
@@ -123,9 +123,9 @@ export function executeCommandAndLog(
   return new Promise((resolve, reject) => {
     let log = "";
     start(command, folder, {
-      take(text, iserror) {
-        printfn?.(text, iserror ? 1 : 0);
-        showOnTerminal(text, iserror);
+      take(text, isError) {
+        printfn?.(text, isError ? 1 : 0);
+        showOnTerminal(text, isError);
         log += text;
       },
       end: (code) => resolve(`${log}\n exit code =${code}`),

@@ -42,7 +42,7 @@ export function getcolorsmodule(): LocalMachine["termcolors"] | null {
 let imagepath: string | null = null;
 
 /** Says where the images lie that come with the system, where the program can't find them itself. */
-export function setimagepath(path: string): void {
+export function setImagePath(path: string): void {
   imagepath = path;
 }
 
@@ -51,15 +51,15 @@ export function getimagepath(): string {
   return imagepath ?? platform.imagepath();
 }
 
-let pageaddress: string | null = null;
+let pageAddress: string | null = null;
 
 /** Says from where relative addresses are meant, in a background worker, which lies elsewhere. */
-export function setpageaddress(address: string): void {
-  pageaddress = address;
+export function setPageAddress(address: string): void {
+  pageAddress = address;
 }
 
-export function getpageaddress(): string {
-  return pageaddress ?? globalThis.location.href;
+export function getPageAddress(): string {
+  return pageAddress ?? globalThis.location.href;
 }
 
 export function inIOS(): boolean {
@@ -95,7 +95,7 @@ async function nameOf(target: RawTarget, dialog: "open" | "save"): Promise<strin
 }
 
 /** Opens a file to read it in pieces, the header before the rest. Unpacks ".gz" names on the way. */
-export function openbinarydata(target: RawTarget): Promise<OpenedFile> {
+export function openBinaryData(target: RawTarget): Promise<OpenedFile> {
   return openTarget(target, true);
 }
 
@@ -104,11 +104,11 @@ export async function readbinarydata(target: RawTarget): Promise<ReadResult<Byte
 }
 
 export async function readtextdata(target: RawTarget): Promise<ReadResult<string>> {
-  return asText(await readtextbytes(target));
+  return asText(await readTextBytes(target));
 }
 
 /** For texts that may be too long for one string. */
-export async function readtextbytes(target: RawTarget): Promise<ReadResult<Bytes>> {
+export async function readTextBytes(target: RawTarget): Promise<ReadResult<Bytes>> {
   return readWhole(await openTarget(target, false));
 }
 
@@ -172,7 +172,7 @@ async function openAddress(
   const mayTell = token && /^https:/i.test(address);
   const headers = mayTell ? { Authorization: `Bearer ${token}` } : undefined;
   const shown = publicName(address);
-  const source = pageaddress ? new URL(address, pageaddress) : address;
+  const source = pageAddress ? new URL(address, pageAddress) : address;
   const unreachable = (cause: unknown) => {
     throw new Error(`Failed to get url=${shown}`, { cause });
   };
@@ -253,14 +253,14 @@ const noRoom =
  * memory, and lose what comes faster than that; only reading shows whether they have it.
  */
 async function keepOutside(pieces: Bytes[]): Promise<Blob> {
-  const [pause, mostattempts] = [100, 100];
+  const [pause, mostAttempts] = [100, 100];
   for (let attempt = 1; ; attempt++) {
     const kept = new Blob(pieces);
     try {
       await kept.slice(-1).arrayBuffer();
       return kept;
     } catch (cause) {
-      if (attempt === mostattempts) throw new Error(noRoom, { cause });
+      if (attempt === mostAttempts) throw new Error(noRoom, { cause });
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }

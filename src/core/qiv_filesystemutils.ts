@@ -76,7 +76,7 @@ export function validateFilename(name: string | null | undefined, debug = false)
 }
 
 /** The folders of the list that may become allowed ones: neither links nor close to the root. */
-export function validateDirectories(folders: string[], listname = "", verbose = true): string[] {
+export function validateDirectories(folders: string[], listName = "", verbose = true): string[] {
   const { local } = platform;
   if (!local) return [];
   const { fs, path } = local;
@@ -93,7 +93,7 @@ export function validateDirectories(folders: string[], listname = "", verbose = 
     .filter((folder) => folder === "/tmp" || folder.split(path.sep).length > 2)
     .filter(isFolder)
     .map((folder) => (onWindows(local) ? filenameWindowsToUnix(folder) : folder));
-  if (verbose) log(`Validating ${listname} directory list=${folders.join()}\n${passed.join()}`);
+  if (verbose) log(`Validating ${listName} directory list=${folders.join()}\n${passed.join()}`);
   return passed;
 }
 

@@ -33,14 +33,14 @@ export {
   getimagepath,
   getmode,
   getosmodule,
-  getpageaddress,
+  getPageAddress,
   getpathmodule,
   inIOS,
   iscompressed,
   readbinarydatafromurl,
   readtextdatafromurl,
-  setimagepath,
-  setpageaddress,
+  setImagePath,
+  setPageAddress,
   string2binary,
   tozbase64,
 } from "./qiv_coregenericio.js";
@@ -141,7 +141,7 @@ export async function read(handle: FileHandle, binary = false): Promise<ReadResu
 /** The bytes of a text that may be too long for one string; see `parsePieces`. */
 export async function readTextBytes(handle: FileHandle): Promise<ReadResult<Bytes>> {
   const found = await readRemotely(handle, true);
-  return (found as ReadResult<Bytes> | null) ?? coregenericio.readtextbytes(handle);
+  return (found as ReadResult<Bytes> | null) ?? coregenericio.readTextBytes(handle);
 }
 
 /**
@@ -152,7 +152,7 @@ export async function open(handle: FileHandle): Promise<OpenedFile> {
   const remote = serverFor(handle);
   if (remote?.server.openFile) return remote.server.openFile(remote.name);
   const found = await readRemotely(handle, true);
-  if (!found) return coregenericio.openbinarydata(handle);
+  if (!found) return coregenericio.openBinaryData(handle);
   return openBlob(new Blob([found.data]), found.filename, false);
 }
 

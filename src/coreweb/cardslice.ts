@@ -27,27 +27,27 @@ export class Qiv3DCardSlice implements Viewer3DElement {
 
   initialize(): void {
     if (!this.hasimageplane) return;
-    this.cards = this.slices.map((slice) => slice.createpicture(this.istransparent));
+    this.cards = this.slices.map((slice) => slice.createPicture(this.istransparent));
     if (!this.hasdecorations) return;
     this.outlines = this.slices.map((slice) => createOutline(slice.getplanepoints(), outlineColor));
     this.frame = createImageFrame(this.slices);
     for (const plane of [0, 1, 2] as const) this.updatecoordinates(plane);
   }
 
-  private getmeshes(): Mesh[] {
+  private getMeshes(): Mesh[] {
     return [...this.cards, ...this.outlines, ...this.frame];
   }
 
   cleanup(): void {
-    disposeMeshes(this.getmeshes());
+    disposeMeshes(this.getMeshes());
   }
 
   addtoscene(scene: Scene): void {
-    for (const mesh of this.getmeshes()) scene.add(mesh);
+    for (const mesh of this.getMeshes()) scene.add(mesh);
   }
 
   removefromscene(scene: Scene): void {
-    scene.remove(...this.getmeshes());
+    scene.remove(...this.getMeshes());
   }
 
   updatecoordinates(plane: Plane): void {

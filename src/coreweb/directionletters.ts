@@ -86,10 +86,10 @@ export function createDirectionLetters(image: QivWebImage): Mesh[] {
   const spacing = image.getSpacing();
   const margin = 0.05 * Math.max(...size);
   const mark = placeInScanner(image.internal) ? "" : "?";
-  return letters.flatMap((pair, worldaxis) =>
+  return letters.flatMap((pair, worldAxis) =>
     pair.map((letter, end) => {
-      const direction = directionInScene(image, worldaxis, end === 0).toArray();
-      const mesh = createLetter(worldaxis === 0 ? letter + mark : letter, direction);
+      const direction = directionInScene(image, worldAxis, end === 0).toArray();
+      const mesh = createLetter(worldAxis === 0 ? letter + mark : letter, direction);
       const place = direction.map(
         (step, axis) => 0.5 * (size[axis] - spacing[axis]) + step * (0.5 * size[axis] + margin),
       );

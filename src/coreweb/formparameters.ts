@@ -89,8 +89,8 @@ function convert(type: string, value: unknown): unknown {
     case "float":
     case "int":
     case "integer": {
-      const isnumber = typeof value === "number" || (typeof value === "string" && value.trim());
-      const number = isnumber ? Number(value) : NaN;
+      const isNumber = typeof value === "number" || (typeof value === "string" && value.trim());
+      const number = isNumber ? Number(value) : NaN;
       if (!Number.isFinite(number)) return undefined;
       return type === "float" ? number : Math.trunc(number);
     }

@@ -34,6 +34,6 @@ export function offerLateResult(result: QivWebImage, show: () => void): void {
       { name: "Show all the same", type: "warning", callback: show },
       { name: "Discard", type: "default" },
     ],
-    closebutton: false,
+    closeButton: false,
   });
 }

@@ -20,17 +20,17 @@ function widthOf(image: QivWebImage): number {
 }
 
 /** Mirrors the scene of a 3D view where it has to be. Its content keeps the image's own places. */
-export function setsides(scene: Scene, image: QivWebImage): void {
+export function setSides(scene: Scene, image: QivWebImage): void {
   if (!isRightHanded(image)) return;
   scene.scale.x = -1;
   scene.position.x = widthOf(image);
 }
 
 /** The direction in the scene that leads along an axis of the patient, or against it. */
-export function directionInScene(image: QivWebImage, worldaxis: number, isalong: boolean): Vector3 {
+export function directionInScene(image: QivWebImage, worldAxis: number, isAlong: boolean): Vector3 {
   const { axis, flip } = image.getOrientation();
   const direction = new Vector3();
-  direction.setComponent(axis[worldaxis], isalong === (flip[worldaxis] === 0) ? 1 : -1);
+  direction.setComponent(axis[worldAxis], isAlong === (flip[worldAxis] === 0) ? 1 : -1);
   return direction;
 }
 

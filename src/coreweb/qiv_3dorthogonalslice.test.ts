@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import * as util from "../core/qiv_util.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../dataobjects/voxelmapping.js";
-import { create2dslice, create3cardslice, createoverlayslice } from "./qiv_3dorthogonalslice.js";
+import { create2dslice, create3cardslice, createOverlaySlice } from "./qiv_3dorthogonalslice.js";
 
 function makeImage(dimensions: number[], spacing = [1, 1, 1]): QivWebImage {
   const image = new QivWebImage();
@@ -56,24 +56,24 @@ test("a picture is coloured when it is drawn, once for each change", () => {
     const before = texture.version;
     prepare(picture);
     const pixels = (texture.image as { data: Uint8ClampedArray }).data;
-    return { isnew: texture.version > before, color: [...pixels.subarray(0, 3)] };
+    return { isNew: texture.version > before, color: [...pixels.subarray(0, 3)] };
   };
   const [red, green] = [1, 2].map((hue) => util.mapstepcolormapfactory(0, 3, 255, hue));
   slice.setsliceno(0, 1, green);
   slice.setsliceno(1, 1, red);
-  expect(draw()).toEqual({ isnew: true, color: [255, 0, 0] });
+  expect(draw()).toEqual({ isNew: true, color: [255, 0, 0] });
   slice.setsliceno(1, 1, green);
   slice.setnexttimeforce();
-  expect(draw()).toEqual({ isnew: false, color: [255, 0, 0] });
+  expect(draw()).toEqual({ isNew: false, color: [255, 0, 0] });
   slice.setsliceno(1, 1, green);
-  expect(draw()).toEqual({ isnew: true, color: [0, 255, 0] });
+  expect(draw()).toEqual({ isNew: true, color: [0, 255, 0] });
 
   // Painting tools write into the first frame and then show the same slice again.
   slice.setsliceno(1, 0, red);
   draw();
   image.voxels.fill(0);
   slice.setsliceno(1, 0, red);
-  expect(draw()).toEqual({ isnew: true, color: [0, 0, 0] });
+  expect(draw()).toEqual({ isNew: true, color: [0, 0, 0] });
 });
 
 test("of a picture too large for the graphics processor some columns and rows are seen", () => {
@@ -96,7 +96,7 @@ test("an overlay lies just in front of its image's slice, however thick that is"
   for (const image of images) {
     const [master, over] = [
       create2dslice(image, 2),
-      createoverlayslice(mapVoxels(image, makeImage([5, 5, 25])), 2),
+      createOverlaySlice(mapVoxels(image, makeImage([5, 5, 25])), 2),
     ];
     const [picture] = contentOf(over);
     const [, , thickness] = image.getSpacing();

@@ -76,7 +76,7 @@ export class Qiv2DImageSlice {
   private slicecoord = 0;
   private frame = 0;
   private mapfunction: ColorMapperFunction | null = null;
-  private isoutdated = true;
+  private isOutdated = true;
   private lastinterpolate: boolean | null = null;
   private readonly imagespa: Vec3;
 
@@ -99,7 +99,7 @@ export class Qiv2DImageSlice {
     const [across, up] = crosshairAxes[plane].map((axis) => this.imagespa[axis]);
     this.texture.generateMipmaps = Math.max(across, up) < 1.5 * Math.min(across, up);
     this.interpolate(!objectmap);
-    this.imageplane = this.createpicture(true);
+    this.imageplane = this.createPicture(true);
     if (decorationmode > 0) {
       this.outline = createDecoration(this.imageslicer.getoutlineplanepoints(), outlineColor);
     }
@@ -109,29 +109,29 @@ export class Qiv2DImageSlice {
         .map((points, i) => createDecoration(points, axisColors[crosshairAxes[plane][i]]));
     }
     this.show(Math.floor(volume.getDimensions()[plane] / 2), 0, null);
-    this.moveto(this.getsliceoffset());
+    this.moveTo(this.getsliceoffset());
   }
 
   /** A quad with the picture of the current slice, whichever that is when the quad is drawn. */
-  createpicture(isblended: boolean): Mesh {
+  createPicture(isBlended: boolean): Mesh {
     const geometry = new qiv3dimageslicegeometry(...this.getplanepoints());
-    const material = createPictureMaterial(this.texture, isblended);
+    const material = createPictureMaterial(this.texture, isBlended);
     const picture = new Mesh(geometry, material);
     picture.onBeforeRender = ({ capabilities }) => {
       this.paint(capabilities.maxTextureSize);
-      if (isblended) material.color.setScalar(this.getopacity());
+      if (isBlended) material.color.setScalar(this.getOpacity());
     };
     return picture;
   }
 
   /** Of all pixels that aren't transparent. */
-  private getopacity(): number {
+  private getOpacity(): number {
     return this.mapfunction ? this.mapfunction.mapping.palette[7] / 255 : 1;
   }
 
   private paint(largest: number): void {
-    if (!this.isoutdated) return;
-    this.isoutdated = false;
+    if (!this.isOutdated) return;
+    this.isOutdated = false;
     const { imageslicer, texture } = this;
     const picture = imageslicer.paint(this.mapfunction) as Uint8ClampedArray;
     texture.image = fitPicture(picture, imageslicer.getslicedims(), largest);
@@ -139,24 +139,24 @@ export class Qiv2DImageSlice {
   }
 
   private show(slice: number, frame: number, mapfunction: ColorMapperFunction | null): void {
-    this.imageslicer.moveto(slice, frame);
+    this.imageslicer.moveTo(slice, frame);
     [this.slicecoord, this.frame] = this.imageslicer.getsliceframecoords();
     this.mapfunction = mapfunction;
-    this.isoutdated = true;
+    this.isOutdated = true;
   }
 
-  private moveto(offset: Vec3): void {
+  private moveTo(offset: Vec3): void {
     this.imageplane.position.set(...offset);
     this.outline?.position.set(...offset);
   }
 
-  private getmeshes(): Mesh[] {
+  private getMeshes(): Mesh[] {
     return [this.imageplane, ...(this.outline ? [this.outline] : []), ...this.crosshairs];
   }
 
   /** Frees the scene objects, once they have left their scene. */
   cleanup(): void {
-    disposeMeshes(this.getmeshes());
+    disposeMeshes(this.getMeshes());
     this.texture.dispose();
   }
 
@@ -185,7 +185,7 @@ export class Qiv2DImageSlice {
   ): number {
     if (force || this.imageslicer.doineedtoupdate(slice, frame)) {
       this.show(slice, frame, mapfunction);
-      this.moveto(this.getsliceoffset());
+      this.moveTo(this.getsliceoffset());
     }
     return this.slicecoord;
   }
@@ -214,7 +214,7 @@ export class Qiv2DImageSlice {
     if (force || imageslicer.doineedtoupdate(slice, frame)) this.show(slice, frame, mapfunction);
     const offset = master.getsliceoffset();
     offset[plane] += (imageslicer.getcamerabelow() ? -0.05 : 0.05) * spacing;
-    this.moveto(offset);
+    this.moveTo(offset);
   }
 
   /** Takes voxel indices. */
@@ -226,11 +226,11 @@ export class Qiv2DImageSlice {
   }
 
   addtoscene(scene: Scene): void {
-    scene.add(...this.getmeshes());
+    scene.add(...this.getMeshes());
   }
 
   removefromscene(scene: Scene): void {
-    scene.remove(...this.getmeshes());
+    scene.remove(...this.getMeshes());
   }
 
   getcamerapos(): Vec3 {
@@ -286,9 +286,9 @@ export class Qiv2DImageSlice {
   }
 
   showdecorations(flag = false): void {
-    const isvisible = flag && this.imageplane.visible && !this.imageslicer.getoutofrange();
-    for (const mesh of this.getmeshes()) {
-      if (mesh !== this.imageplane) mesh.visible = isvisible;
+    const isVisible = flag && this.imageplane.visible && !this.imageslicer.getoutofrange();
+    for (const mesh of this.getMeshes()) {
+      if (mesh !== this.imageplane) mesh.visible = isVisible;
     }
   }
 
@@ -296,8 +296,8 @@ export class Qiv2DImageSlice {
   interpolate(flag = false): void {
     if (flag === this.lastinterpolate) return;
     this.lastinterpolate = flag;
-    this.imageslicer.setblending(flag);
-    this.isoutdated = true;
+    this.imageslicer.setBlending(flag);
+    this.isOutdated = true;
     const { texture } = this;
     const reducing = texture.generateMipmaps ? LinearMipmapNearestFilter : LinearFilter;
     texture.magFilter = flag ? LinearFilter : NearestFilter;
@@ -327,7 +327,7 @@ export function create2dslice(
  * What an overlay has in a plane of its image. `setsliceinmm` lays it on the image's slice. `detail` is
  * the number of pixels that a side of a large view needs.
  */
-export function createoverlayslice(
+export function createOverlaySlice(
   overlay: VoxelMapping,
   plane: Plane,
   detail = 0,

@@ -75,7 +75,7 @@ export class Qiv3DVolume implements Viewer3DElement {
   private material!: ShaderMaterial;
   private box!: Mesh;
   private frame: Mesh[] = [];
-  private lasttransferfunction: ColorMapperFunction | null = null;
+  private lastTransferFunction: ColorMapperFunction | null = null;
   private view: { scene: Scene; renderer: WebGLRenderer; camera: OrthographicCamera } | null = null;
 
   constructor(
@@ -217,8 +217,8 @@ export class Qiv3DVolume implements Viewer3DElement {
   }
 
   private updateColors(transferfunction: ColorMapperFunction, isfunctional: boolean): void {
-    if (transferfunction === this.lasttransferfunction) return;
-    this.lasttransferfunction = transferfunction;
+    if (transferfunction === this.lastTransferFunction) return;
+    this.lastTransferFunction = transferfunction;
     this.showvoxels(transferfunction.mapping.voxels ?? this.volume.voxels);
     const { minintensity, intensityscale } = this.mapping;
     const table = this.colors.image.data as Uint8Array;

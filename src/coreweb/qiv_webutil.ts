@@ -87,7 +87,7 @@ export {
   disableDrag,
   enablebutton,
   removeallchildren,
-  createform,
+  createForm,
   removedatclose,
   tooltip,
   type ButtonOptions,

@@ -60,8 +60,8 @@ export function getImageSaveName(image: QivWebImage | null): string {
 /** Not every handle names a place to save to: a menu hands over its click event, for one. */
 function saveTarget(image: QivWebImage, handle?: FileHandle | object | null): FileHandle {
   if (!handle) return inDesktopApp() ? defaultName : getImageSaveName(image);
-  const isplace = typeof handle === "string" || "responseFunction" in handle;
-  return isplace ? (handle as FileHandle) : getImageSaveName(image);
+  const isPlace = typeof handle === "string" || "responseFunction" in handle;
+  return isPlace ? (handle as FileHandle) : getImageSaveName(image);
 }
 
 /** Saves an image and tells the user how it went; `name` is what the messages call it. */

@@ -14,7 +14,7 @@ export interface ColorSet {
   carouselbg: string;
 }
 
-const darkcolors: ColorSet = {
+const darkColors: ColorSet = {
   name: "dark",
   activecolor: "#440000",
   background2: "#202020",
@@ -29,7 +29,7 @@ const darkcolors: ColorSet = {
   carouselbg: "#000011",
 };
 
-const brightcolors: ColorSet = {
+const brightColors: ColorSet = {
   name: "bright",
   activecolor: "#ffcfcf",
   background2: "#dddddd",
@@ -94,8 +94,8 @@ export function brightmode(): string {
 `;
 }
 
-export function getDarkModeCSSString(darkmodeon: boolean): string {
-  return darkmodeon ? commoncss(darkcolors) + darkmode() : commoncss(brightcolors) + brightmode();
+export function getDarkModeCSSString(isDarkMode: boolean): string {
+  return isDarkMode ? commoncss(darkColors) + darkmode() : commoncss(brightColors) + brightmode();
 }
 
 /** Puts the rules behind every other sheet of the page, in place of those put there before. */

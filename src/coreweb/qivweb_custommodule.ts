@@ -272,10 +272,10 @@ export class CustomModule {
     this.algocontroller.undoImage(false);
   }
 
-  private setBusy(isbusy: boolean): void {
+  private setBusy(isBusy: boolean): void {
     const { runbutton, undobutton } = this.generatedContent!;
-    for (const button of [runbutton, undobutton]) webutil.enablebutton(button, !isbusy);
-    this.panel.makeActive(isbusy);
+    for (const button of [runbutton, undobutton]) webutil.enablebutton(button, !isBusy);
+    this.panel.makeActive(isBusy);
   }
 
   private async run(): Promise<void> {
@@ -317,14 +317,14 @@ export class CustomModule {
   }
 
   /** Runs the module in the background, if the page has workers and the module needs no page. */
-  async executeModuleInWorker(onprogress: ProgressListener | null = null): Promise<void> {
+  async executeModuleInWorker(onProgress: ProgressListener | null = null): Promise<void> {
     const { module, threadmanager } = this;
     if (!module.useworker || !threadmanager) return this.executeModule();
     console.log("wwww Running in Web Worker Module");
     // A copy: the form stays usable while the job is made.
     const parameters = { ...this.getVars() };
     const inputs = this.takeInputs();
-    const outputs = await threadmanager.executeModule(module.name, inputs, parameters, onprogress);
+    const outputs = await threadmanager.executeModule(module.name, inputs, parameters, onProgress);
     this.moduleDone(parameters, outputs);
   }
 
@@ -350,8 +350,8 @@ export class CustomModule {
           inputinfo,
         };
         const send = () => this.sendOutput(output, options);
-        const islate = this.algocontroller.countArrivals(viewername) !== this.arrivals[viewername];
-        if (islate) offerLateResult(output, send);
+        const isLate = this.algocontroller.countArrivals(viewername) !== this.arrivals[viewername];
+        if (isLate) offerLateResult(output, send);
         else send();
       } else if (output.getObjectType() === "transform") {
         this.sendOutput(output, { savename, saveinput: true, inputinfo });

@@ -13,7 +13,7 @@ export interface PanelLayout {
   /** Adds a section, made by `createCollapseElement`, to the dock and gives its body. */
   createDockWidget(name: Content, open?: boolean): HTMLElement;
   /** Enlarges the dock when it is minimized. */
-  opendock(): void;
+  openDock(): void;
   /** Pixels; 0 hides the sidebar. */
   setsidebarwidth(width: number): void;
   getSidebarElements(): { header: HTMLElement; widget: HTMLElement };
@@ -31,7 +31,7 @@ export interface PanelOptions {
   /** Always docked, never closed and not counted against the limit. */
   permanent?: boolean;
   /** Called whenever people get to see what the panel holds; until then a tool may leave it as it is. */
-  onopen?: () => unknown;
+  onOpen?: () => unknown;
 }
 
 interface PanelSettings {
@@ -41,7 +41,7 @@ interface PanelSettings {
   dual: boolean;
   hasfooter: boolean;
   permanent: boolean;
-  onopen: () => unknown;
+  onOpen: () => unknown;
 }
 
 /** What the sidebar takes besides the panel itself. */
@@ -57,7 +57,7 @@ function readOptions(options: PanelOptions): PanelSettings {
     dual: !permanent && (options.dual ?? false),
     hasfooter: options.hasfooter ?? false,
     permanent,
-    onopen: options.onopen ?? (() => {}),
+    onOpen: options.onOpen ?? (() => {}),
   };
 }
 
@@ -200,7 +200,7 @@ export class QivWebPanel {
     this.dockWidget = this.layoutController.createDockWidget(name, permanent);
     getCollapseHeading(this.dockWidget).append(...this.dockButtons);
     this.dockWidget.replaceChildren(...this.contents());
-    onCollapseShown(this.dockWidget, this.options.onopen);
+    onCollapseShown(this.dockWidget, this.options.onOpen);
     this.state = "docked";
     // A permanent panel comes with the page, which doesn't scroll for it.
     if (!permanent) this.revealInDock(this.dockWidget);
@@ -208,7 +208,7 @@ export class QivWebPanel {
   }
 
   private revealInDock(section: HTMLElement): void {
-    this.layoutController.opendock();
+    this.layoutController.openDock();
     activateCollapseElement(section);
   }
 
@@ -224,7 +224,7 @@ export class QivWebPanel {
       header.replaceChildren(this.header);
       widget.replaceChildren(...this.contents());
       this.state = "sidebar";
-      this.options.onopen();
+      this.options.onOpen();
     }
   }
 

@@ -59,13 +59,13 @@ function addViewerChoice(
     values[key] = initial;
     controllers[key] = folder.add(values, key, choices).name(label);
   };
-  const isdual = numViewers > 1;
-  if (isdual) {
+  const isDual = numViewers > 1;
+  if (isDual) {
     const key = getControllerKey(varname, "viewer");
     add(key, `${kind} Viewer`, ["viewer1", "viewer2"], guiviewer || "viewer1");
   }
   const key = getControllerKey(varname, "source");
-  const label = isdual ? `${kind} Element` : name;
+  const label = isDual ? `${kind} Element` : name;
   add(key, label, ["image", "overlay"], guiviewertype || "image");
   return controllers;
 }
@@ -80,14 +80,14 @@ function createInputsGUI(
   const items = offered(description.inputs);
   if (items.length === 0) return { inputVars, inputControllers, inputFolder: null };
 
-  const isdual = numViewers > 1;
-  const isalone = items.length === 1;
-  const inputFolder = form.addFolder(isalone && isdual ? items[0].name : "Inputs");
-  if (isalone) inputFolder.close();
+  const isDual = numViewers > 1;
+  const isAlone = items.length === 1;
+  const inputFolder = form.addFolder(isAlone && isDual ? items[0].name : "Inputs");
+  if (isAlone) inputFolder.close();
   for (const item of items) {
     const { type, varname, name, guiviewer } = item;
     if (type === "image") {
-      const folder = isdual && !isalone ? inputFolder.addFolder(name) : inputFolder;
+      const folder = isDual && !isAlone ? inputFolder.addFolder(name) : inputFolder;
       const choices = addViewerChoice(folder, item, "Input", numViewers, inputVars);
       Object.assign(inputControllers, choices);
     } else if (type === "transformation" || type === "transform") {
@@ -108,10 +108,10 @@ function createOutputsGUI(
   const items = offered(description.outputs);
   if (items.length === 0) return { outputVars, outputFolder: null };
 
-  const isdual = numViewers > 1;
-  const common = items.length > 1 || !isdual ? form.addFolder("Outputs").close() : null;
+  const isDual = numViewers > 1;
+  const common = items.length > 1 || !isDual ? form.addFolder("Outputs").close() : null;
   const folders = items.map((item) => {
-    const folder = isdual ? (common ?? form).addFolder(item.name).close() : common!;
+    const folder = isDual ? (common ?? form).addFolder(item.name).close() : common!;
     addViewerChoice(folder, item, "Output", numViewers, outputVars);
     return folder;
   });
@@ -147,8 +147,8 @@ function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues):
   if (gui === "dropdown" && fields) return folder.add(guiVars, varname, fields);
   if (gui !== "slider") return folder.add(guiVars, varname);
   const { min, max, step } = sliderRange(item);
-  const isfixed = min !== undefined && min === max;
-  const control = folder.add(guiVars, varname, min, max, step).disable(isfixed);
+  const isFixed = min !== undefined && min === max;
+  const control = folder.add(guiVars, varname, min, max, step).disable(isFixed);
   if (control instanceof NumberController && step) countStepsFromZero(control);
   return control;
 }
@@ -206,7 +206,7 @@ export function parseDescriptionAndCreateGUI(
   description: FormDescription,
   numViewers: number,
 ): GeneratedContent {
-  const mainGUI = webutil.createform();
+  const mainGUI = webutil.createForm();
   webutil.removeallchildren(frame);
   const inputs = createInputsGUI(mainGUI, description, numViewers);
   const outputs = createOutputsGUI(mainGUI, description, numViewers);

@@ -21,7 +21,7 @@ import "./scenerenderer.js";
  * transparent pixels; its `color` must be set to the opacity of the others. Their edges then fade
  * out without a dark rim, which the black of the transparent pixels would add.
  */
-export function createPictureMaterial(map: Texture, isblended: boolean): MeshBasicMaterial {
+export function createPictureMaterial(map: Texture, isBlended: boolean): MeshBasicMaterial {
   const material = new MeshBasicMaterial({ map });
   material.onBeforeCompile = (shader) => {
     shader.fragmentShader = shader.fragmentShader.replace(
@@ -30,7 +30,7 @@ export function createPictureMaterial(map: Texture, isblended: boolean): MeshBas
       "diffuseColor *= texture2D(map, vMapUv, -0.5);",
     );
   };
-  if (!isblended) return material;
+  if (!isBlended) return material;
   return Object.assign(material, {
     transparent: true,
     blending: CustomBlending,

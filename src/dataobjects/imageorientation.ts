@@ -74,8 +74,8 @@ export function markPlaceUnknown(struct: NiftiFields): void {
 
 /** Whether the header was told where the voxels lie, and didn't only get a matrix from us. */
 function knowsPlace({ qform_code, sform_code, db_name }: NiftiFields): boolean {
-  const ismarked = placeUnknown.every((code, i) => db_name[i] === code);
-  return (qform_code > 0 || sform_code > 0) && !ismarked;
+  const isMarked = placeUnknown.every((code, i) => db_name[i] === code);
+  return (qform_code > 0 || sform_code > 0) && !isMarked;
 }
 
 /**

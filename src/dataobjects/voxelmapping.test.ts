@@ -45,11 +45,11 @@ test.each(Object.keys(voxelsOfMarks))("what %s shows lies at the same place in a
       const back = mapping.inverse().map(marks[mark]);
       back.forEach((i, axis) => expect(i).toBeCloseTo(voxelsOfMarks[name][mark][axis], 2));
 
-      const [size, othersize] = [mapping.from, mapping.to].map((image) => image.getSpacing());
+      const [size, otherSize] = [mapping.from, mapping.to].map((image) => image.getSpacing());
       const place = [0, 0, 0];
       const mm = voxelsOfMarks[name][mark].map((index, axis) => index * size[axis]);
       mapping.toTransformation().transformPoint(mm, place);
-      place.forEach((mm, axis) => expect(mm / othersize[axis]).toBeCloseTo(marks[mark][axis], 2));
+      place.forEach((mm, axis) => expect(mm / otherSize[axis]).toBeCloseTo(marks[mark][axis], 2));
     }
     for (const order of ["RAS", "LPS", "LAS"]) {
       const turned = mapVoxels(loadHead(name), loadHead(other, order));

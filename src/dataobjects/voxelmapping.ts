@@ -144,13 +144,13 @@ function bringCentresTogether(from: QivWebImage, to: QivWebImage): VoxelMatrix {
 /** Makes the mapping anew from the images' headers. */
 export function mapVoxels(from: QivWebImage, to: QivWebImage): VoxelMapping {
   const [start, end] = [from, to].map((image) => placeInScanner(image.internal));
-  const isplaced = start !== null && end !== null;
-  const matrix = isplaced ? combine(invert(end), start) : bringCentresTogether(from, to);
-  const issamegrid = cornersOf(from, 0).every((corner) =>
+  const isPlaced = start !== null && end !== null;
+  const matrix = isPlaced ? combine(invert(end), start) : bringCentresTogether(from, to);
+  const isSameGrid = cornersOf(from, 0).every((corner) =>
     apply(matrix, corner).every((index, axis) => Math.abs(index - corner[axis]) <= sameGrid),
   );
-  if (!isplaced) return new VoxelMapping(from, to, "centres", issamegrid ? identity : matrix);
-  return issamegrid ? mapVoxelOnVoxel(from, to) : new VoxelMapping(from, to, "headers", matrix);
+  if (!isPlaced) return new VoxelMapping(from, to, "centres", isSameGrid ? identity : matrix);
+  return isSameGrid ? mapVoxelOnVoxel(from, to) : new VoxelMapping(from, to, "headers", matrix);
 }
 
 /** For an overlay that a tool makes voxel by voxel upon its image. */

@@ -85,9 +85,9 @@ export function createModuleNames(table: Record<string, ModuleClass>): Record<st
   return Object.fromEntries(Object.entries(table).map(([key, Module]) => [key, Module.name]));
 }
 
-const modulenames = createModuleNames({ ...modulelist });
+const moduleNames = createModuleNames({ ...modulelist });
 
 /** The keys of all modules that `getModule` can make. */
 export function getModuleNames(): string[] {
-  return Object.keys(modulenames);
+  return Object.keys(moduleNames);
 }

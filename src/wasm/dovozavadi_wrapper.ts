@@ -191,7 +191,7 @@ const volumewise = new Set([
 ]);
 
 /** Entries that work on the volume that the parameters name, and on no other. */
-const onevolume = new Set([
+const oneVolume = new Set([
   "clusterThresholdImageWASM",
   "extractImageFrameWASM",
   "extractImageSliceWASM",
@@ -247,7 +247,7 @@ function callWithinMemory(name: string, description: EntryDescription, inputs: u
   const callWith = (...given: unknown[]) => callEntry(started, name, description, given);
   const [series, ...others] = inputs;
   if (series instanceof QivWebImage && isSeries(series)) {
-    if (onevolume.has(name))
+    if (oneVolume.has(name))
       return callOnOneVolume(
         started,
         series,

@@ -19,7 +19,7 @@ import { getCachedVersion, getCacheState, getOfflineMode } from "./offline/store
 /** How long each picture stays, in milliseconds. */
 const slideTime = 3000;
 
-const isdesktop = globalThis.QIVDESKTOP !== undefined;
+const isDesktop = globalThis.QIVDESKTOP !== undefined;
 const find = <Kind extends HTMLElement>(selector: string) =>
   document.querySelector<Kind>(selector)!;
 
@@ -45,9 +45,9 @@ function addLinks(menubar: HTMLElement, name: string, entries: Entry[]): void {
 
 // Help
 
-function describeCopy(isoffline: boolean, hascopy: boolean, copy: typeof qivdate) {
-  if (isoffline) return "This application is running in offline mode.";
-  if (!hascopy) {
+function describeCopy(isOffline: boolean, hasCopy: boolean, copy: typeof qivdate) {
+  if (isOffline) return "This application is running in offline mode.";
+  if (!hasCopy) {
     return "This application has not been cached in your Browser's cache. Hence it can not run in offline mode. You may enable this under the Help menu ";
   }
   const version = `(Cached Version=${copy.version}, ${copy.date}, ${copy.time})`;
@@ -61,8 +61,8 @@ async function aboutApplication(controls: OfflineControls): Promise<void> {
   const lines = [html`<p>This is the main page of Qivara Web ${version} ${build}.</p>`];
   if (controls.hasWorker) {
     if (await controls.doesNewVersionExist()) return controls.offerUpdate();
-    const hascopy = (await getCacheState()) === "full";
-    const copy = describeCopy(await getOfflineMode(), hascopy, await getCachedVersion());
+    const hasCopy = (await getCacheState()) === "full";
+    const copy = describeCopy(await getOfflineMode(), hasCopy, await getCachedVersion());
     lines.push(html`<p class="mb-0">${copy}</p>`);
   }
   showDialog({
@@ -84,19 +84,19 @@ async function toggleColor(): Promise<void> {
 
 async function showVersion(): Promise<void> {
   const box = find("#version");
-  const isearly = isPreRelease(qivdate);
+  const isEarly = isPreRelease(qivdate);
   box.textContent = describeVersion(qivdate);
-  box.classList.toggle("qivprerelease", isearly);
-  const isoffline = !isdesktop && (await getOfflineMode());
-  if (!isearly && !isoffline) return;
-  const early = isearly ? "These applications are under active development. Use with care." : "";
-  createAlert(html`${early} ${isoffline ? html`<strong>Running in offline mode.</strong>` : ""}`);
+  box.classList.toggle("qivprerelease", isEarly);
+  const isOffline = !isDesktop && (await getOfflineMode());
+  if (!isEarly && !isOffline) return;
+  const early = isEarly ? "These applications are under active development. Use with care." : "";
+  createAlert(html`${early} ${isOffline ? html`<strong>Running in offline mode.</strong>` : ""}`);
 }
 
 async function start(): Promise<void> {
   colormode.setAutoColorMode();
   const menubar = find("#menubar");
-  const applications = listApplications(isdesktop);
+  const applications = listApplications(isDesktop);
   const menu = createTopMenuBarMenu("Applications", menubar);
   for (const application of applications) {
     createMenuItem(menu, application.title, () => openApplication(application));
@@ -123,7 +123,7 @@ async function start(): Promise<void> {
   createMenuItem(help, "About Application", () => aboutApplication(controls));
   createMenuItem(help, "Toggle Dark/Bright Mode", toggleColor);
   createMenuItem(help);
-  const sample = isdesktop
+  const sample = isDesktop
     ? "images/viewer.qivwebstate"
     : new URL("./images/viewer.qivwebstate", location.href).href;
   createMenuItem(help, "Example Image Overlay", () =>

@@ -15,9 +15,9 @@ beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
 
-const modulenames = [...new Set(cases.map((testcase) => readCommand(testcase).modulename))];
+const moduleNames = [...new Set(cases.map((testcase) => readCommand(testcase).modulename))];
 
-test.each(modulenames)("%s is found when it does nothing", async (modulename) => {
+test.each(moduleNames)("%s is found when it does nothing", async (modulename) => {
   const { prototype } = moduleindex.getModule(modulename)!.constructor;
   vi.spyOn(prototype, "directInvokeAlgorithm").mockImplementation(async function (
     this: ReturnType<typeof moduleindex.getModule>,

@@ -27,7 +27,7 @@ const longestJob = 120_000;
 /** Where the cases' files lie: all on a web site, or `data` on a file server. */
 const folders: CaseFolders = { data: "", models: "" };
 /** On the file server; chosen once for the page's life. */
-let serverfolder = "";
+let serverFolder = "";
 let controller: WebWorkerController | null = null;
 
 /** Empties the report and gives what writes to its end. */
@@ -79,13 +79,13 @@ export async function enableServer(): Promise<boolean> {
       throw error;
     }
   }
-  if (!serverfolder) {
-    serverfolder = await askForFolder();
-    if (!serverfolder) throw new Error("No folder was chosen.");
+  if (!serverFolder) {
+    serverFolder = await askForFolder();
+    if (!serverFolder) throw new Error("No folder was chosen.");
     const info = server.getServerInfo?.() ?? "";
-    webutil.createAlert(`Connected to ${info}. Using ${serverfolder}/ as data directory on server`);
+    webutil.createAlert(`Connected to ${info}. Using ${serverFolder}/ as data directory on server`);
   }
-  folders.data = `${serverfolder}/`;
+  folders.data = `${serverFolder}/`;
   return true;
 }
 
@@ -157,12 +157,12 @@ async function runCase(
   }
 }
 
-let hasopenedtools = false;
+let hasOpenedTools = false;
 
 /** They show what the algorithms print. The desktop can only toggle them: once is enough. */
 function openDeveloperTools(): void {
-  if (!hasopenedtools) globalThis.QIVDESKTOP!.remote.toggleDevTools();
-  hasopenedtools = true;
+  if (!hasOpenedTools) globalThis.QIVDESKTOP!.remote.toggleDevTools();
+  hasOpenedTools = true;
 }
 
 /**
@@ -197,23 +197,23 @@ async function runRange(
   userpreferences.setImageOrientationOnLoad("None");
 
   const [begin, end] = clampRange(first, last, cases.length);
-  const islisting = testname === "None";
+  const isListing = testname === "None";
   const write = startReport();
   write(
-    islisting
+    isListing
       ? html`<h3>Listing Tests</h3>
           <hr />`
       : html`<h3>Running Tests</h3>
           <p>Executing tests ${begin}:${end} (Max index=${cases.length - 1}).</p>`,
   );
-  if (!islisting && testname !== "All")
+  if (!isListing && testname !== "All")
     write(
       html`<p>Only runnng tests with name=${testname}</p>
         <hr />`,
     );
 
   const outcomes: report.Outcomes = { passed: [], intentionallyfailed: [], failed: [] };
-  const isdesktop = webutil.inDesktopApp();
+  const isDesktop = webutil.inDesktopApp();
   const address = webutil.getWebPageURL();
   const started = performance.now();
   const count = end - begin + 1;
@@ -225,7 +225,7 @@ async function runRange(
       outcomes[await runCase(number, testcase, worker, write)].push(number);
     } else {
       skipped += 1;
-      if (islisting) write(listedCase(number, testcase, isdesktop ? null : address, worker));
+      if (isListing) write(listedCase(number, testcase, isDesktop ? null : address, worker));
     }
     const good = outcomes.passed.length + outcomes.intentionallyfailed.length;
     const bad = outcomes.failed.length;
@@ -234,18 +234,18 @@ async function runRange(
       `passed=${good}/${count}, failed=${bad}/${count}, skipped=${skipped}/${count}`;
   }
 
-  if (islisting) {
+  if (isListing) {
     find("main").scrollTop = 0;
     return;
   }
   const query = `first=${begin}&last=${end}&testname=${testname}`;
-  const isserver = Number(webfileutil.getMode() === "server");
-  const link = `${address}?${query}&webworker=${Number(worker)}&fileserver=${isserver}&run=1`;
+  const isServer = Number(webfileutil.getMode() === "server");
+  const link = `${address}?${query}&webworker=${Number(worker)}&fileserver=${isServer}&run=1`;
   write(html`
     <h3>All Tests Finished</h3>
     <p>.... total test execution time=${report.seconds(performance.now() - started)}s</p>
     ${
-      isdesktop
+      isDesktop
         ? nothing
         : html`<p>
             To run this specific test directly click:

@@ -4,13 +4,13 @@ import * as genericio from "../core/qiv_genericio.js";
 import { getScope } from "../coreweb/qiv_webutil.js";
 import { findTestData, isLocal } from "./testdataplace.js";
 
-const page = { scope: getScope(), isdesktop: genericio.getenvironment() === "desktop" };
+const page = { scope: getScope(), isDesktop: genericio.getenvironment() === "desktop" };
 
 export function islocal(): boolean {
   return isLocal(page);
 }
 
 export function getbase(forcegithub = false, display = false): string {
-  const choice = { ispublic: forcegithub, isdisplay: display };
+  const choice = { isPublic: forcegithub, isDisplay: display };
   return findTestData(page, buildSettings.testData, choice);
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { findTestData, isLocal } from "./testdataplace.js";
 
-const modules = { ispublic: false, isdisplay: false };
+const modules = { isPublic: false, isDisplay: false };
 const site = "https://data.example";
 
 test.each([
@@ -11,17 +11,17 @@ test.each([
   ["http://localhost:8080/", "", "http://localhost:8080/test/"],
   ["https://lab.example/tools/build/web/", "", "https://lab.example/test/"],
 ])("pages in %s take their data from the right place", (scope, site, folder) => {
-  const page = { scope, isdesktop: false };
+  const page = { scope, isDesktop: false };
   expect(findTestData(page, site, modules)).toBe(folder);
-  const display = findTestData(page, site, { ...modules, isdisplay: true });
+  const display = findTestData(page, site, { ...modules, isDisplay: true });
   expect(display).toBe(`${folder}webtestdata`);
 });
 
 test("public data can be asked for, and the desktop program has its own", () => {
-  const working = { scope: "http://localhost/build/web/", isdesktop: false };
+  const working = { scope: "http://localhost/build/web/", isDesktop: false };
   expect(isLocal(working)).toBe(true);
-  expect(findTestData(working, site, { ...modules, ispublic: true })).toBe(`${site}/test/`);
-  const desktop = { ...working, isdesktop: true };
+  expect(findTestData(working, site, { ...modules, isPublic: true })).toBe(`${site}/test/`);
+  const desktop = { ...working, isDesktop: true };
   expect(isLocal(desktop)).toBe(false);
   expect(findTestData(desktop, site, modules)).toBe(`${site}/test/`);
   expect(findTestData(desktop, "", modules)).toBe("test/");

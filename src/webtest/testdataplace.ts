@@ -2,19 +2,19 @@ interface PageOrigin {
   /** The address of the page's folder, with a "/" at its end. */
   scope: string;
   /** Whether it is a page of the desktop program. */
-  isdesktop: boolean;
+  isDesktop: boolean;
 }
 
 interface Choice {
   /** The public data even where there are others. */
-  ispublic: boolean;
+  isPublic: boolean;
   /** The data for displays rather than for modules. */
-  isdisplay: boolean;
+  isDisplay: boolean;
 }
 
 /** Whether the page comes from this machine or its neighbours. */
-export function isLocal({ scope, isdesktop }: PageOrigin): boolean {
-  return !isdesktop && ["localhost", "127.0.0.1", "192.168"].some((place) => scope.includes(place));
+export function isLocal({ scope, isDesktop }: PageOrigin): boolean {
+  return !isDesktop && ["localhost", "127.0.0.1", "192.168"].some((place) => scope.includes(place));
 }
 
 /** The pages of a working copy lie in one of these folders of it, beside the folder "test". */
@@ -22,11 +22,11 @@ const pageFolders = ["/build/web/", "/web/"];
 
 /** The folder with the data of the checks; only that for modules ends with a "/". */
 export function findTestData(page: PageOrigin, site: string, choice: Choice): string {
-  const suffix = choice.isdisplay ? "/webtestdata" : "/";
+  const suffix = choice.isDisplay ? "/webtestdata" : "/";
   const folder = pageFolders.find((end) => page.scope.endsWith(end));
-  if (isLocal(page) && folder && !choice.ispublic)
+  if (isLocal(page) && folder && !choice.isPublic)
     return `${page.scope.slice(0, -folder.length)}/test${suffix}`;
   if (site) return `${site}/test${suffix}`;
   // The desktop program has the data in its own folder, from which plain names count.
-  return page.isdesktop ? `test${suffix}` : `${new URL(page.scope).origin}/test${suffix}`;
+  return page.isDesktop ? `test${suffix}` : `${new URL(page.scope).origin}/test${suffix}`;
 }

@@ -38,14 +38,14 @@ async function initialize(): Promise<void> {
   }
 }
 
-function takeSettings({ pageaddress, imagepath }: WorkerSettings): void {
-  genericio.setpageaddress(pageaddress);
-  genericio.setimagepath(imagepath);
+function takeSettings({ pageAddress, imagepath }: WorkerSettings): void {
+  genericio.setPageAddress(pageAddress);
+  genericio.setImagePath(imagepath);
 }
 
 function receive(message: "initialize" | WorkerSettings | ModuleJob): void {
   if (message === "initialize") void initialize();
-  else if ("pageaddress" in message) takeSettings(message);
+  else if ("pageAddress" in message) takeSettings(message);
   else if (message.modulename) void inWorkerExecuteModule(message, send);
   else console.log("WebWorker: Not a module command");
 }
@@ -55,7 +55,7 @@ const startHelper = (name: string) => new Worker(location.href, { type: "module"
 
 setTaskRunner(() => {
   const pool = new WorkerPool(startHelper, () => ({
-    pageaddress: genericio.getpageaddress(),
+    pageAddress: genericio.getPageAddress(),
     imagepath: genericio.getimagepath(),
   }));
   return {

@@ -91,7 +91,7 @@ export interface DesktopOptions {
   application: string;
   /** What stands behind the program's name on the command line. */
   words?: string[];
-  workingfolder?: string;
+  workingFolder?: string;
 }
 
 /** What a running desktop stands on. */
@@ -116,7 +116,7 @@ export class Desktop implements ShellHost {
   readonly windows: ChromiumWindow[] = [];
   /** Number of the button that the user will press; the first one changes nothing. */
   answer = 0;
-  exitcode: number | null = null;
+  exitCode: number | null = null;
   /** The user's home folder, which holds the preferences. */
   readonly home = fs.mkdtempSync(path.join(os.tmpdir(), "home-"));
   /** Errors of the pages, and what their policy has refused. */
@@ -144,7 +144,7 @@ export class Desktop implements ShellHost {
     const bridge = await buildBridge();
     const desktop = new Desktop({ context, pages, origin, bridge, machine, server });
     const words = ["qivara", ...(options.words ?? [])];
-    new Shell(desktop, pages, words, options.workingfolder ?? os.tmpdir()).start();
+    new Shell(desktop, pages, words, options.workingFolder ?? os.tmpdir()).start();
     return desktop;
   }
 
@@ -220,7 +220,7 @@ export class Desktop implements ShellHost {
   }
 
   exit(code: number): void {
-    this.exitcode = code;
+    this.exitCode = code;
   }
 
   private async load(window: ChromiumWindow): Promise<Page> {

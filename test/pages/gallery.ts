@@ -17,12 +17,12 @@ colormode.setAutoColorMode();
 webutil.registerElements();
 
 const byId = (id: string) => document.getElementById(id)!;
-const dockgroup = webutil.createpanelgroup(byId("dock"));
-const toolgroup = webutil.createpanelgroup(byId("dock"), 2);
+const dockGroup = webutil.createpanelgroup(byId("dock"));
+const toolGroup = webutil.createpanelgroup(byId("dock"), 2);
 
 const layout: PanelLayout = {
-  createDockWidget: (name, open) => webutil.createCollapseElement(toolgroup, name, open),
-  opendock: () => {},
+  createDockWidget: (name, open) => webutil.createCollapseElement(toolGroup, name, open),
+  openDock: () => {},
   setsidebarwidth: (width) => (byId("sidebar").style.width = `${width}px`),
   getSidebarElements: () => ({ header: byId("sidebarheader"), widget: byId("sidebarbody") }),
 };
@@ -115,8 +115,8 @@ function fillTree(parent: HTMLElement): void {
             { name: "File Info", callback: say(text) },
             { name: "Load Image", callback: say(`to load ${text}`), disabled: Boolean(children) },
           ],
-    onactivate: ({ text }) => say(`to open ${text}`)(),
-    onmove: ({ node, from, to }) => say(`${node.text} from ${names(from)} to ${names(to)}`)(),
+    onActivate: ({ text }) => say(`to open ${text}`)(),
+    onMove: ({ node, from, to }) => say(`${node.text} from ${names(from)} to ${names(to)}`)(),
   });
 }
 
@@ -131,7 +131,7 @@ panels.Snapshot = new QivWebPanel(layout, {
   hasfooter: true,
 });
 panels.Snapshot.getFooter().append("The footer of the panel");
-fillForm(webutil.createCollapseElement(dockgroup, "Viewer Controls"));
+fillForm(webutil.createCollapseElement(dockGroup, "Viewer Controls"));
 for (const panel of Object.values(panels)) fillWidgets(panel.getWidget());
 fillTable(panels.Clusters.getWidget());
 panels.Study = new QivWebPanel(layout, { name: "Study", dual: true });
@@ -210,7 +210,7 @@ const questions = {
       "local",
       webfileutil.getModeList(),
     ),
-  emptychoice: () =>
+  emptyChoice: () =>
     webutil.createRadioSelectModalPromise("Select", "Close", "gone", webfileutil.getModeList()),
 };
 

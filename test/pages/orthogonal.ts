@@ -74,7 +74,7 @@ function storeOctants(name: string, { counts, spacing: sizes } = head): QivWebIm
   const axes = [...name].map((letter) =>
     ["RL", "AP", "SI"].findIndex((ends) => ends.includes(letter)),
   );
-  const isflipped = [...name].map((letter) => "LPI".includes(letter));
+  const isFlipped = [...name].map((letter) => "LPI".includes(letter));
   const image = new QivWebImage();
   const dimensions = axes.map((axis) => counts[axis]);
   const spacing = axes.map((axis) => sizes[axis]);
@@ -83,8 +83,8 @@ function storeOctants(name: string, { counts, spacing: sizes } = head): QivWebIm
     const [x, y] = dimensions;
     const voxel = [i % x, Math.floor(i / x) % y, Math.floor(i / (x * y))];
     const octant = voxel.reduce((sum, index, axis) => {
-      const isupperhalf = index >= dimensions[axis] / 2;
-      return sum + (isupperhalf !== isflipped[axis] ? 2 ** axes[axis] : 0);
+      const isUpperHalf = index >= dimensions[axis] / 2;
+      return sum + (isUpperHalf !== isFlipped[axis] ? 2 ** axes[axis] : 0);
     }, 0);
     voxels[i] = 40 + 25 * octant;
   });
@@ -93,7 +93,7 @@ function storeOctants(name: string, { counts, spacing: sizes } = head): QivWebIm
   rows.forEach((row, world) => {
     const voxelaxis = axes.indexOf(world);
     row.fill(0);
-    row[voxelaxis] = (isflipped[voxelaxis] ? -1 : 1) * sizes[world];
+    row[voxelaxis] = (isFlipped[voxelaxis] ? -1 : 1) * sizes[world];
   });
   Object.assign(struct, { sform_code: 1, qform_code: 0 });
   const stored = new QivWebImage();

@@ -6,13 +6,13 @@ import type { Plane, Vec3 } from "../../src/core/types.js";
 import {
   create2dslice,
   create3cardslice,
-  createoverlayslice,
+  createOverlaySlice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../src/coreweb/qiv_3dorthogonalslice.js";
 import { qivOrthographicCameraControls } from "../../src/coreweb/qiv_3dorthographiccameracontrols.js";
 import { qiv_3dvolume } from "../../src/coreweb/qiv_3dvolume.js";
-import { setsides } from "../../src/coreweb/patientview.js";
+import { setSides } from "../../src/coreweb/patientview.js";
 import { createRenderer } from "../../src/coreweb/scenerenderer.js";
 import type { Viewer3DElement } from "../../src/coreweb/viewer3delement.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
@@ -78,7 +78,7 @@ class Stage {
       const camera = new OrthographicCamera(-width, width, -width, width, 0.01, 4 * reach);
       const shown = plane === 3 ? layer.element : layer.slices[plane];
       shown.addtoscene(scene);
-      if (plane === 3) setsides(scene, image);
+      if (plane === 3) setSides(scene, image);
       const target = shown.positioncamera(camera);
       const controls = new qivOrthographicCameraControls(
         camera,
@@ -113,7 +113,7 @@ class Stage {
     const planes = [0, 1, 2] as const;
     const { slices, element } = this.addLayer(
       image,
-      planes.map((plane) => createoverlayslice(mapping, plane)),
+      planes.map((plane) => createOverlaySlice(mapping, plane)),
       mapping,
     );
     slices.forEach((slice, plane) => slice.addtoscene(this.views[plane].scene));

@@ -71,9 +71,9 @@ function shareOf(position: number, [first, last]: HalfCircle): number {
 }
 
 /** Degrees against the clock from the left, 0 to 360. */
-export function angleOf(position: number, half: HalfCircle, isleft: boolean): number {
+export function angleOf(position: number, half: HalfCircle, isLeft: boolean): number {
   const turn = 180 * shareOf(position, half);
-  const angle = isleft ? 270 + turn : 270 - turn;
+  const angle = isLeft ? 270 + turn : 270 - turn;
   return angle > 360 ? angle - 360 : angle;
 }
 
@@ -88,11 +88,11 @@ export function arcOf(
   first: number,
   last: number,
   half: HalfCircle,
-  isleft: boolean,
+  isLeft: boolean,
 ): [from: number, to: number] {
   const share = (position: number) =>
     half[1] > half[0] ? (position - half[0]) / (half[1] - half[0]) : position < first ? 0 : 1;
-  const degrees = isleft
+  const degrees = isLeft
     ? [270 - 180 * share(last + 0.5), 270 - 180 * share(first - 0.5)]
     : [270 + 180 * share(first - 0.5), 270 + 180 * share(last + 0.5)];
   return degrees.map((angle) => (angle * Math.PI) / 180) as [number, number];

@@ -138,8 +138,8 @@ test("in 3D the left half of the brain stands at larger x, and busy nodes are la
   expect(none).toBeNull();
   const shown = spheres.filter(({ positions }) => positions.length > 0);
   expect(shown).toEqual([
-    { ispositive: true, isright: true, positions: [[50, 126, 82]], scales: [8] },
-    { ispositive: true, isright: false, positions: [[130, 126, 72]], scales: [16 / 3] },
+    { ispositive: true, isRight: true, positions: [[50, 126, 82]], scales: [8] },
+    { ispositive: true, isRight: false, positions: [[130, 126, 72]], scales: [16 / 3] },
   ]);
 });
 

@@ -16,7 +16,7 @@ export interface LineGeometry {
 export interface SphereGroup {
   /** Whether its nodes are mainly connected positively. */
   ispositive: boolean;
-  isright: boolean;
+  isRight: boolean;
   positions: Vec3[];
   scales: number[];
 }
@@ -195,13 +195,13 @@ export class ConnMatrix {
     const asked = util.range(attribcomponent, 0, codes - 1);
     const attribute = asked === 1 ? 3 : asked;
 
-    const isselected = (node: number) => {
+    const isSelected = (node: number) => {
       if (mode === displayModes.node) return node === util.range(singlevalue, 0, count - 1);
       if (statMatrix[node][measure] < threshold) return false;
       if (mode !== displayModes.code) return true;
       return Math.floor(parc.getNode(node).attr[attribute]) === Math.floor(singlevalue);
     };
-    const core = statMatrix.flatMap((_, node) => (isselected(node) ? [node] : []));
+    const core = statMatrix.flatMap((_, node) => (isSelected(node) ? [node] : []));
     const flags = util.zero(count, measures);
     for (const node of core) flags[node].fill(selected);
     flags.forEach((row, node) => {
@@ -230,8 +230,8 @@ export class ConnMatrix {
     const pairs: NodePair[] = [];
     for (let row = 0; row < matrix.length; row++) {
       for (let other = row + 1; other < matrix.length; other++) {
-        const isshown = flagMatrix[row][column] + flagMatrix[other][column] > selected;
-        if (isshown && Math.abs(matrix[row][other]) >= matrixthreshold) pairs.push([row, other]);
+        const isShown = flagMatrix[row][column] + flagMatrix[other][column] > selected;
+        if (isShown && Math.abs(matrix[row][other]) >= matrixthreshold) pairs.push([row, other]);
       }
     }
     return pairs;
@@ -286,10 +286,10 @@ export class ConnMatrix {
       const share = this.maxsum > 0 ? this.statMatrix![node][2] / (this.maxsum / 4) : 0;
       return Math.max(radius, radius * share ** power);
     };
-    const groups = [true, false].flatMap((isright) =>
+    const groups = [true, false].flatMap((isRight) =>
       [true, false].map((ispositive): SphereGroup => ({
         ispositive,
-        isright,
+        isRight,
         positions: [],
         scales: [],
       })),
@@ -298,8 +298,8 @@ export class ConnMatrix {
       const node = parc.getNode(index);
       const [positive, negative] = this.statMatrix![index];
       const ispositive = positive >= negative && poslines.length > 0;
-      const isright = node.attr[0] < firstLeftLobe;
-      const group = groups.find((one) => one.ispositive === ispositive && one.isright === isright)!;
+      const isRight = node.attr[0] < firstLeftLobe;
+      const group = groups.find((one) => one.ispositive === ispositive && one.isRight === isRight)!;
       group.positions.push(this.placeIn3D(node));
       group.scales.push(scaleOf(index));
     }
@@ -332,8 +332,8 @@ export class ConnMatrix {
     let byte = 0;
     for (let row = 0; row < count; row++) {
       for (let column = 0; column < count; column++, byte += 4) {
-        const isjoined = matrix[nodeAt(column)][nodeAt(row)] > 0;
-        picture.data.set(isjoined ? [255, 0, 0, 255] : [192, 224, 224, 224], byte);
+        const isJoined = matrix[nodeAt(column)][nodeAt(row)] > 0;
+        picture.data.set(isJoined ? [255, 0, 0, 255] : [192, 224, 224, 224], byte);
       }
     }
     return picture;

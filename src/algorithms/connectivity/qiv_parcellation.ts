@@ -85,8 +85,8 @@ export class QivParcellation {
 
   /** Gives the number of nodes, or 0 when the text is none of the forms that the name promises. */
   loadrois(text: string, filename: string, doerror: ErrorCallback): number {
-    const ismap = util.fileExtension(filename) === "txt";
-    const count = ismap
+    const isMap = util.fileExtension(filename) === "txt";
+    const count = isMap
       ? this.parsetext(text, filename, doerror)
       : this.parsejson(text, filename, doerror);
     if (count > 0) this.createLobeStats();
@@ -338,15 +338,15 @@ export class QivParcellation {
     const [left, top, right, bottom] = this.box;
     if (x < left || x > right || y < top || y > bottom) return -1;
     const middle = ((this.viewport.x0 + this.viewport.x1) / 2) * canvas.width;
-    const isleft = x < middle;
-    const center = this.getCenterLocation(isleft ? 0 : this.maxpoint);
-    const across = (isleft ? Math.min(x, center.x) : Math.max(x, center.x)) - center.x;
+    const isLeft = x < middle;
+    const center = this.getCenterLocation(isLeft ? 0 : this.maxpoint);
+    const across = (isLeft ? Math.min(x, center.x) : Math.max(x, center.x)) - center.x;
     const angle = (Math.atan2(y - center.y, -across) * 180) / Math.PI;
     const tolerance = 180 / this.rois.length;
     let nearest = -1;
     let distance = middle / 2;
     this.rois.forEach((node, position) => {
-      if (this.isOnLeft(position) !== isleft) return;
+      if (this.isOnLeft(position) !== isLeft) return;
       if (angleBetween(node.angle, angle) >= tolerance) return;
       const between = Math.abs((node.cx - x) * node.nx + (node.cy - y) * node.ny);
       if (between < distance) [nearest, distance] = [node.index, between];

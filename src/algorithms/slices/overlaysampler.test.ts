@@ -71,15 +71,15 @@ function blendRow(values: number[], colors = grey): number[] {
   const image = makeImage([12, 1, 1], 2, -4, Array<number>(12).fill(0));
   const overlay = mapVoxels(image, makeImage([values.length, 1, 1], 4, 0, values));
   const slicer = new QivImageSlicer(image, { overlay });
-  slicer.setblending(true);
+  slicer.setBlending(true);
   return look(slicer, 0, colors).levels;
 }
 
 test("values are blended between the overlay's voxels, up to its border", () => {
   expect(blendRow([0, 100, 200, 40])).toEqual([-1, 0, 0, 50, 100, 150, 200, 120, 40, -1, -1, -1]);
   // Outside the brain some maps hold no number.
-  const withgap = blendRow([80, 160, NaN, 40]);
-  expect(withgap).toEqual([-1, 80, 80, 120, 160, 160, -1, -1, 40, -1, -1, -1]);
+  const withGap = blendRow([80, 160, NaN, 40]);
+  expect(withGap).toEqual([-1, 80, 80, 120, 160, 160, -1, -1, 40, -1, -1, -1]);
 });
 
 test("a cluster that shows takes its blended edge along, and the others are gone", () => {

@@ -36,8 +36,8 @@ function pickNearest(frame: Frame, grid: PixelGrid, values: Float64Array): void 
       const a = Math.floor(i + n * ci);
       const b = Math.floor(j + n * cj);
       const c = Math.floor(k + n * ck);
-      const isinside = a >= 0 && b >= 0 && c >= 0 && a < x && b < y && c < z;
-      values[pixel++] = isinside ? voxels[offset + a + x * (b + y * c)] : NaN;
+      const isInside = a >= 0 && b >= 0 && c >= 0 && a < x && b < y && c < z;
+      values[pixel++] = isInside ? voxels[offset + a + x * (b + y * c)] : NaN;
     }
   }
 }
@@ -98,19 +98,19 @@ function blend(frame: Frame, grid: PixelGrid, values: Float64Array, mask?: Voxel
 }
 
 /** An odd number, so that one pixel lies in the middle of each voxel of the image. */
-function pixelsPerVoxel(stepinoverlay: Vec3, count: number, detail: number): number {
-  const wanted = Math.ceil(Math.max(Math.hypot(...stepinoverlay) - 0.05, detail / count));
+function pixelsPerVoxel(stepInOverlay: Vec3, count: number, detail: number): number {
+  const wanted = Math.ceil(Math.max(Math.hypot(...stepInOverlay) - 0.05, detail / count));
   const pixels = Math.min(wanted + (wanted % 2 === 0 ? 1 : 0), finest);
   const allowed = Math.floor(largestPicture / count);
   return pixels <= allowed ? pixels : Math.max(allowed - (allowed % 2 === 0 ? 1 : 0), 1);
 }
 
 /** Samplers paint one after another, and a mosaic has many: they share the memory for values. */
-let sharedvalues = new Float64Array(0);
+let sharedValues = new Float64Array(0);
 
 function takeValues(count: number): Float64Array {
-  if (sharedvalues.length < count) sharedvalues = new Float64Array(count);
-  return sharedvalues.subarray(0, count);
+  if (sharedValues.length < count) sharedValues = new Float64Array(count);
+  return sharedValues.subarray(0, count);
 }
 
 /**
@@ -120,7 +120,7 @@ function takeValues(count: number): Float64Array {
 export class OverlaySampler {
   readonly dimensions: [width: number, height: number];
   /** Mixes neighbouring voxels; labels must not be mixed. */
-  isblended = false;
+  isBlended = false;
   private readonly pixels: [across: number, down: number];
 
   /**
@@ -169,7 +169,7 @@ export class OverlaySampler {
     const size = this.mapping.to.getDimensions().slice(0, 3) as Vec3;
     const grid = this.placePixels(slice);
     const offset = frame * size[0] * size[1] * size[2];
-    if (this.isblended) {
+    if (this.isBlended) {
       // Of a cluster that shows its blended edge shows too.
       blend({ voxels, offset, size }, grid, values, colors.voxels);
     } else {

@@ -131,7 +131,7 @@ export class QivImageSlicer {
     this.nexttimeforce = true;
   }
 
-  private limitframe(frame: number): number {
+  private limitFrame(frame: number): number {
     return util.range(frame, 0, this.imagedim[3] - 1);
   }
 
@@ -145,21 +145,21 @@ export class QivImageSlicer {
       !this.outputslice ||
       (frame === 0 && !this.sampler) ||
       slice !== this.currentslice ||
-      this.limitframe(frame) !== this.currentframe
+      this.limitFrame(frame) !== this.currentframe
     );
   }
 
   /** Gives the canvas, or without one the picture's bytes, which the next call overwrites. */
   getslice(slice: number, frame = 0, mapfunction?: ColorMapperFunction | null): SlicePicture {
-    this.moveto(slice, frame);
+    this.moveTo(slice, frame);
     return this.paint(mapfunction);
   }
 
   /** Makes this the current slice; `paint` can wait until someone sees it. */
-  moveto(slice: number, frame = 0): void {
+  moveTo(slice: number, frame = 0): void {
     this.nexttimeforce = false;
     this.currentslice = slice;
-    this.currentframe = this.limitframe(frame);
+    this.currentframe = this.limitFrame(frame);
     this.outofrange = !(slice >= 0 && slice < this.imagedim[this.plane]);
   }
 
@@ -204,8 +204,8 @@ export class QivImageSlicer {
   }
 
   /** Whether neighbouring voxels of an overlay on another grid are mixed; labels must not be. */
-  setblending(isblended: boolean): void {
-    if (this.sampler) this.sampler.isblended = isblended;
+  setBlending(isBlended: boolean): void {
+    if (this.sampler) this.sampler.isBlended = isBlended;
   }
 
   /** From edge to edge of the outermost voxels. */
@@ -222,12 +222,12 @@ export class QivImageSlicer {
     return point;
   }
 
-  private getnormalposition(): number {
+  private getNormalPosition(): number {
     return this.currentslice * this.imagespa[this.plane];
   }
 
   getsliceoffset(): Vec3 {
-    return this.place(0, 0, util.scaledround(this.getnormalposition(), 1000));
+    return this.place(0, 0, util.scaledround(this.getNormalPosition(), 1000));
   }
 
   getslicecenter(): Vec3 {
@@ -236,11 +236,11 @@ export class QivImageSlicer {
     return this.place(
       0.5 * (width - 1) * column,
       0.5 * (height - 1) * row,
-      this.getnormalposition(),
+      this.getNormalPosition(),
     );
   }
 
-  private getcorners(margin: number): QuadPoints {
+  private getCorners(margin: number): QuadPoints {
     const [column, row] = this.slicespa.map((spacing) => margin * spacing);
     const [x0, y0, x1, y1] = this.getsliceextent();
     return [
@@ -252,12 +252,12 @@ export class QivImageSlicer {
 
   /** The picture's corners in slice 0; `getsliceoffset` leads from there to the current slice. */
   getplanepoints(): QuadPoints {
-    return this.getcorners(0);
+    return this.getCorners(0);
   }
 
   /** Half a voxel outside the picture. */
   getoutlineplanepoints(): QuadPoints {
-    return this.getcorners(0.5);
+    return this.getCorners(0.5);
   }
 
   /** Strips one voxel deep, seen from the edge: along the columns' axis and along the rows'. */

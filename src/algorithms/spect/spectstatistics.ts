@@ -230,15 +230,15 @@ export function processDiffSPECTImageTmap(
   const expectedResels = level / densities[3];
   const expectedClusters = spectComputeExpectedNumberOfClusters(tmapimage, densities);
 
-  const onesided = deriveImage(tmapimage);
+  const oneSided = deriveImage(tmapimage);
   const [x, y, z] = tmapimage.getDimensions();
   forEachBlock([tmapimage.voxels.subarray(0, x * y * z)], ([values], start) => {
     for (let i = 0; i < values.length; i++)
       if (positive ? values[i] < 0 : values[i] > 0) values[i] = 0;
-    onesided.voxels.set(values, start);
+    oneSided.voxels.set(values, start);
   });
-  const clusters = createClusterNumberImage(onesided, threshold, true);
-  const image = clusterFilter(onesided, clusters, extent);
+  const clusters = createClusterNumberImage(oneSided, threshold, true);
+  const image = clusterFilter(oneSided, clusters, extent);
 
   const stats: SpectCluster[] = [];
   const { clusterhist, clusterimage, numclusters } = clusters;

@@ -105,12 +105,12 @@ export class SimpleFileDialog {
     const modal = webutil.createmodal(this.modalName, "modal-lg");
     const favorites = webutil.creatediv({ classname: "qivweb-favorite-bar qivweb-file-dialog" });
     const bookmarks = new Bookmarks(favorites, (path) => this.changeDirectory(path));
-    const bookmarkbuttons = webutil.createbuttonbar();
+    const bookmarkButtons = webutil.createbuttonbar();
     const addButton = (name: string, image: string, callback: () => void) =>
       webutil.createbutton({
         name: html`${webutil.icon(image)} ${name}`,
         type: "link",
-        parent: bookmarkbuttons,
+        parent: bookmarkButtons,
         callback,
       });
     addButton("Bookmark", "star", () => bookmarks.add(this.currentDirectory));
@@ -131,7 +131,7 @@ export class SimpleFileDialog {
       <div class="row g-2">
         <div class="col-3">${favorites}</div>
         <div class="col-9">${this.list.element}</div>
-        <div class="col-3">${bookmarkbuttons}</div>
+        <div class="col-3">${bookmarkButtons}</div>
         <div class="col-9">${this.filterbar}</div>
       </div>
     `;
@@ -227,19 +227,19 @@ export class SimpleFileDialog {
       if (name === "") this.answer(this.currentDirectory);
       else void this.createDirectoryCallback(name);
     } else if (name !== "") {
-      const fullname = getCombinedFilename(this.currentDirectory, name);
-      if (this.mode === "save") void this.save(this.completeName(fullname));
-      else this.answer(fullname);
+      const fullName = getCombinedFilename(this.currentDirectory, name);
+      if (this.mode === "save") void this.save(this.completeName(fullName));
+      else this.answer(fullName);
     }
   }
 
   /** Meanwhile the user may press Enter once more, or close the dialog. */
-  private async save(fullname: string): Promise<void> {
+  private async save(fullName: string): Promise<void> {
     if (this.lookup) return;
     const lookup = {};
     this.lookup = lookup;
-    const completed = addExtensionToFilnameIfNeeded(fullname, this.activeFilterList);
-    const present = await this.findPresent([...new Set([fullname, completed])]);
+    const completed = addExtensionToFilnameIfNeeded(fullName, this.activeFilterList);
+    const present = await this.findPresent([...new Set([fullName, completed])]);
     if (this.lookup !== lookup) return;
     this.lookup = null;
     if (present === undefined) this.answer(completed);
@@ -260,8 +260,8 @@ export class SimpleFileDialog {
     return undefined;
   }
 
-  private mayOverwrite(fullname: string): Promise<boolean> {
-    const question = `The file ${fullname} exists. Are you sure you want to overwrite this?`;
+  private mayOverwrite(fullName: string): Promise<boolean> {
+    const question = `The file ${fullName} exists. Are you sure you want to overwrite this?`;
     return webutil.confirmDialog(question, { unasked: true });
   }
 

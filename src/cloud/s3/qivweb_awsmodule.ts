@@ -29,7 +29,7 @@ function prefixOf(name: string): string {
 /** The files of an S3 bucket, for the page's user once signed in. */
 export class AWSModule extends QivBaseServerClient {
   override hasGUI = true;
-  protected override sourcename = "S3";
+  protected override sourceName = "S3";
   currentAWS: BucketInfo | null = null;
   /** The next request must sign in first. */
   refreshCredentials = true;

@@ -8,13 +8,13 @@ import { streamingCodec } from "./codec.js";
 import { localMachine } from "./localmachine.js";
 import type { Platform } from "./types.js";
 
-const programfolder = path.dirname(fileURLToPath(import.meta.url));
+const programFolder = path.dirname(fileURLToPath(import.meta.url));
 
 /** The images lie beside a bundle or its folder, and beside the rooms of the sources. */
 function imagepath(): string {
-  console.log("Dirname=", programfolder);
+  console.log("Dirname=", programFolder);
   const folders = ["images", "../../images", "../images"].map((name) =>
-    path.resolve(programfolder, name),
+    path.resolve(programFolder, name),
   );
   return folders.find((folder) => fs.existsSync(folder)) ?? folders[2];
 }
@@ -37,7 +37,7 @@ export const platform: Platform = {
   filedownload: null,
   preferences: null,
   imagepath,
-  programfolder,
+  programFolder,
   systeminfo: () => ({
     os: os.platform(),
     arch: os.arch(),

@@ -69,7 +69,7 @@ function desktopPage(bridge: DesktopBridge): Platform {
     codec: streamingCodec,
     filedownload: null,
     preferences: null,
-    programfolder: bridge.qivpath,
+    programFolder: bridge.qivpath,
     loadnn: bridge.loadnn,
     imagepath() {
       const folder = decodeURIComponent(new URL("images", location.href).pathname);

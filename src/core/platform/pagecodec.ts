@@ -48,8 +48,8 @@ async function* runInWorker(job: CodecJob, input?: Iterator<Bytes>): AsyncGenera
     answer.catch(() => {});
     return answer;
   };
-  const onfailure = () => fail();
-  failures.addEventListener("error", onfailure);
+  const onFailure = () => fail();
+  failures.addEventListener("error", onFailure);
   try {
     codecWorker.postMessage(job, [port2]);
     let next = ask();
@@ -61,7 +61,7 @@ async function* runInWorker(job: CodecJob, input?: Iterator<Bytes>): AsyncGenera
       yield* pieces;
     }
   } finally {
-    failures.removeEventListener("error", onfailure);
+    failures.removeEventListener("error", onFailure);
     request("stop");
     port.close();
   }

@@ -134,7 +134,7 @@ export interface Platform {
   /** The folder of the images that come with the system, as a path or an address. */
   imagepath(): string;
   /** Where the program itself lies on the disk; unknown to pages of the web edition. */
-  programfolder?: string;
+  programFolder?: string;
   /** The machine and the program on it, for notes on how a result was made. */
   systeminfo(): SystemInfo;
   /** See `DesktopBridge`; absent elsewhere. */

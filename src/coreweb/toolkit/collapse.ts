@@ -52,7 +52,7 @@ export function onCollapseShown(body: HTMLElement, callback: () => unknown): voi
 export function createCollapseElement(
   parent: HTMLElement,
   title: Content,
-  startopen = false,
+  startOpen = false,
 ): HTMLElement {
   const wrapper = instantiate(getTemplates().qivpanel, parent);
   const section = wrapper.querySelector<HTMLElement>(".qivcollapse")!;
@@ -64,7 +64,7 @@ export function createCollapseElement(
     else open(section);
   });
   wrapper.replaceWith(section);
-  if (startopen) open(section);
+  if (startOpen) open(section);
   return body;
 }
 

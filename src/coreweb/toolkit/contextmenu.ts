@@ -41,12 +41,12 @@ export function openContextMenu(
   document.body.append(holder);
   const menu = new Dropdown(holder.querySelector("button")!);
   holder.addEventListener("hidden.bs.dropdown", () => {
-    const hadfocus = holder.contains(document.activeElement);
+    const hadFocus = holder.contains(document.activeElement);
     // Bootstrap still uses the menu after it has told of its end.
     setTimeout(() => {
       menu.dispose();
       holder.remove();
-      if (hadfocus && document.activeElement === document.body) origin.focus();
+      if (hadFocus && document.activeElement === document.body) origin.focus();
     });
   });
   menu.show();

@@ -31,7 +31,7 @@ export interface DialogOptions {
   message: Content;
   buttons: DialogButton[];
   /** The cross in the header, and Escape; on unless switched off. */
-  closebutton?: boolean;
+  closeButton?: boolean;
   /** A size class of Bootstrap, such as "modal-lg". */
   size?: string;
 }
@@ -143,7 +143,7 @@ export function showDialog(options: DialogOptions): ModalDialog {
   const modal = createmodal(options.title ?? "", options.size);
   removeWhenHidden(modal);
   modal.close.remove();
-  let closable = options.closebutton ?? true;
+  let closable = options.closeButton ?? true;
   if (!closable) {
     modal.header.querySelector(".btn-close")!.remove();
     // Neither Escape nor a click beside the dialog stands for an answer.

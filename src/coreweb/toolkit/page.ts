@@ -51,7 +51,7 @@ export function getScope(): string {
 
 /** Says where the images lie that come with the system. */
 export function setWebPageImagePath(path: string): void {
-  genericio.setimagepath(path);
+  genericio.setImagePath(path);
   console.log("Setting BASE URL for images to", path);
 }
 

@@ -119,7 +119,7 @@ export function createRadioSelectModalPromise(
     const modal = showDialog({
       message: html`${title}${choices}${extra}`,
       buttons: [{ name: buttonname, type: "info", callback: answer }],
-      closebutton: false,
+      closeButton: false,
     });
   });
 }

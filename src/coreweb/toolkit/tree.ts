@@ -29,11 +29,11 @@ export interface TreeOptions<Node> {
   iconOf?: (node: Node) => string;
   /** What a right click offers; it selects the node before. */
   menuOf?: (node: Node) => ContextMenuEntry[];
-  onselect?: (node: Node) => unknown;
+  onSelect?: (node: Node) => unknown;
   /** After a double click or Enter, which also open and close nodes with children. */
-  onactivate?: (node: Node) => unknown;
+  onActivate?: (node: Node) => unknown;
   /** Lets the user drag nodes, and hears of each node that has moved. */
-  onmove?: (move: TreeMove<Node>) => unknown;
+  onMove?: (move: TreeMove<Node>) => unknown;
 }
 
 interface Row<Node> {
@@ -70,7 +70,7 @@ export class TreeView<Node extends TreeNode<Node>> {
       if (row) this.openMenu(row.node, { x: event.clientX, y: event.clientY });
     });
     element.addEventListener("keydown", (event) => this.handleKey(event));
-    if (options.onmove) this.enableDrag();
+    if (options.onMove) this.enableDrag();
     options.parent.append(element);
     this.draw();
   }
@@ -97,7 +97,7 @@ export class TreeView<Node extends TreeNode<Node>> {
     this.selectedNode = node;
     this.draw();
     this.elementOf(node)?.focus();
-    this.options.onselect?.(node);
+    this.options.onSelect?.(node);
   }
 
   // Drawing
@@ -125,14 +125,14 @@ export class TreeView<Node extends TreeNode<Node>> {
   }
 
   private drawRow({ node, ancestors, siblings }: Row<Node>, isWithKeys: boolean) {
-    const { iconOf, menuOf, onmove } = this.options;
+    const { iconOf, menuOf, onMove } = this.options;
     const isopen = this.openNodes.has(node);
     const arrow = isopen ? "chevron-down" : "chevron-right";
     return html`
       <li
         role="treeitem"
         tabindex=${isWithKeys ? 0 : -1}
-        draggable=${onmove ? "true" : "false"}
+        draggable=${onMove ? "true" : "false"}
         aria-level=${ancestors.length + 1}
         aria-posinset=${siblings.indexOf(node) + 1}
         aria-setsize=${siblings.length}
@@ -174,7 +174,7 @@ export class TreeView<Node extends TreeNode<Node>> {
 
   private activate(node: Node): void {
     this.toggle(node);
-    this.options.onactivate?.(node);
+    this.options.onActivate?.(node);
   }
 
   private openMenu(node: Node, place: { x: number; y: number }): void {
@@ -300,7 +300,7 @@ export class TreeView<Node extends TreeNode<Node>> {
       if (this.selectedNode === node) this.select(node);
       else this.draw();
     };
-    this.options.onmove!({ node, from: ancestors, to, undo });
+    this.options.onMove!({ node, from: ancestors, to, undo });
   }
 }
 

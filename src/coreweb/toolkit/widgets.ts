@@ -228,18 +228,18 @@ export function tooltip(parent: HTMLElement): void {
  */
 function followPointerAndKeys(element: HTMLElement): void {
   const shown = new Tooltip(element, { container: "body", delay: 300, trigger: "hover" });
-  let ispressed = false;
+  let isPressed = false;
   element.addEventListener("click", () => {
-    ispressed = true;
+    isPressed = true;
     shown.hide();
   });
-  element.addEventListener("mouseenter", () => (ispressed = false));
+  element.addEventListener("mouseenter", () => (isPressed = false));
   element.addEventListener("show.bs.tooltip", (event) => {
-    if (ispressed) event.preventDefault();
+    if (isPressed) event.preventDefault();
   });
   element.addEventListener("focusin", ({ target }) => {
     if (element.matches(":hover") || !(target as Element).matches(":focus-visible")) return;
-    ispressed = false;
+    isPressed = false;
     shown.show();
   });
   element.addEventListener("focusout", () => shown.hide());
@@ -264,7 +264,7 @@ export function removeallchildren(element: HTMLElement): void {
 }
 
 /** A panel of form controls. Its look comes with qivweb.css: pages may not add styles later. */
-export function createform(container?: HTMLElement): GUI {
+export function createForm(container?: HTMLElement): GUI {
   return new GUI({ autoPlace: false, injectStyles: false, container });
 }
 

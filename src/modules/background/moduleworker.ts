@@ -11,7 +11,7 @@ import {
 
 /** What a worker can't find out about its page. */
 export interface WorkerSettings {
-  pageaddress: string;
+  pageAddress: string;
   /** The address of the folder with the system's images. */
   imagepath: string;
 }
@@ -29,14 +29,14 @@ export class ModuleWorker {
   readonly worker: Worker;
   /** Jobs that it has not answered yet. */
   jobs = 0;
-  private isasked = false;
+  private isAsked = false;
   /** Settles when the processing library has started there, or could not. */
   private readonly started: Promise<void>;
   private failStart!: (reason: Error) => void;
 
   constructor(
     startWorker: WorkerStarter,
-    private readonly onend: (worker: ModuleWorker) => void,
+    private readonly onEnd: (worker: ModuleWorker) => void,
   ) {
     const name = `modules-${crypto.getRandomValues(new Uint32Array(4)).join("-")}`;
     this.worker = startWorker(name);
@@ -66,7 +66,7 @@ export class ModuleWorker {
   /** Gives up the worker, and fails the jobs that it still has. */
   end(reason = stopped): void {
     this.worker.terminate();
-    this.onend(this);
+    this.onEnd(this);
     this.failStart(new Error(reason));
     inMainThreadWorkerFailed(this.worker, reason);
   }
@@ -77,10 +77,10 @@ export class ModuleWorker {
     inputs: GivenObjects,
     parameters: ParameterValues,
     settings: WorkerSettings,
-    onprogress: ProgressListener | null,
+    onProgress: ProgressListener | null,
   ): Promise<NamedObjects> {
-    if (!this.isasked) this.worker.postMessage("initialize");
-    this.isasked = true;
+    if (!this.isAsked) this.worker.postMessage("initialize");
+    this.isAsked = true;
     this.jobs += 1;
     try {
       await this.started;
@@ -92,7 +92,7 @@ export class ModuleWorker {
           inputs,
           parameters,
           (outputs, error) => (error === undefined ? resolve(outputs) : reject(new Error(error))),
-          onprogress,
+          onProgress,
         );
       });
     } finally {

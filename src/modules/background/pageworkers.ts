@@ -11,7 +11,7 @@ export function createPageWorkers(): WorkerPool {
         name,
       }),
     () => ({
-      pageaddress: location.href,
+      pageAddress: location.href,
       imagepath: new URL(genericio.getimagepath(), location.href).href,
     }),
   );

@@ -56,7 +56,7 @@ interface PendingJob {
   modulename: string;
   parameters: ParameterValues;
   callback: JobCallback | null;
-  onprogress: ProgressListener | null;
+  onProgress: ProgressListener | null;
 }
 
 /** The jobs of this thread, by their numbers, which count up from 1. */
@@ -69,11 +69,11 @@ export function inMainThreadExecuteModule(
   inputs: GivenObjects,
   parameters: ParameterValues,
   callback: JobCallback | null = null,
-  onprogress: ProgressListener | null = null,
+  onProgress: ProgressListener | null = null,
 ): void {
   const id = ++workerparams.lastjob;
   const { carried, transfer } = packObjects(inputs, "copy");
-  workerparams.pending.set(id, { worker, modulename, parameters, callback, onprogress });
+  workerparams.pending.set(id, { worker, modulename, parameters, callback, onProgress });
   try {
     worker.postMessage({ modulename, parameters, inputs: carried, id }, { transfer });
   } catch (error) {
@@ -106,7 +106,7 @@ export function inMainThreadModuleDone(reply: Partial<ModuleJobReply>): void {
 
 /** Takes what a worker says of a job: how far it is, or that it is done. */
 export function inMainThreadReceive(message: ModuleJobProgress | ModuleJobReply): void {
-  if ("progress" in message) findJob(message)?.onprogress?.(message.progress);
+  if ("progress" in message) findJob(message)?.onProgress?.(message.progress);
   else inMainThreadModuleDone(message);
 }
 
@@ -130,7 +130,7 @@ export async function inWorkerExecuteModule(
     const inputs = unpackObjects(job.inputs);
     const module = moduleindex.getModule(modulename);
     if (!module) throw new Error(`There is no module ${modulename}.`);
-    module.onprogress = (progress) => send({ modulename, id, progress });
+    module.onProgress = (progress) => send({ modulename, id, progress });
     await module.execute(inputs, parameters);
     module.storeCommentsInOutputs("WebWorker", parameters, "WebWorker");
     const { carried, transfer } = packObjects(module.getOutputObjects(), "move");

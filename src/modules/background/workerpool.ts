@@ -31,29 +31,29 @@ export class WorkerPool {
 
   /**
    * Gives the outputs by their names. The inputs stay as they are and may change afterwards.
-   * `onprogress` is told how far the work is, from 0 to 1, if the module tells.
+   * `onProgress` is told how far the work is, from 0 to 1, if the module tells.
    */
   async executeModule(
     modulename: string,
     inputs: GivenObjects,
     parameters: ParameterValues = {},
-    onprogress: ProgressListener | null = null,
+    onProgress: ProgressListener | null = null,
   ): Promise<NamedObjects> {
     const worker = this.findWorker();
     try {
       const settings = this.getSettings();
-      return await worker.executeModule(modulename, inputs, parameters, settings, onprogress);
+      return await worker.executeModule(modulename, inputs, parameters, settings, onProgress);
     } finally {
       // Each holds the memory of its largest job.
-      const isidle = ({ jobs }: ModuleWorker) => jobs === 0;
-      if (isidle(worker) && this.workers.filter(isidle).length > 1) worker.end();
+      const isIdle = ({ jobs }: ModuleWorker) => jobs === 0;
+      if (isIdle(worker) && this.workers.filter(isIdle).length > 1) worker.end();
     }
   }
 
   private findWorker(): ModuleWorker {
     const [least] = this.workers.toSorted((a, b) => a.jobs - b.jobs);
-    const isenough = least?.jobs === 0 || this.workers.length >= this.places;
-    return isenough ? least : this.addWorker();
+    const isEnough = least?.jobs === 0 || this.workers.length >= this.places;
+    return isEnough ? least : this.addWorker();
   }
 
   private addWorker(): ModuleWorker {

@@ -52,7 +52,7 @@ export abstract class BaseModule {
   /** Pages run it in a background worker. False for work that needs the page itself. */
   useworker = true;
   /** Told how far the work is, from 0 to 1, by modules that take long. */
-  onprogress: ((fraction: number) => void) | null = null;
+  onProgress: ((fraction: number) => void) | null = null;
   /** Wants to know where the viewer's cross-hairs are: see `setViewerCoordinates`. */
   mouseobserver = false;
   /** Says that a panel must rebuild its controls; the panel takes it back. */

@@ -5,7 +5,7 @@ import type * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
 import { getDebugParam } from "./descriptionitems.js";
 import type { InputItem, OutputItem, ParameterItem } from "./description.js";
 
-export function getRegistrationInputs(useinitial = true): InputItem[] {
+export function getRegistrationInputs(useInitial = true): InputItem[] {
   const inputs: InputItem[] = [
     {
       type: "image",
@@ -28,7 +28,7 @@ export function getRegistrationInputs(useinitial = true): InputItem[] {
       guiviewerinput: "image",
     },
   ];
-  if (useinitial) {
+  if (useInitial) {
     inputs.push({
       type: "transformation",
       name: "Initial Xform",

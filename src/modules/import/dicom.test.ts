@@ -140,7 +140,7 @@ describe("converting DICOM files", () => {
     });
     const module = new DicomModule();
     module.getdcm2niibinary = async () => program;
-    module.onprogress = (fraction) => (progress = fraction);
+    module.onProgress = (fraction) => (progress = fraction);
     const [input, output] = ["Aslan Kim", "out"].map((name) => join(folder, name));
     mkdirSync(input, { recursive: true });
     return module.execute({}, { inputDirectory: input, outputDirectory: output, convertbids });

@@ -99,7 +99,7 @@ export class DicomModule extends BaseModule {
     }
     const program = converters[system];
     const places = ["", "../../web", "../web"].map((folder) =>
-      path.resolve(platform.programfolder ?? "", folder, converterFolder, program),
+      path.resolve(platform.programFolder ?? "", folder, converterFolder, program),
     );
     const found = places.find((place) => fs.existsSync(place));
     if (found) {
@@ -137,7 +137,7 @@ export class DicomModule extends BaseModule {
     const result = await new BidsModule().directInvokeAlgorithm({
       inputDirectory: temporary,
       outputDirectory: output,
-      scansname: local.path.basename(input),
+      scansName: local.path.basename(input),
     });
     console.log(".... removing temporary directory = ", temporary);
     await genericio.deleteDirectory(temporary);
@@ -162,7 +162,7 @@ export class DicomModule extends BaseModule {
     let said = "";
     const log = await executeCommandAndLog(command, local.path.resolve(), (text) => {
       said += text;
-      this.onprogress?.(readProgress(said));
+      this.onProgress?.(readProgress(said));
     });
     if (platform.environment === "desktop") console.log(log);
     // The code also tells of partial success: some folders hold files that are no images.

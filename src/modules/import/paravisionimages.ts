@@ -141,7 +141,7 @@ async function readSeries(file: OpenedFile, count: number, data: Series): Promis
 export async function saveRegularImage(
   data: Series,
   debug: boolean,
-  onimage: ImageListener,
+  onImage: ImageListener,
 ): Promise<void> {
   const header = createHeader(data, debug);
   const [x, y, z] = data.dims;
@@ -162,7 +162,7 @@ export async function saveRegularImage(
   data.partnames = [filename];
   await saveTextFiles(data);
   dualPrint("Text files saved");
-  onimage(filename, data.imageDimensions);
+  onImage(filename, data.imageDimensions);
 }
 
 /** Writes the parts of a diffusion series, one after the other. */
@@ -186,11 +186,11 @@ class PartWriter {
     this.written.push([filename, image.getDimensions()]);
   }
 
-  async finish(onimage: ImageListener): Promise<void> {
+  async finish(onImage: ImageListener): Promise<void> {
     this.data.partnames = this.names;
     this.data.displaynames = this.shown;
     await saveTextFiles(this.data);
-    for (const [filename, dimensions] of this.written) onimage(filename, dimensions);
+    for (const [filename, dimensions] of this.written) onImage(filename, dimensions);
   }
 }
 
@@ -198,7 +198,7 @@ class PartWriter {
 export async function saveMultiPartReconstructedDTIFile(
   data: Series,
   debug: boolean,
-  onimage: ImageListener,
+  onImage: ImageListener,
 ): Promise<Series> {
   const [x, y, slices] = data.dims;
   const { names, repeats } = data;
@@ -249,7 +249,7 @@ export async function saveMultiPartReconstructedDTIFile(
       await writer.write(group, repetition, makeImage(header, voxels));
     }
   }
-  await writer.finish(onimage);
+  await writer.finish(onImage);
   return data;
 }
 
@@ -257,7 +257,7 @@ export async function saveMultiPartReconstructedDTIFile(
 export async function saveMultiPartDTIFile(
   data: Series,
   debug: boolean,
-  onimage: ImageListener,
+  onImage: ImageListener,
 ): Promise<Series> {
   const [x, y, z] = data.dims;
   const count = x * y * z * countFrames(data);
@@ -274,7 +274,7 @@ export async function saveMultiPartDTIFile(
   } finally {
     await file.close();
   }
-  await writer.finish(onimage);
+  await writer.finish(onImage);
   return data;
 }
 

@@ -38,7 +38,7 @@ export async function readFile(
   outprefix: string,
   forceorient: string,
   debug = false,
-  onimage: ImageListener = () => {},
+  onImage: ImageListener = () => {},
 ): Promise<SeriesRecord> {
   const record = await parseTextFiles(filename, outprefix, debug, forceorient);
   if (record.error) return record;
@@ -47,13 +47,13 @@ export async function readFile(
   // The maps of a series that was measured repeatedly keep the number of its repetitions.
   if (series.names[0] === "<DTI_FA>") {
     dualPrint("_____ Processing as multi part reconstructed dti file.");
-    await saveMultiPartReconstructedDTIFile(series, debug, onimage);
+    await saveMultiPartReconstructedDTIFile(series, debug, onImage);
   } else if (series.ndir > 0 && series.repeats > 1) {
     dualPrint("_____ Processing as multi part raw dti file.");
-    await saveMultiPartDTIFile(series, debug, onimage);
+    await saveMultiPartDTIFile(series, debug, onImage);
   } else {
     dualPrint("_____ Processing as normal file.");
-    await saveRegularImage(series, debug, onimage);
+    await saveRegularImage(series, debug, onImage);
   }
   return series;
 }
@@ -173,7 +173,7 @@ export async function readMultiple(
   }
 
   const suffix = ["RAS", "LPS"].includes(orientation) ? `_${orientation}` : "";
-  const jobname = genericio.joinFilenames(outprefix, `paravisionconvert${suffix}.json`);
-  await genericio.write(jobname, formatJob(job));
-  return [true, `saved job in ${jobname}`, failures];
+  const jobName = genericio.joinFilenames(outprefix, `paravisionconvert${suffix}.json`);
+  await genericio.write(jobName, formatJob(job));
+  return [true, `saved job in ${jobName}`, failures];
 }

@@ -74,8 +74,8 @@ export class BidsModule extends BaseModule {
   /** Gives the folder that holds those of the kinds. */
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<string> {
     const [indir, outdir] = [vals.inputDirectory, vals.outputDirectory].map(String);
-    const scansname = String(vals.scansname ?? "");
-    const result = await dicom2BIDS({ indir, outdir, scansname });
+    const scansName = String(vals.scansName ?? "");
+    const result = await dicom2BIDS({ indir, outdir, scansName });
     if (result !== getSourceDirectory(outdir)) {
       throw new Error("An error occured during conversion", { cause: result });
     }

@@ -25,7 +25,7 @@ interface Scan {
   basename: string;
   kind: Kind;
   /** The base names of the files that belong to it. */
-  sidefiles: string[];
+  sideFiles: string[];
 }
 
 export interface BidsFolders {
@@ -34,7 +34,7 @@ export interface BidsFolders {
   /** Gets the folder "source". */
   outdir?: string;
   /** What the folder of the DICOM files is called: the converter's names begin with it. */
-  scansname?: string;
+  scansName?: string;
 }
 
 const terminal = (color: "green" | "yellow", text: string) =>
@@ -45,8 +45,8 @@ export function getSourceDirectory(outdir: string): string {
 }
 
 async function makeDir(directory: string): Promise<void> {
-  const isnew = await genericio.makeDirectory(directory);
-  if (isnew === false) console.log("Directory Exists Ignoring");
+  const isNew = await genericio.makeDirectory(directory);
+  if (isNew === false) console.log("Directory Exists Ignoring");
 }
 
 /** One after the other: a study may hold more images than fit into memory. */
@@ -68,17 +68,17 @@ const kindAsWord = /(?<![a-z])(bold|asl|localizer)(?![a-z])/i;
  * What a path says about its scan. The temporary folder bears the name of the user, and that of the
  * DICOM files often the patient's.
  */
-function withoutPeople(path: string, scansname: string): string {
+function withoutPeople(path: string, scansName: string): string {
   const own = tempdir && path.startsWith(tempdir) ? path.slice(tempdir.length) : path;
   const basename = genericio.getBaseName(own);
   const asWritten = (name: string) => name.replace(/[^a-z\d]/gi, "_");
-  const isNamedAfter = scansname && asWritten(basename).startsWith(asWritten(scansname));
-  if (!isNamedAfter || kindAsWord.test(scansname)) return own;
-  return own.slice(0, own.length - basename.length) + basename.slice(scansname.length);
+  const isNamedAfter = scansName && asWritten(basename).startsWith(asWritten(scansName));
+  if (!isNamedAfter || kindAsWord.test(scansName)) return own;
+  return own.slice(0, own.length - basename.length) + basename.slice(scansName.length);
 }
 
-function chooseKind(path: string, listing: Set<string>, scansname: string): Kind {
-  const words = withoutPeople(path, scansname).toLowerCase();
+function chooseKind(path: string, listing: Set<string>, scansName: string): Kind {
+  const words = withoutPeople(path, scansName).toLowerCase();
   const holds = (word: string) => words.indexOf(word) > 0;
   if (holds("bold") || holds("asl")) return "func";
   if (holds("localizer")) return "localizer";
@@ -91,22 +91,22 @@ const nameToFirstDot = (basename: string) => basename.split(".")[0].toLowerCase(
 const nameToEnding = (basename: string) =>
   basename.toLowerCase().replace(/(\.nii\.gz|\.[^.]*)$/, "");
 
-function sortScans(images: string[], listing: string[], scansname: string): Scan[] {
+function sortScans(images: string[], listing: string[], scansName: string): Scan[] {
   const present = new Set(listing);
   const candidates = listing
     .filter((path) => !path.includes(".nii"))
     .map((path) => genericio.getBaseName(path));
-  const basenames = images.map((path) => genericio.getBaseName(path));
-  const imageNames = new Set(basenames.map(nameToEnding));
+  const baseNames = images.map((path) => genericio.getBaseName(path));
+  const imageNames = new Set(baseNames.map(nameToEnding));
   return images.map((path, i) => {
-    const basename = basenames[i];
+    const basename = baseNames[i];
     // The folders of scanners bear numbers with dots, with which all images of a study begin.
     const belongs = (file: string) =>
       imageNames.has(nameToEnding(file))
         ? nameToEnding(file) === nameToEnding(basename)
         : nameToFirstDot(file) === nameToFirstDot(basename);
-    const kind = chooseKind(path, present, scansname);
-    return { path, basename, kind, sidefiles: candidates.filter(belongs) };
+    const kind = chooseKind(path, present, scansName);
+    return { path, basename, kind, sideFiles: candidates.filter(belongs) };
   });
 }
 
@@ -118,10 +118,10 @@ function describe(firstImage: string): string {
   return `DICOM Dataset generated on ${month}/${day}, ${year} at ${hour}:${minute}`;
 }
 
-function makeEntry({ basename, kind, sidefiles }: Scan, hash: string, source: string): JobEntry {
+function makeEntry({ basename, kind, sideFiles }: Scan, hash: string, source: string): JobEntry {
   const filename = `${kind}${genericio.getPathSeparator()}${basename}`;
   const name = basename.slice(0, -imageEnding.length);
-  const directions = sidefiles.find((file) => file === `${name}.bvec`);
+  const directions = sideFiles.find((file) => file === `${name}.bvec`);
   const copy = genericio.joinFilenames(source, filename);
   const tags = {
     func: "Functional",
@@ -134,14 +134,14 @@ function makeEntry({ basename, kind, sidefiles }: Scan, hash: string, source: st
     filename,
     tag: directions ? "DTI" : tags[kind],
     hash,
-    supportingfiles: sidefiles.map((file) => `${kind}/${file}`),
+    supportingfiles: sideFiles.map((file) => `${kind}/${file}`),
     details: directions
       ? genericio.joinFilenames(genericio.joinFilenames(source, kind), directions)
       : "",
   };
 }
 
-async function convert(indir: string, outdir: string, scansname: string): Promise<string> {
+async function convert(indir: string, outdir: string, scansName: string): Promise<string> {
   const matching = (pattern: string) =>
     genericio.getMatchingFiles(genericio.joinFilenames(genericio.escapePattern(indir), pattern));
   const images = await matching(`*${imageEnding}`);
@@ -161,9 +161,9 @@ async function convert(indir: string, outdir: string, scansname: string): Promis
     });
   }
 
-  const scans = sortScans(images, listing, scansname);
-  const copies = scans.flatMap(({ basename, kind, sidefiles }) =>
-    [...sidefiles, basename].map((file) => {
+  const scans = sortScans(images, listing, scansName);
+  const copies = scans.flatMap(({ basename, kind, sideFiles }) =>
+    [...sideFiles, basename].map((file) => {
       const folder = genericio.joinFilenames(source, kind);
       const [from, to] = [indir, folder].map((place) => genericio.joinFilenames(place, file));
       return genericio.copyFile(`${from}&&${to}`);
@@ -187,11 +187,11 @@ async function convert(indir: string, outdir: string, scansname: string): Promis
  * them. Always resolves: with the folder "source", or with the reason why it isn't there.
  */
 export async function dicom2BIDS(folders: BidsFolders): Promise<string> {
-  const { indir = "", outdir = "", scansname = "" } = folders;
+  const { indir = "", outdir = "", scansName = "" } = folders;
   console.log(terminal("yellow", `opts=${JSON.stringify({ indir, outdir })}`));
   console.log(terminal("yellow", ".... Now converting files to BIDS format."));
   try {
-    return await convert(indir, outdir, scansname);
+    return await convert(indir, outdir, scansName);
   } catch (error) {
     console.log("Error=", reasonText(error));
     return reasonText(error);

@@ -155,13 +155,13 @@ describe("ranges that follow the input", () => {
 
   it("leaves them alone while the intensities stay about the same", async () => {
     const { module } = adapt("thresholdImage", line("float", [0, 50]), null);
-    for (const [moved, isnew] of [
+    for (const [moved, isNew] of [
       [0.4, false],
       [0.6, true],
     ] as const) {
       module.recreateGUI = false;
       module.updateOnChangedInput({ input: line("float", [moved, 50 + moved]) });
-      expect(module.recreateGUI).toBe(isnew);
+      expect(module.recreateGUI).toBe(isNew);
     }
     // Whoever gives no thresholds gets the adapted ones.
     await module.execute({ input: line("float", [4, 6, 50]) });

@@ -130,13 +130,13 @@ export class QivWebNetworkRecon {
   }
 
   getPatchLimits(slice: number, frame: number, row: number, column: number): PatchLimits;
-  getPatchLimits(...place: [...PatchIndex, dostore: true]): StoredLimits;
+  getPatchLimits(...place: [...PatchIndex, doStore: true]): StoredLimits;
   getPatchLimits(
     slice: number,
     frame: number,
     row: number,
     column: number,
-    dostore = false,
+    doStore = false,
   ): PatchLimits | StoredLimits {
     const { dims, width, height, stridex, stridey, numcols, numrows } = this.info;
     const [x, y, z] = dims;
@@ -151,7 +151,7 @@ export class QivWebNetworkRecon {
       beginj,
       endj: Math.min(endj, y - 1),
     };
-    if (!dostore) return limits;
+    if (!doStore) return limits;
     const marginx = Math.floor((width - stridex) / 2);
     const marginy = Math.floor((height - stridey) / 2);
     return {
@@ -168,12 +168,12 @@ export class QivWebNetworkRecon {
    * The first one clears all others. Beyond the image there are zeros, beyond the outermost slices
    * these once more.
    */
-  extractPatch([slice, frame, row, column]: PatchIndex, batchindex = 0): Float32Array {
+  extractPatch([slice, frame, row, column]: PatchIndex, batchIndex = 0): Float32Array {
     const { patch } = this;
     if (!patch) throw new Error("Call allocate Patch before");
     const { batchsize, thickness, dims, width, numslices, patchslabsize } = this.info;
     const { voxels } = this.input!;
-    const batch = util.range(batchindex, 0, batchsize - 1);
+    const batch = util.range(batchIndex, 0, batchsize - 1);
     if (batch === 0) patch.fill(0);
     if (this.debug) console.log("Extracting patch", slice, frame, row, column, "to", batch);
     for (let channel = 0; channel <= 2 * thickness; channel++) {
@@ -193,7 +193,7 @@ export class QivWebNetworkRecon {
   storePatch(
     predicted: ArrayLike<number>,
     [slice, frame, row, column]: PatchIndex,
-    batchindex = 0,
+    batchIndex = 0,
   ): true {
     const { batchsize, width, dims, patchslicesize } = this.info;
     const { voxels } = this.output;
@@ -201,7 +201,7 @@ export class QivWebNetworkRecon {
     const limits = this.getPatchLimits(slice, frame, row, column, true);
     const { offset, begini, beginj, imin, imax, jmin, jmax } = limits;
     if (this.debug) console.log("Storing patch", slice, frame, row, column, limits);
-    const first = util.range(batchindex, 0, batchsize - 1) * patchslicesize;
+    const first = util.range(batchIndex, 0, batchsize - 1) * patchslicesize;
     for (let j = jmin; j <= jmax; j++) {
       const from = first + (j - beginj) * width - begini;
       const to = offset + j * dims[0];
@@ -223,12 +223,12 @@ export class QivWebNetworkRecon {
     return indices;
   }
 
-  /** `onprogress` is told now and then how much is done, from 0 to 1. */
+  /** `onProgress` is told now and then how much is done, from 0 to 1. */
   async reconstruct(
     wrapper: NNWrapper,
     batchsize = 2,
-    docleanup = true,
-    onprogress: ((fraction: number) => void) | null = null,
+    doCleanup = true,
+    onProgress: ((fraction: number) => void) | null = null,
   ): Promise<QivWebImage> {
     const indices = this.getPatchIndices();
     const count = indices.length;
@@ -247,7 +247,7 @@ export class QivWebNetworkRecon {
         const last = start + batch.length - 1;
         console.log(`+++ ${util.getTime()}\t ${percent}%. Patches ${start}:${last}/${count}.`);
         told = start;
-        onprogress?.(start / count);
+        onProgress?.(start / count);
       }
       batch.forEach((index, place) => this.extractPatch(index, place));
       await this.predictBatch(wrapper, batch);
@@ -256,7 +256,7 @@ export class QivWebNetworkRecon {
     console.log(
       `+++ Total time ${seconds.toFixed(2)}s, ${((1000 * seconds) / count).toFixed(1)}ms per patch`,
     );
-    if (docleanup) this.cleanup();
+    if (doCleanup) this.cleanup();
     return this.output;
   }
 

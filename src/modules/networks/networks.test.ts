@@ -27,11 +27,11 @@ function write(name: string, files: Record<string, string | Buffer>): string {
 const kernel = Array.from({ length: 27 }, (_, n) => [0.5, 0, 0.25, 1, 0.125][n % 5]);
 const model = tinyModel({ size: 8, slices: 3, kernel });
 
-const onprogress = vi.fn();
+const onProgress = vi.fn();
 
 async function run(input: QivWebImage, parameters: ParameterValues): Promise<QivWebImage> {
   const module = moduleindex.getModule("nnrecon")!;
-  module.onprogress = onprogress;
+  module.onProgress = onProgress;
   await module.execute({ input }, parameters);
   return module.getOutputObject() as QivWebImage;
 }
@@ -65,7 +65,7 @@ it.each([
       { dimensions: [x, y, z, frames], type: "float" },
     );
     output.voxels.forEach((found, n) => expect(found).toBeCloseTo(expected.voxels[n], 3));
-    expect(onprogress.mock.lastCall![0]).toBeGreaterThan(0.5);
+    expect(onProgress.mock.lastCall![0]).toBeGreaterThan(0.5);
     expect(await tensorCount()).toBe(0);
   },
 );

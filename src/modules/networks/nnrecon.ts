@@ -110,7 +110,7 @@ export class QivWebNNReconModule extends BaseModule {
       const debug = this.parseBoolean(vals.debug);
       const recon = new nnutil.QivWebNetworkRecon(wrapper, input, model, padding, debug);
       const batchsize = nnutil.fixBatchSize(this.parseInteger(vals.batchsize));
-      output = await recon.reconstruct(wrapper, batchsize, true, this.onprogress);
+      output = await recon.reconstruct(wrapper, batchsize, true, this.onProgress);
     } finally {
       console.log(`--- Cleanup num_tensors=${await wrapper.disposeVariables(model)}`);
     }

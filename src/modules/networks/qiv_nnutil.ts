@@ -49,7 +49,7 @@ export function fixModelName(name: string): string {
   const isFileAddress = /^file:\/\//i.test(name);
   if (/^https?:\/\//i.test(name)) return name;
   const path = genericio.getpathmodule();
-  if (!path) return new URL(".", genericio.getpageaddress()).href + name;
+  if (!path) return new URL(".", genericio.getPageAddress()).href + name;
   if (genericio.getmode() === "node" && isFileAddress) return name;
   const onWindows = path.sep === "\\";
   const place = isFileAddress ? name.slice(onWindows ? 8 : 7) : name;

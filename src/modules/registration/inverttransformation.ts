@@ -101,7 +101,7 @@ export class InvertTransformationModule extends BaseModule {
       { xform: transformation, input: reference },
       { debug },
     );
-    this.onprogress?.(1 / 3);
+    this.onProgress?.(1 / 3);
     this.outputs.output = await runStep(
       new ApproximateFieldModule(),
       { input: field },

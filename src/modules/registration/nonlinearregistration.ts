@@ -102,7 +102,7 @@ export class NonLinearRegistrationModule extends RegistrationModule {
         search.debug,
       );
       // Bending takes about twice as long.
-      this.onprogress?.(1 / 3);
+      this.onProgress?.(1 / 3);
     }
     const parameters = {
       ...search,

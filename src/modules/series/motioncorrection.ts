@@ -103,18 +103,18 @@ export class MotionCorrectionModule extends RegistrationModule {
           volumeOf(resliced, frame).set(volumeOf(outputs.resliced as QivWebImage, n));
         }
         done += parts[part].length;
-        this.onprogress?.(done / seen.length);
+        this.onProgress?.(done / seen.length);
       },
     );
 
     const motion = new QivWebDataObjectCollection();
     for (let frame = 0; frame < frames; frame++) {
       if (!ways[frame]) {
-        const isblank = !seen.includes(frame);
-        const reason = isblank ? "is blank" : "shows no head";
+        const isBlank = !seen.includes(frame);
+        const reason = isBlank ? "is blank" : "shows no head";
         console.log(`---- Frame ${frame} ${reason}: it moves as the one before.`);
         ways[frame] = ways[frame - 1] ?? createLinearTransformation();
-        if (isblank) volumeOf(resliced, frame).set(volumeOf(target, frame));
+        if (isBlank) volumeOf(resliced, frame).set(volumeOf(target, frame));
       }
       if (frame % 25 === 0) {
         const way = ways[frame] as QivWebLinearTransformation;
@@ -140,7 +140,7 @@ export class MotionCorrectionModule extends RegistrationModule {
         } catch (error) {
           if (!reasonText(error).includes(refusal)) throw error;
           console.log(`---- Frame ${frame} shows no head: it moves as the one before.`);
-          metadata.islost = true;
+          metadata.isLost = true;
         }
         motion.addItem(last, { ...metadata });
       }
@@ -192,11 +192,11 @@ const refusal = "nothing in common";
 type FrameMetadata = {
   frame: number;
   /** It could not be registered. */
-  islost?: true;
+  isLost?: true;
 };
 
 const isLost = ({ metadata }: CollectionItem) =>
-  Boolean((metadata as FrameMetadata | null)?.islost);
+  Boolean((metadata as FrameMetadata | null)?.isLost);
 
 function isBlank(volume: VoxelArray): boolean {
   const [darkest, brightest] = rangeOf(volume);

@@ -130,7 +130,7 @@ export class diffSpectModule extends BaseModule {
     return module.getOutputObjects();
   };
   /** Hears of each registration of a chain. */
-  onregistered: (message: string) => unknown = () => {};
+  onRegistered: (message: string) => unknown = () => {};
   /** Leaves out of the results how they were made. */
   hasInternalSteps = true;
   /** Linear registrations say much in the console. */
@@ -296,12 +296,12 @@ export class diffSpectModule extends BaseModule {
         reference ? step.target : step.reference,
       );
     }
-    const isnonlinear = step.toTemplate && app_state.nonlinear;
+    const isNonlinear = step.toTemplate && app_state.nonlinear;
     const linearmode = step.toTemplate ? "Affine" : "Rigid";
-    const kind = isnonlinear ? "nonlinear" : `${linearmode.toLowerCase()} linear`;
+    const kind = isNonlinear ? "nonlinear" : `${linearmode.toLowerCase()} linear`;
     const progress = `Computing ${mode} registration, using ${kind} registration`;
     this.alertFunction(progress, "progress", alertOffset);
-    const { transformation, reslice } = isnonlinear
+    const { transformation, reslice } = isNonlinear
       ? await this.computeNonlinearRegistration(reference, target).catch((cause: unknown) => {
           throw new Error("Not computed nonlinear", { cause });
         })
@@ -312,7 +312,7 @@ export class diffSpectModule extends BaseModule {
         );
     app_state[step.xform] = transformation;
     app_state[step.resliced] = reslice;
-    return `Done computing ${isnonlinear ? "nonlinear" : "linear"} registration for ${mode}`;
+    return `Done computing ${isNonlinear ? "nonlinear" : "linear"} registration for ${mode}`;
   }
 
   /** The steps from the template to the scan during the seizure. */
@@ -325,7 +325,7 @@ export class diffSpectModule extends BaseModule {
   async computeAllRegistrations(): Promise<string> {
     const way = this.app_state.does_have_mri ? "with_mri" : "no_mri";
     for (const mode of this.getRegistrationChain()) {
-      this.onregistered(await this.registerImages(mode));
+      this.onRegistered(await this.registerImages(mode));
     }
     return `Done computing registrations in ${way} mode`;
   }

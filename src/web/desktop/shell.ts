@@ -22,7 +22,7 @@ export class Shell {
   private readonly commandline: CommandLine;
   private screen: Size = { width: 100, height: 100 };
   private console: HostWindow | null = null;
-  private consolepage: PageLink | null = null;
+  private consolePage: PageLink | null = null;
 
   constructor(
     private readonly host: ShellHost,
@@ -30,7 +30,7 @@ export class Shell {
     /** The command line, from the name of the program on. */
     words: string[],
     /** Where the command was given. */
-    private readonly workingfolder: string,
+    private readonly workingFolder: string,
   ) {
     const list = fs.readFileSync(path.join(pages.folder, "images/tools.json"), "utf8");
     this.tools = Object.values(JSON.parse(list).tools);
@@ -134,7 +134,7 @@ export class Shell {
       ...{ width: 800, height: 500 },
       isKept: true,
       // Somebody may keep the program from ending after this window has gone.
-      onClosed: () => (this.console = this.consolepage = null),
+      onClosed: () => (this.console = this.consolePage = null),
     });
   }
 
@@ -189,14 +189,14 @@ export class Shell {
         this.console ??= this.createConsole();
         return this.console.show();
       case "console-ready":
-        this.consolepage = sender;
+        this.consolePage = sender;
         return;
       case "console-line":
-        if (this.consolepage) this.consolepage.send("add-text", payload);
+        if (this.consolePage) this.consolePage.send("add-text", payload);
         else this.host.print(String(payload));
         return;
       case "clear-console":
-        return this.consolepage?.send("clear-text", payload);
+        return this.consolePage?.send("clear-text", payload);
       case "arguments":
         return this.sendArguments(String(payload), sender);
     }
@@ -215,7 +215,7 @@ export class Shell {
 
   /** A name from the command line is meant from where the command was given, if that leads anywhere. */
   private locate(file: string): string {
-    const whole = path.resolve(this.workingfolder, file);
+    const whole = path.resolve(this.workingFolder, file);
     return fs.existsSync(whole) ? whole : file;
   }
 }

@@ -10,9 +10,9 @@ export interface ApplicationLink extends ApplicationEntry {
 
 const tools: Record<string, ApplicationEntry> = list.tools;
 
-export function listApplications(isdesktop: boolean, entries = tools): ApplicationLink[] {
+export function listApplications(isDesktop: boolean, entries = tools): ApplicationLink[] {
   return Object.entries(entries)
-    .filter(([, { hide, desktoponly }]) => !hide && (isdesktop || !desktoponly))
+    .filter(([, { hide, desktoponly }]) => !hide && (isDesktop || !desktoponly))
     .map(([key, entry]) => {
       const address = entry.url.startsWith("http") ? entry.url : `./${entry.url}.html`;
       return { ...entry, key, address };

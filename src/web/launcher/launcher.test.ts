@@ -5,9 +5,9 @@ import { createWindowFeatures } from "./windowfeatures.js";
 it.each([
   ["1.1.0a9", true, "Version:  1.1.0a9 (2019/03/20, 12:03:59)"],
   ["1.1.0", false, "Version:  1.1.0 (2019/03/20)"],
-])("tells early builds from releases: %s", (version, isearly, text) => {
+])("tells early builds from releases: %s", (version, isEarly, text) => {
   const build = { version, date: "2019/03/20", time: "12:03:59", absolutetime: 0, hash: "" };
-  expect(isPreRelease(build)).toBe(isearly);
+  expect(isPreRelease(build)).toBe(isEarly);
   expect(describeVersion(build)).toBe(text);
 });
 

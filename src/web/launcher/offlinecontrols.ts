@@ -41,7 +41,7 @@ export class OfflineControls {
 
   /** `buttons` are those that choose between online and offline, in this order. */
   constructor(
-    private readonly helpmenu: HTMLElement,
+    private readonly helpMenu: HTMLElement,
     private readonly buttons: HTMLButtonElement[],
   ) {}
 
@@ -53,8 +53,8 @@ export class OfflineControls {
     );
     window.addEventListener("beforeinstallprompt", (event) => this.offerInstallation(event));
     this.setOfflineMode(await getOfflineMode(), false);
-    createMenuItem(this.helpmenu);
-    this.offlineItem = createMenuItem(this.helpmenu, "Enable Offline Mode", () =>
+    createMenuItem(this.helpMenu);
+    this.offlineItem = createMenuItem(this.helpMenu, "Enable Offline Mode", () =>
       this.changeCopy(),
     );
     this.setEnableDisableMenu((await getCacheState()) === "empty");
@@ -154,19 +154,19 @@ export class OfflineControls {
     for (const button of this.buttons) button.hidden = enable;
   }
 
-  private setOfflineMode(isoffline: boolean, tellworker = true): void {
+  private setOfflineMode(isOffline: boolean, tellWorker = true): void {
     this.buttons.forEach((button, i) => {
-      const ischosen = (i === 1) === isoffline;
-      button.classList.toggle("btn-danger", ischosen);
-      button.classList.toggle("btn-secondary", !ischosen);
-      button.ariaPressed = String(ischosen);
+      const isChosen = (i === 1) === isOffline;
+      button.classList.toggle("btn-danger", isChosen);
+      button.classList.toggle("btn-secondary", !isChosen);
+      button.ariaPressed = String(isChosen);
     });
-    if (tellworker) this.send(isoffline ? "goOffline" : "goOnline");
+    if (tellWorker) this.send(isOffline ? "goOffline" : "goOnline");
   }
 
   private async tellIncomplete(): Promise<void> {
-    const hascopy = (await getCacheState()) === "full";
-    const rest = hascopy
+    const hasCopy = (await getCacheState()) === "full";
+    const rest = hasCopy
       ? "The copy that you have stays."
       : "There is no copy for offline use yet.";
     createAlert(`${workerTexts.incomplete}. ${rest}`, true);
@@ -196,11 +196,11 @@ export class OfflineControls {
       );
       this.setEnableDisableMenu(true);
     } else if (text.includes("Going")) {
-      const isoffline = !text.includes("Online");
-      this.setOfflineMode(isoffline, false);
+      const isOffline = !text.includes("Online");
+      this.setOfflineMode(isOffline, false);
       if (text.includes(workerTexts.nothingStored)) {
         this.offerCopy();
-      } else if (isoffline && text.includes(workerTexts.noNetwork.trim())) {
+      } else if (isOffline && text.includes(workerTexts.noNetwork.trim())) {
         createAlert("Operating in offline mode. There is no network connection.");
       }
     }
@@ -212,7 +212,7 @@ export class OfflineControls {
     event.preventDefault();
     this.installOffer = event as InstallOffer;
     this.installItem ??= createMenuItem(
-      this.helpmenu,
+      this.helpMenu,
       'Install as Desktop-"like" Application',
       () => this.install(),
     );

@@ -41,8 +41,8 @@ interface RequestEvent extends LongEvent {
 
 const scope = globalThis as unknown as WorkerScope;
 const folder = new URL("./", scope.location.href).href;
-const mainpage = `${folder}index.html`;
-const aliases = [folder, `${folder}#`, `${mainpage}#`];
+const mainPage = `${folder}index.html`;
+const aliases = [folder, `${folder}#`, `${mainPage}#`];
 const cachePrefix = "qivweb";
 
 let isUpdating = false;
@@ -214,16 +214,16 @@ function makeFallback(address: string): Response {
   <body>
     <h1>Network Error</h1>
     <p>Either there is no connection to the Qivara Web Application, or this url=${escaped} does not exist.</p>
-    <p>You can try return to the <a href="${mainpage}">main page</a>.</p>
+    <p>You can try return to the <a href="${mainPage}">main page</a>.</p>
   </body>
 </html>`;
   return new Response(text, { status: 503, headers: { "Content-Type": "text/html" } });
 }
 
 async function answer(request: Request): Promise<Response> {
-  const ismain = aliases.includes(request.url);
-  const address = ismain ? mainpage : request.url;
-  const fromNetwork = () => (ismain ? load(mainpage) : fetch(request));
+  const isMain = aliases.includes(request.url);
+  const address = isMain ? mainPage : request.url;
+  const fromNetwork = () => (isMain ? load(mainPage) : fetch(request));
   const isRecord = address.includes(recordFile);
   if (isBuiltFile(address)) {
     // Pages that were open before an update still ask for parts that the server no longer has.

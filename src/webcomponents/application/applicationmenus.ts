@@ -102,16 +102,16 @@ export function createFileAndOverlayMenus(
   const viewers = app.VIEWERS.slice(0, app.num_independent_viewers);
   const [first] = viewers.map((viewer, i) => {
     const [filename, number] = i === 0 ? ["File", ""] : ["Image2", "2"];
-    const filemenu = createTopMenuBarMenu(filename, menubar);
-    if (app.simpleFileMenus) return filemenu;
-    fillFileMenu(app, filemenu, i);
+    const fileMenu = createTopMenuBarMenu(filename, menubar);
+    if (app.simpleFileMenus) return fileMenu;
+    fillFileMenu(app, fileMenu, i);
     if (painttool && viewer === app.VIEWERS.at(-1)) {
       const menu = createTopMenuBarMenu(`Objectmap${number}`, menubar);
       fillObjectmapMenu(menu, viewer, painttool);
     } else {
       fillOverlayMenu(app, createTopMenuBarMenu(`Overlay${number}`, menubar), i);
     }
-    return filemenu;
+    return fileMenu;
   });
   return first;
 }
@@ -152,9 +152,9 @@ async function addLateApplicationEntries(
   app: ViewerApplicationElement,
   menu: HTMLElement,
 ): Promise<void> {
-  const isinternal = await userpreferences.safeGetItem("internal");
+  const isInternal = await userpreferences.safeGetItem("internal");
   const dicomimport = findPartner<SideTool>(app.getAttribute("qiv-dicomimportid"));
-  if (isinternal && dicomimport) {
+  if (isInternal && dicomimport) {
     createMenuItem(menu);
     createMenuItem(menu, "Import DICOM", () => dicomimport.show());
   }
@@ -167,9 +167,9 @@ async function addLateApplicationEntries(
 
 export function createEditMenu(app: ViewerApplicationElement, menubar: HTMLElement): HTMLElement {
   const menu = createTopMenuBarMenu("Edit", menubar);
-  const isdual = app.num_independent_viewers > 1;
+  const isDual = app.num_independent_viewers > 1;
   for (let i = 0; i < app.num_independent_viewers; i++) {
-    const number = isdual ? ` ${i + 1}` : "";
+    const number = isDual ? ` ${i + 1}` : "";
     if (i > 0) createMenuItem(menu);
     createMenuItem(menu, `Copy Viewer${number}`, () => app.copyViewer(i));
     createMenuItem(menu, `Paste Viewer${number}`, () => app.pasteViewer(i));
@@ -245,9 +245,9 @@ async function restoreZoom(): Promise<void> {
 }
 
 async function addBucketEntry(menu: HTMLElement): Promise<void> {
-  const isinternal = await userpreferences.safeGetItem("internal");
-  const hasbuckets = webfileutil.getModeList().some(({ value }) => value === "amazonaws");
-  if (!isinternal || !hasbuckets) return;
+  const isInternal = await userpreferences.safeGetItem("internal");
+  const hasBuckets = webfileutil.getModeList().some(({ value }) => value === "amazonaws");
+  if (!isInternal || !hasBuckets) return;
   createMenuItem(menu);
   createMenuItem(menu, "Open AWS Selector", () => webfileutil.createAWSMenu());
 }

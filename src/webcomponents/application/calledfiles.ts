@@ -38,10 +38,10 @@ export function openDesktopArguments(app: ViewerApplicationElement): void {
   const { shell } = platform;
   const open = async ([first, second]: string[]) => {
     if (!first) return;
-    const hasroom = app.num_independent_viewers > 1 && !isApplicationState(app, first);
+    const hasRoom = app.num_independent_viewers > 1 && !isApplicationState(app, first);
     await Promise.all([
       openFile(app, first, 0),
-      second && hasroom ? openFile(app, second, 1) : null,
+      second && hasRoom ? openFile(app, second, 1) : null,
     ]);
   };
   shell?.listen("arguments-reply", (payload) => {
@@ -97,8 +97,8 @@ export function acceptDrops(app: ViewerApplicationElement): HTMLElement {
     const canvas = first.getLayoutController()!.getcanvas();
     // Beside the viewers, too, a file must not fall into one that is hidden.
     const [, share] = first.cleararea;
-    const isbelow = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
-    const viewerno = share === 1 || isbelow ? 0 : 1;
+    const isBelow = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
+    const viewerno = share === 1 || isBelow ? 0 : 1;
     const open = async () => {
       const kind = await openFile(app, image, viewerno);
       if (kind === "image" && overlay) await app.loadOverlay(overlay, viewerno);

@@ -43,9 +43,9 @@ export class ImageFiles {
         if (asked < this.askedAt[viewerno]) throw new Declined("A later choice is on show.");
       };
       giveWayToLater();
-      const overlay = viewer.keepsoverlay(image) ? null : viewer.getobjectmap();
-      const isfree = await mayLose([viewer.getimage(), overlay]);
-      if (!isfree) throw new Declined("The image on show was to stay.");
+      const overlay = viewer.keepsOverlay(image) ? null : viewer.getobjectmap();
+      const isFree = await mayLose([viewer.getimage(), overlay]);
+      if (!isFree) throw new Declined("The image on show was to stay.");
       giveWayToLater();
       viewer.setimage(image);
       this.askedAt[viewerno] = asked;

@@ -27,8 +27,8 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     const overlay = output as QivWebImage;
     markAsUnsaved(overlay);
     const put = () => void viewer.setobjectmap(overlay, false);
-    const isawaited = viewer.getimage() === reference && viewer.getobjectmap() === input;
-    if (isawaited) put();
+    const isAwaited = viewer.getimage() === reference && viewer.getobjectmap() === input;
+    if (isAwaited) put();
     else offerLateResult(overlay, put);
   };
   await webutil.withProgress("Reslicing the overlay", reslice).catch((error: unknown) => {

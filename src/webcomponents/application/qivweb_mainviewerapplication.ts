@@ -15,7 +15,7 @@ import type { ApplicationState } from "./applicationdocument.js";
 import * as menus from "./applicationmenus.js";
 import { findApplication, sideTools, type Application } from "./applications.js";
 import { attempt } from "./attempt.js";
-import * as calledfiles from "./calledfiles.js";
+import * as calledFiles from "./calledfiles.js";
 import { ImageFiles } from "./imagefiles.js";
 import { resliceOverlay } from "./overlayreslicing.js";
 import { StateFiles } from "./statefiles.js";
@@ -112,7 +112,7 @@ export class ViewerApplicationElement extends HTMLElement {
 
   /** The sets of landmarks, where the page has an editor for them. */
   getPointSets(): { filename: string }[] {
-    return this.findLandmarkEditor()?.getpointsets() ?? [];
+    return this.findLandmarkEditor()?.getPointSets() ?? [];
   }
 
   private findLandmarkEditor(): LandmarkEditor | null {
@@ -148,11 +148,11 @@ export class ViewerApplicationElement extends HTMLElement {
    */
   setElementState(state: Partial<ApplicationState> | null = null, name = ""): boolean {
     if (!state) return true;
-    const isforeign = name !== this.applicationName;
-    const hasfollower = isforeign && findApplication(name).hasFollower;
-    const viewers = hasfollower ? this.VIEWERS.slice(0, 1) : this.VIEWERS;
+    const isForeign = name !== this.applicationName;
+    const hasFollower = isForeign && findApplication(name).hasFollower;
+    const viewers = hasFollower ? this.VIEWERS.slice(0, 1) : this.VIEWERS;
     const records = [state.viewer1, state.viewer2];
-    const isrestored = viewers.map(
+    const isRestored = viewers.map(
       (viewer, i) => !records[i] || viewer.setElementState(records[i]),
     );
     if (this.num_independent_viewers > 1) {
@@ -163,7 +163,7 @@ export class ViewerApplicationElement extends HTMLElement {
       if (state.sidetools?.[key]) setTimeout(() => tool.show(), restoreDelay);
     }
     this.findLandmarkEditor()?.setElementState(state.landmarkcontrol);
-    return isrestored.every(Boolean);
+    return isRestored.every(Boolean);
   }
 
   storeState(storeImages = false): void {
@@ -234,15 +234,15 @@ export class ViewerApplicationElement extends HTMLElement {
   }
 
   parseDesktopArguments(): void {
-    calledfiles.openDesktopArguments(this);
+    calledFiles.openDesktopArguments(this);
   }
 
   parseQueryParameters(painttoolid: string | null = null): void {
-    calledfiles.openQueryParameters(this, painttoolid);
+    calledFiles.openQueryParameters(this, painttoolid);
   }
 
   attachDragAndDrop(): void {
-    const drops = calledfiles.acceptDrops(this);
+    const drops = calledFiles.acceptDrops(this);
     this.connections.push(() => drops.remove());
   }
 
@@ -250,8 +250,8 @@ export class ViewerApplicationElement extends HTMLElement {
 
   getVisibleTab(): 1 | 2 {
     const pane = document.querySelector(this.getAttribute("qiv-tab2") || "none");
-    const hastabs = this.tab1name && this.tab2name;
-    return hastabs && pane?.classList.contains("active") ? 2 : 1;
+    const hasTabs = this.tab1name && this.tab2name;
+    return hasTabs && pane?.classList.contains("active") ? 2 : 1;
   }
 
   setVisibleTab(tab: number): void {
@@ -317,14 +317,14 @@ export class ViewerApplicationElement extends HTMLElement {
   /** The menus between those of files and Help; gives the Edit menu. */
   private createToolMenus(menubar: HTMLElement, painttoolid: string | null): HTMLElement {
     const modulemanager = findPartner<ModuleManager>(this.getAttribute("qiv-modulemanagerid"));
-    const isdual = this.num_independent_viewers > 1;
+    const isDual = this.num_independent_viewers > 1;
     const editmenu = this.createEditMenu(menubar);
     this.createAdvancedTransferTool(modulemanager, editmenu);
-    if (isdual) this.createDisplayMenu(menubar, null);
+    if (isDual) this.createDisplayMenu(menubar, null);
     modulemanager?.initializeElements(menubar, this.VIEWERS).catch((error: unknown) => {
       webutil.createAlert(`The processing modules can't be offered (${reasonText(error)})`, true);
     });
-    if (!isdual) this.createDisplayMenu(menubar, editmenu);
+    if (!isDual) this.createDisplayMenu(menubar, editmenu);
 
     const painttool = findPartner<PaintTool>(painttoolid);
     const landmarks = this.findLandmarkEditor();
@@ -371,11 +371,11 @@ export class ViewerApplicationElement extends HTMLElement {
     for (const layout of layouts) layout?.drawPrompt();
   };
 
-  private addSampleEntry(helpmenu: HTMLElement): void {
+  private addSampleEntry(helpMenu: HTMLElement): void {
     const { sampleState } = this.application;
     if (!sampleState) return;
-    webutil.createMenuItem(helpmenu);
-    webutil.createMenuItem(helpmenu, "Load Sample Data", () =>
+    webutil.createMenuItem(helpMenu);
+    webutil.createMenuItem(helpMenu, "Load Sample Data", () =>
       attempt(this.loadApplicationState(`${webutil.getWebPageImagePath()}/${sampleState}`)),
     );
   }

@@ -21,11 +21,11 @@ declare global {
  * @attr qiv-algorithmcontrollerid the id of the algorithm controller, without a "#"
  */
 export class ParavisionApplicationElement extends ViewerApplicationElement {
-  private studyimport!: StudyImport;
+  private studyImport!: StudyImport;
 
   override connectedCallback(): void {
     this.setExternalAndImagePath();
-    this.studyimport = requirePartner(this, "qiv-paravisionimportid");
+    this.studyImport = requirePartner(this, "qiv-paravisionimportid");
     this.findViewers();
     this.VIEWERS[0].finalizeTools();
     const menubar = requirePartner<TopMenuBarElement>(this, "qiv-menubarid").getMenuBar()!;
@@ -74,12 +74,12 @@ export class ParavisionApplicationElement extends ViewerApplicationElement {
     if (path.length < 2 && /\.nii(\.gz)?$/i.test(name)) return this.loadImage(file, 0);
     if (path.length < 2) return webutil.createAlert(`Can not process file ${name}`, true);
     const extension = path.split(".").at(-1);
-    if (extension === "json") return this.studyimport.importjob(path);
+    if (extension === "json") return this.studyImport.importjob(path);
     if (extension === "gz") return this.loadImage(path, 0);
-    const isstudy =
+    const isStudy =
       genericio.getBaseName(path) === "2dseq" ||
       (await genericio.isDirectory(path).catch(() => false));
-    if (isstudy) return this.studyimport.importfiles(path);
+    if (isStudy) return this.studyImport.importfiles(path);
     webutil.createAlert(`Can not process file ${path}`, true);
   }
 }

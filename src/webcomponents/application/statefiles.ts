@@ -48,8 +48,8 @@ export class StateFiles {
       if (!genericio.isSaveDownload()) webutil.createAlert(`Application State saved ${saved}`);
       return saved;
     } catch (error) {
-      const istoolong = error instanceof RangeError;
-      const reason = istoolong ? "An image is too large for a state file." : reasonText(error);
+      const isTooLong = error instanceof RangeError;
+      const reason = isTooLong ? "An image is too large for a state file." : reasonText(error);
       webutil.createAlert(`Failed to save Application State ${reason}`);
       throw error;
     }
@@ -81,9 +81,9 @@ export class StateFiles {
       return "Done";
     }
     try {
-      const isrestored =
+      const isRestored =
         (await this.mayRestore(stored.params)) && this.app.restoreState(stored.params, stored.app);
-      if (isrestored) webutil.createAlert(`Application state loaded from ${name}`);
+      if (isRestored) webutil.createAlert(`Application state loaded from ${name}`);
       return "Done";
     } catch (error) {
       webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);
@@ -144,12 +144,12 @@ export class StateFiles {
         return webutil.createAlert(complaint + reason, true);
       }
       const { app, params } = readApplicationDocument(stored);
-      const isrestored = await webutil.withProgress(
+      const isRestored = await webutil.withProgress(
         `Loading application state from ${filename}`,
         () => this.app.restoreState(params, app),
       );
       await clipboard.setItem("lastappstate", "");
-      if (isrestored) webutil.createAlert(`Loaded application state from ${filename}`);
+      if (isRestored) webutil.createAlert(`Loaded application state from ${filename}`);
     } catch (error) {
       webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);
     }

@@ -16,8 +16,8 @@ function transferRows(app: ViewerApplicationElement, manager: ModuleManager): Ro
   };
   const all = (from: number, to: number) => async () => {
     const viewer = app.VIEWERS[to];
-    const isfree = await mayLose([viewer.getimage(), viewer.getobjectmap()]);
-    if (isfree) manager.transferImages(from, to);
+    const isFree = await mayLose([viewer.getimage(), viewer.getobjectmap()]);
+    if (isFree) manager.transferImages(from, to);
   };
   if (app.num_independent_viewers < 2) {
     return [
@@ -60,11 +60,11 @@ export function createTransferTool(
   manager: ModuleManager | null,
   editmenu: HTMLElement,
 ): void {
-  const isdual = app.num_independent_viewers > 1;
+  const isDual = app.num_independent_viewers > 1;
   const name = manager ? "Advanced Transfer Tool" : "App State Manager";
   const layout = app.getViewer(0).getLayoutController()!;
-  const panel = new QivWebPanel(layout, { name, width: 300, dual: isdual });
-  const undo = (isundo: boolean) => () => manager?.getAlgorithmController()?.undoImage(isundo);
+  const panel = new QivWebPanel(layout, { name, width: 300, dual: isDual });
+  const undo = (isUndo: boolean) => () => manager?.getAlgorithmController()?.undoImage(isUndo);
   const rows: Row[] = [
     [
       "default",

@@ -53,12 +53,12 @@ export async function showWelcomeDialog(force: boolean): Promise<void> {
     webutil.aboutText(),
     readServiceMode(),
   ]);
-  const isfirsttime = showwelcome !== false;
+  const isFirstTime = showwelcome !== false;
   const isreoriented = orientation !== "None";
-  if (!force && !isreoriented && !isfirsttime) return;
+  if (!force && !isreoriented && !isFirstTime) return;
 
   if (!force) await webutil.waitForOpenDialogs();
-  const isoffline = String(mode).includes("offline");
+  const isOffline = String(mode).includes("offline");
   const buttons: webutil.DialogButton[] = [{ name: "Close" }];
   if (!force && !isreoriented) {
     buttons.push({
@@ -72,13 +72,13 @@ export async function showWelcomeDialog(force: boolean): Promise<void> {
     message: html`
       ${about}
       ${
-        isoffline
+        isOffline
           ? html`<hr />
               <p>This application is operating in Offline Mode.</p>
               <hr />`
           : nothing
       }
-      ${isfirsttime && !webutil.inDesktopApp() ? savingAdvice : nothing}
+      ${isFirstTime && !webutil.inDesktopApp() ? savingAdvice : nothing}
       ${isreoriented ? orientationReminder(orientation) : nothing}
     `,
     buttons,

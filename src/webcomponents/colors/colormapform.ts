@@ -35,15 +35,15 @@ function setLimits(control: NumberController, [low, high]: Range): void {
 
 /** The controls of a colormap controller, in folders of its viewer's form. */
 export class ColormapForm {
-  readonly imagefolder: GUI;
-  readonly overlayfolder: GUI;
-  private readonly volumefolder: GUI | null;
+  readonly imageFolder: GUI;
+  readonly overlayFolder: GUI;
+  private readonly volumeFolder: GUI | null;
   /** Those that span the image's intensities. */
-  private readonly windowcontrols: NumberController[];
-  private readonly cropcontrols: NumberController[];
-  private functionalcontrols: Controller[] = [];
-  private thresholdcontrols: NumberController[] = [];
-  private clustercontrol: NumberController | null = null;
+  private readonly windowControls: NumberController[];
+  private readonly cropControls: NumberController[];
+  private functionalControls: Controller[] = [];
+  private thresholdControls: NumberController[] = [];
+  private clusterControl: NumberController | null = null;
 
   constructor(
     gui: GUI,
@@ -53,8 +53,8 @@ export class ColormapForm {
     private readonly actions: ColormapActions,
   ) {
     const folder = gui.addFolder("Image Color Mapping").close();
-    this.imagefolder = folder;
-    this.windowcontrols = [
+    this.imageFolder = folder;
+    this.windowControls = [
       this.addSlider(folder, "minintensity", "Min Int", limits.range),
       this.addSlider(folder, "maxintensity", "Max Int", limits.range),
     ];
@@ -67,9 +67,9 @@ export class ColormapForm {
       .name("Auto-Contrast")
       .onChange(() => actions.changeContrast());
 
-    this.volumefolder = volren ? gui.addFolder("Volume Rendering").close() : null;
-    this.cropcontrols = this.volumefolder ? this.addVolumeControls(this.volumefolder, limits) : [];
-    this.overlayfolder = gui.addFolder("Overlay Color Mapping").close();
+    this.volumeFolder = volren ? gui.addFolder("Volume Rendering").close() : null;
+    this.cropControls = this.volumeFolder ? this.addVolumeControls(this.volumeFolder, limits) : [];
+    this.overlayFolder = gui.addFolder("Overlay Color Mapping").close();
   }
 
   private addNumber(
@@ -102,7 +102,7 @@ export class ColormapForm {
     const { settings } = this;
     const update = () => this.actions.update();
     folder.add(settings, "mip").name("MIP").onChange(update);
-    this.windowcontrols.push(this.addSlider(folder, "isothreshold", "Vol Min", range));
+    this.windowControls.push(this.addSlider(folder, "isothreshold", "Vol Min", range));
     folder.add(settings, "volquality", 1, 3, 1).name("Quality").onChange(update);
     return cropAxes.flatMap((axis, i) =>
       (["min", "max"] as const).map((end) => {
@@ -117,13 +117,13 @@ export class ColormapForm {
 
   /** Adapts the sliders to another image. */
   setImageLimits({ range, dimensions }: ImageLimits): void {
-    for (const control of this.windowcontrols) setLimits(control, range);
-    this.cropcontrols.forEach((control, i) => control.max(dimensions[Math.floor(i / 2)] - 1));
+    for (const control of this.windowControls) setLimits(control, range);
+    this.cropControls.forEach((control, i) => control.max(dimensions[Math.floor(i / 2)] - 1));
     this.showValues();
   }
 
   showValues(): void {
-    const folders = [this.imagefolder, this.volumefolder, this.overlayfolder];
+    const folders = [this.imageFolder, this.volumeFolder, this.overlayFolder];
     for (const folder of folders) {
       for (const control of folder?.controllers ?? []) control.updateDisplay();
     }
@@ -132,7 +132,7 @@ export class ColormapForm {
   // The overlay
 
   addOpacity(): void {
-    const control = this.overlayfolder.add(this.settings, "opacity", 0, 1, 0.05);
+    const control = this.overlayFolder.add(this.settings, "opacity", 0, 1, 0.05);
     control.name("Opacity").onChange(() => this.actions.update());
   }
 
@@ -147,41 +147,41 @@ export class ColormapForm {
     const { settings, actions } = this;
     if (hasSigns) {
       const signs = folder.add(settings, "outmode", [...signChoices]).name("Overlay Show:");
-      this.functionalcontrols.push(signs.onChange(() => actions.update(true)));
+      this.functionalControls.push(signs.onChange(() => actions.update(true)));
     }
-    this.thresholdcontrols = [
+    this.thresholdControls = [
       this.addSlider(folder, "minth", "Min Overlay", limits, true),
       this.addSlider(folder, "maxth", "Max Overlay", limits),
     ];
-    this.functionalcontrols.push(...this.thresholdcontrols);
+    this.functionalControls.push(...this.thresholdControls);
     if (hasClusters) {
       const limits: Range = [0, clusterLimit];
       const control = this.addNumber(folder, "clustersize", "Cluster Size", limits, 1);
       control.onFinishChange(() => actions.update());
-      this.clustercontrol = control;
-      this.functionalcontrols.push(control);
+      this.clusterControl = control;
+      this.functionalControls.push(control);
     }
   }
 
   removeFunctionalControls(): void {
-    for (const control of this.functionalcontrols) control.destroy();
-    this.functionalcontrols = [];
-    this.thresholdcontrols = [];
-    this.clustercontrol = null;
+    for (const control of this.functionalControls) control.destroy();
+    this.functionalControls = [];
+    this.thresholdControls = [];
+    this.clusterControl = null;
   }
 
   removeOverlayControls(): void {
     this.removeFunctionalControls();
-    for (const control of [...this.overlayfolder.controllers]) control.destroy();
+    for (const control of [...this.overlayFolder.controllers]) control.destroy();
   }
 
   setThresholdLimits(limits: Range): void {
-    for (const control of this.thresholdcontrols) setLimits(control, limits);
-    this.clustercontrol?.updateDisplay();
+    for (const control of this.thresholdControls) setLimits(control, limits);
+    this.clusterControl?.updateDisplay();
   }
 
   /** Takes the size of the largest cluster, when it is known at the present threshold. */
   showClusterSize(largest = clusterLimit): void {
-    this.clustercontrol?.max(largest).updateDisplay();
+    this.clusterControl?.max(largest).updateDisplay();
   }
 }

@@ -57,7 +57,7 @@ export class ColormapControllerElement extends HTMLElement {
   /** The form's controls work on this very record. */
   private readonly settings = createColormapSettings();
   /** Those with which the overlay's colours were computed last. */
-  private lastused: ColormapSettings = { ...this.settings };
+  private lastUsed: ColormapSettings = { ...this.settings };
   private image: (ImageLimits & { robust: Range }) | null = null;
   private overlay: Overlay | null = null;
   private clusters: FilteredClusters | null = null;
@@ -87,7 +87,7 @@ export class ColormapControllerElement extends HTMLElement {
     const { settings } = this;
     const dimensions = image.getDimensions();
     Object.assign(settings, createColormapSettings(dimensions, defaultopacity, settings));
-    this.lastused = { ...settings };
+    this.lastUsed = { ...settings };
     this.internalRemoveObjectmap();
     this.receiver = update;
 
@@ -134,7 +134,7 @@ export class ColormapControllerElement extends HTMLElement {
     }
     if (!this.form) throw new Error("The colormap controller has no form yet.");
     this.updateTransferFunctions();
-    return this.form.imagefolder;
+    return this.form.imageFolder;
   }
 
   // The overlay
@@ -163,10 +163,10 @@ export class ColormapControllerElement extends HTMLElement {
         );
       }
     }
-    this.showobjectmap(objectmap, plainmode, colormapmode);
+    this.showObjectmap(objectmap, plainmode, colormapmode);
   }
 
-  private showobjectmap(
+  private showObjectmap(
     image: QivWebImage | null,
     plainmode: boolean,
     colormapmode?: string,
@@ -183,10 +183,10 @@ export class ColormapControllerElement extends HTMLElement {
     this.overlay = { image, range, plainmode, isLabelMap };
     form.addOpacity();
     if (!plainmode) {
-      this.createOverlayGUI(form.overlayfolder);
+      this.createOverlayGUI(form.overlayFolder);
       if (!isLabelMap) this.updateFunctionalSliders();
     }
-    this.lastused.opacity = -1;
+    this.lastUsed.opacity = -1;
     this.updateTransferFunctions();
   }
 
@@ -203,7 +203,7 @@ export class ColormapControllerElement extends HTMLElement {
   }
 
   /** The overlay with its present settings; ask for it before `setimage`, which forgets them. */
-  getobjectmapstate(): ObjectmapState | null {
+  getObjectmapState(): ObjectmapState | null {
     if (!this.overlay) return null;
     const { opacity, funcmode, outmode, minth, maxth, clustersize } = this.settings;
     return {
@@ -214,9 +214,9 @@ export class ColormapControllerElement extends HTMLElement {
   }
 
   /** After `setimage` and `creategui`: shows the overlay again as it was shown before. */
-  restoreobjectmap(state: ObjectmapState | null): void {
+  restoreObjectmap(state: ObjectmapState | null): void {
     if (!state) return;
-    this.showobjectmap(state.objectmap, state.plainmode, state.settings.funcmode);
+    this.showObjectmap(state.objectmap, state.plainmode, state.settings.funcmode);
     this.copyElementState(state.settings);
     this.updateTransferFunctions(true);
   }
@@ -252,8 +252,8 @@ export class ColormapControllerElement extends HTMLElement {
       this.form.removeFunctionalControls();
       return;
     }
-    this.createFunctionalGUI(this.form.overlayfolder);
-    if (this.settings.funcmode !== this.lastused.funcmode) this.updateFunctionalSliders();
+    this.createFunctionalGUI(this.form.overlayFolder);
+    if (this.settings.funcmode !== this.lastUsed.funcmode) this.updateFunctionalSliders();
   }
 
   /** The clusters by which the overlay is filtered, or null when it isn't. */
@@ -295,17 +295,17 @@ export class ColormapControllerElement extends HTMLElement {
 
   /** Adds the colours of a label map to the payload. */
   updateWhenObjectmap(force: boolean, payload: ColorMapControllerPayload): void {
-    const { settings, lastused } = this;
+    const { settings, lastUsed } = this;
     this.clusters = null;
     const { opacity, funcmode } = settings;
-    if (!force && opacity === lastused.opacity && funcmode === lastused.funcmode) return;
-    Object.assign(lastused, { opacity, funcmode });
+    if (!force && opacity === lastUsed.opacity && funcmode === lastUsed.funcmode) return;
+    Object.assign(lastUsed, { opacity, funcmode });
     Object.assign(payload, overlayColors(settings));
   }
 
   /** Adds the colours of any other overlay to the payload. */
   updateWhenNotObject(force: boolean, payload: ColorMapControllerPayload): void {
-    const { settings, lastused, overlay } = this;
+    const { settings, lastUsed, overlay } = this;
     if (!overlay) return;
     const hasClusters = this.showClusterControls();
     const numbers: ("minth" | "maxth" | "opacity" | "clustersize")[] = [
@@ -314,10 +314,10 @@ export class ColormapControllerElement extends HTMLElement {
       "opacity",
     ];
     if (hasClusters) numbers.push("clustersize");
-    const change = numbers.reduce((sum, key) => sum + Math.abs(settings[key] - lastused[key]), 0);
+    const change = numbers.reduce((sum, key) => sum + Math.abs(settings[key] - lastUsed[key]), 0);
     const smallest = Math.min(0.01, 0.001 * (overlay.range[1] - overlay.range[0]));
     const hasOtherMode =
-      settings.funcmode !== lastused.funcmode || settings.outmode !== lastused.outmode;
+      settings.funcmode !== lastUsed.funcmode || settings.outmode !== lastUsed.outmode;
     if (!force && !hasOtherMode && change <= smallest) return;
 
     this.clusters =
@@ -328,7 +328,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.form?.showClusterSize(this.clusters?.record.maxsize);
     // Without any cluster there is nothing to leave out.
     if (this.clusters?.size === 0) this.clusters = null;
-    this.lastused = { ...settings };
+    this.lastUsed = { ...settings };
     Object.assign(payload, overlayColors(settings, this.clusters));
   }
 
@@ -364,7 +364,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.setElementState(state);
     this.setElementState(state);
     // Its colours may be on screen by now, and so the next update computes ours anew.
-    this.lastused.opacity = -1;
+    this.lastUsed.opacity = -1;
     this.form?.showClusterSize();
   }
 }

@@ -113,12 +113,12 @@ export interface FilteredClusters {
 export function filterClusters(
   overlay: QivWebImage,
   threshold: number,
-  wantedsize: number,
+  wantedSize: number,
   known: FilteredClusters | null,
 ): FilteredClusters {
   const isKnown = known?.threshold === threshold;
   const record = isKnown ? known.record : createClusterNumberImage(overlay, threshold);
-  const size = Math.min(wantedsize, record.maxsize);
+  const size = Math.min(wantedSize, record.maxsize);
   if (isKnown && known.size === size) return known;
   return { record, threshold, size, voxels: clusterFilter(overlay, record, size).voxels };
 }

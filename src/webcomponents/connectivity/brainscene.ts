@@ -62,9 +62,9 @@ function createSurfaceMaterial(grey: number): Material {
   });
 }
 
-function createSphereMaterial(color: string, isright: boolean): Material {
+function createSphereMaterial(color: string, isRight: boolean): Material {
   // Spheres on the left are darker, so that the halves of the brain stay apart.
-  const brightness = isright ? 1 : 255 / 500;
+  const brightness = isRight ? 1 : 255 / 500;
   return new ShaderMaterial({
     uniforms: { color: { value: new Color(color).multiplyScalar(brightness) } },
     transparent: true,
@@ -104,11 +104,11 @@ function isNumbers(value: unknown): value is number[] {
 
 export function readBrainSurface(text: string): BrainSurface {
   const { points, triangles } = (JSON.parse(text) ?? {}) as Record<string, unknown>;
-  const isvalid =
+  const isValid =
     isNumbers(points) &&
     isNumbers(triangles) &&
     triangles.every((corner) => corner >= 0 && corner < points.length / 3);
-  if (!isvalid) throw new Error("This is no surface.");
+  if (!isValid) throw new Error("This is no surface.");
   return { points, triangles };
 }
 
@@ -135,8 +135,8 @@ export class BrainScene {
     scene.add(this.content);
   }
 
-  setSurface(brainside: BrainSide, { points, triangles }: BrainSurface): void {
-    const aside = brainside === "right" ? -lobeoffset : lobeoffset;
+  setSurface(brainSide: BrainSide, { points, triangles }: BrainSurface): void {
+    const aside = brainSide === "right" ? -lobeoffset : lobeoffset;
     const vertices = Float32Array.from(points, (value, i) =>
       i % 3 === 0 ? width - value + aside : value,
     );
@@ -144,9 +144,9 @@ export class BrainScene {
     geometry.setAttribute("position", new BufferAttribute(vertices, 3));
     geometry.setIndex(triangles);
     geometry.computeVertexNormals();
-    this.remove(this.surfaces[brainside]);
-    const mesh = new Mesh(geometry, createSurfaceMaterial(greys[brainside]));
-    this.surfaces[brainside] = mesh;
+    this.remove(this.surfaces[brainSide]);
+    const mesh = new Mesh(geometry, createSurfaceMaterial(greys[brainSide]));
+    this.surfaces[brainSide] = mesh;
     this.content.add(mesh);
     if (this.axes.length === 0) this.createAxes();
   }
@@ -189,12 +189,12 @@ export class BrainScene {
     if (positive) objects.push(createLines(positive, style.poscolor));
     if (negative) objects.push(createLines(negative, style.negcolor));
     const sphere = createpregeometry([new SphereGeometry(style.radius, 16, 16)]);
-    for (const { ispositive, isright, positions, scales } of spheres) {
+    for (const { ispositive, isRight, positions, scales } of spheres) {
       if (positions.length === 0) continue;
       const copies = createcopies(sphere, positions, scales);
       copies.computeVertexNormals();
       const color = ispositive ? style.poscolor : style.negcolor;
-      objects.push(new Mesh(copies, createSphereMaterial(color, isright)));
+      objects.push(new Mesh(copies, createSphereMaterial(color, isRight)));
     }
     this.connections.push(...objects);
     this.content.add(...objects);

@@ -62,7 +62,7 @@ const brainOnly = 6;
 
 const noData = "No connectivity data loaded";
 
-const keynodeColumns = [
+const keyNodeColumns = [
   { title: "#", width: 5 },
   { title: "Node", width: 15 },
   { title: "Details", width: 80 },
@@ -104,7 +104,7 @@ export class ConnectivityControl {
   private showlegend = true;
   private rendermode = bothViews;
   /** Settles when the 3D view has all that it will show of the brain. */
-  surfacesloaded = Promise.resolve();
+  surfacesLoaded = Promise.resolve();
   /** A saved state is being restored, which brings its own nodes. */
   private inrestorestate = false;
   private brain: BrainScene | null = null;
@@ -112,8 +112,8 @@ export class ConnectivityControl {
   private readonly form: ConnectivityForm;
   private readonly mni2tal = qiv_mni2tal();
   /** Counts what was asked for, so that a slow file can't replace a later one. */
-  private noderequest = 0;
-  private matrixrequest = 0;
+  private nodeRequest = 0;
+  private matrixRequest = 0;
 
   private readonly context: CanvasRenderingContext2D;
   private readonly overlaycontext: CanvasRenderingContext2D;
@@ -130,8 +130,8 @@ export class ConnectivityControl {
   ) {
     parent.append("To appear...");
     this.form = new ConnectivityForm(parent, this.parameters, {
-      selectnode: (number) => this.setnode(Math.round(number - 1)),
-      togglelegend: () => this.toggleshowlegend(),
+      selectNode: (number) => this.setnode(Math.round(number - 1)),
+      toggleLegend: () => this.toggleshowlegend(),
       togglemode: () => this.togglemode(),
       createlines: () => this.createlines(),
       removelines: () => this.removelines(),
@@ -170,16 +170,16 @@ export class ConnectivityControl {
     if (this.brain?.scene !== scene) {
       this.brain?.cleanup();
       this.brain = new BrainScene(scene);
-      this.surfacesloaded = this.loadsurfaces(this.brain);
+      this.surfacesLoaded = this.loadSurfaces(this.brain);
     }
     this.form.build();
     if (this.inrestorestate) return;
     // The regions that its page shows upon the new image may have arrived before.
-    void this.loadnodes(systemFile("tovan.json"), true);
+    void this.loadNodes(systemFile("tovan.json"), true);
     this.update();
   }
 
-  private async loadsurfaces(brain: BrainScene): Promise<void> {
+  private async loadSurfaces(brain: BrainScene): Promise<void> {
     for (const side of ["right", "left"] as const) {
       try {
         const { data } = await genericio.read(systemFile(`lobes_${side}.json`));
@@ -199,7 +199,7 @@ export class ConnectivityControl {
   }
 
   handleresize(): void {
-    this.applymode();
+    this.applyMode();
   }
 
   updatemousecoordinates(mm: CursorInMm, _plane: CursorPlane, mousestate: CursorState): void {
@@ -208,24 +208,24 @@ export class ConnectivityControl {
     this.mni = [x, y, z, this.parcellation?.findMNIPoint(x, y, z) ?? -1];
     this.brain?.showPoint(this.mni);
     this.orthoviewer.requestDraw();
-    this.shownodeinform();
+    this.showNodeInform();
     this.updatetext();
   }
 
   // Node definitions
 
   loadparcellationfile(file: FileHandle): Promise<void> {
-    return this.loadnodes(file, false);
+    return this.loadNodes(file, false);
   }
 
-  private async loadnodes(file: FileHandle, keepobjectmap: boolean): Promise<void> {
-    const request = ++this.noderequest;
+  private async loadNodes(file: FileHandle, keepObjectmap: boolean): Promise<void> {
+    const request = ++this.nodeRequest;
     try {
       const { data, filename } = await genericio.read(file);
-      if (request !== this.noderequest) return;
-      this.parseparcellation(data, filename, { keepobjectmap });
+      if (request !== this.nodeRequest) return;
+      this.parseparcellation(data, filename, { keepObjectmap });
     } catch (error) {
-      if (request === this.noderequest) void webutil.alertDialog(reasonText(error));
+      if (request === this.nodeRequest) void webutil.alertDialog(reasonText(error));
     }
   }
 
@@ -233,29 +233,29 @@ export class ConnectivityControl {
   private parseparcellation(
     text: string,
     filename: string,
-    { silent = false, keepobjectmap = false } = {},
+    { silent = false, keepObjectmap = false } = {},
   ): boolean {
     const parcellation = new QivParcellation();
     const count = parcellation.loadrois(text, filename, (message) => {
       void webutil.alertDialog(message);
     });
     if (count === 0) return false;
-    this.noderequest++;
+    this.nodeRequest++;
     this.parcellation = parcellation;
     // Its node may have no like among the new ones.
     this.mni = [0, 0, 0, -1];
     this.parcellationtext = { text, filename };
     this.form.setNodeCount(count);
     this.hadlinesonce = false;
-    this.forgetmatrices();
-    this.applymode();
+    this.forgetMatrices();
+    this.applyMode();
     this.setnode(0);
     if (!silent) {
       webutil.createAlert(
         `Connectivity Viewer initialized. The node definition loaded is from ${parcellation.description}.`,
       );
     }
-    if (!keepobjectmap) this.orthoviewer.clearobjectmap();
+    if (!keepObjectmap) this.orthoviewer.clearobjectmap();
     return true;
   }
 
@@ -278,7 +278,7 @@ export class ConnectivityControl {
     }
     const found = await this.readatlas();
     if (!found) return;
-    await this.importnodes(
+    await this.importNodes(
       () =>
         new QivParcellation().createParcellationFromText(
           text,
@@ -302,13 +302,13 @@ export class ConnectivityControl {
     const found = await this.readatlas(description);
     if (!found) return;
     const name = image.getFilename();
-    const isdone = await this.importnodes(
+    const isDone = await this.importNodes(
       () =>
         new QivParcellation().createParcellationFromImage(image, found.atlas, found.description),
       name.endsWith(".nii.gz") ? name.replace(/\.nii\.gz$/, ".parc") : `${name}.parc`,
       asks,
     );
-    if (isdone) this.orthoviewer.setobjectmap(image, true);
+    if (isDone) this.orthoviewer.setobjectmap(image, true);
   }
 
   /** The codes of all places in the brain, and what the new nodes shall be called. */
@@ -332,10 +332,10 @@ export class ConnectivityControl {
     return description === null ? null : { atlas, description };
   }
 
-  private async importnodes(
+  private async importNodes(
     create: () => string,
     filename: string,
-    issaved: boolean,
+    isSaved: boolean,
   ): Promise<boolean> {
     let text: string;
     try {
@@ -344,12 +344,12 @@ export class ConnectivityControl {
       void webutil.alertDialog(reasonText(error));
       return false;
     }
-    if (!this.parseparcellation(text, filename, { silent: issaved })) return false;
-    if (issaved) void this.savenodes(text, filename);
+    if (!this.parseparcellation(text, filename, { silent: isSaved })) return false;
+    if (isSaved) void this.saveNodes(text, filename);
     return true;
   }
 
-  private async savenodes(text: string, filename: string): Promise<void> {
+  private async saveNodes(text: string, filename: string): Promise<void> {
     const title = "File to save node definition in";
     try {
       await genericio.write({ filename, title, filters: nodeFileFilters }, text);
@@ -362,16 +362,16 @@ export class ConnectivityControl {
 
   /** `index` 0 reads the positive matrix, 1 the negative one, −1 the one that is missing. */
   async loadmatrix(index: number, file: FileHandle): Promise<void> {
-    if (!this.hasnodes()) return;
-    const request = ++this.matrixrequest;
+    if (!this.hasNodes()) return;
+    const request = ++this.matrixRequest;
     try {
       const { data } = await genericio.read(file);
-      if (request !== this.matrixrequest || !this.hasnodes()) return;
+      if (request !== this.matrixRequest || !this.hasNodes()) return;
       const next = this.conndata.posMatrix && !this.conndata.hasnegMatrix ? 1 : 0;
       const kind = index === -1 ? next : index;
-      const count = this.takematrix(kind, data, nameOf(file));
+      const count = this.takeMatrix(kind, data, nameOf(file));
       if (count === 0) return;
-      this.showmatrix();
+      this.showMatrix();
       const name = kind === 0 ? "Positive" : "Negative";
       webutil.createAlert(
         `${name} matrix of dimensions ${count}*${count} read from ${nameOf(file)}`,
@@ -382,29 +382,29 @@ export class ConnectivityControl {
   }
 
   async loadsamplematrices(files: readonly FileHandle[]): Promise<void> {
-    if (!this.hasnodes()) return;
-    const request = ++this.matrixrequest;
+    if (!this.hasNodes()) return;
+    const request = ++this.matrixRequest;
     try {
       const texts = await Promise.all(files.slice(0, 2).map((file) => genericio.read(file)));
-      if (request !== this.matrixrequest || !this.hasnodes()) return;
-      const arewhole = texts.every(
-        ({ data }, kind) => this.takematrix(kind, data, nameOf(files[kind])) > 0,
+      if (request !== this.matrixRequest || !this.hasNodes()) return;
+      const areWhole = texts.every(
+        ({ data }, kind) => this.takeMatrix(kind, data, nameOf(files[kind])) > 0,
       );
-      this.showmatrix();
-      if (arewhole) webutil.createAlert("Sample connectivity matrices loaded.");
+      this.showMatrix();
+      if (areWhole) webutil.createAlert("Sample connectivity matrices loaded.");
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     }
   }
 
-  private hasnodes(): boolean {
+  private hasNodes(): boolean {
     if (this.parcellation) return true;
     webutil.createAlert("Load parcellation before loading connectivity matrix", true);
     return false;
   }
 
   /** Gives the rows of a matrix that was taken; 0 leaves all as it was. */
-  private takematrix(kind: number, text: string, name: string): number {
+  private takeMatrix(kind: number, text: string, name: string): number {
     const next = this.createMatrices();
     const { posMatrix, negMatrix, hasnegMatrix } = this.conndata;
     if (posMatrix) next.setMatrices(posMatrix, hasnegMatrix ? negMatrix : null);
@@ -424,11 +424,11 @@ export class ConnectivityControl {
     else this.negFileInfo = [name, rows];
     this.linestack = [];
     this.undostack.initialize();
-    this.forgetkeynodes();
+    this.forgetKeyNodes();
     return rows;
   }
 
-  private showmatrix(): void {
+  private showMatrix(): void {
     const { maxsum, maxsumnode } = this.conndata;
     this.showlegend = true;
     if (this.parameters.degreethreshold > maxsum) {
@@ -440,20 +440,20 @@ export class ConnectivityControl {
   }
 
   clearmatrices(): void {
-    this.matrixrequest++;
-    this.forgetmatrices();
+    this.matrixRequest++;
+    this.forgetMatrices();
     this.update();
   }
 
-  private forgetmatrices(): void {
+  private forgetMatrices(): void {
     this.conndata.cleanup();
-    this.forgetkeynodes();
+    this.forgetKeyNodes();
     this.posFileInfo = this.negFileInfo = noFile;
     this.undostack.initialize();
     this.linestack = [];
   }
 
-  private hasmatrices(): boolean {
+  private hasMatrices(): boolean {
     if (this.conndata.statMatrix) return true;
     void webutil.alertDialog(noData);
     return false;
@@ -469,7 +469,7 @@ export class ConnectivityControl {
     const index = util.range(Math.round(node) || 0, 0, parcellation.rois.length - 1);
     const { x, y, z } = parcellation.getNode(index);
     this.mni = [x, y, z, index];
-    this.shownodeinform();
+    this.showNodeInform();
     this.orthoviewer.setcoordinates(this.mni2tal.getMMCoordinates(this.mni));
     if (this.showlegend) {
       parcellation.drawPoint(index, this.overlaycontext);
@@ -482,12 +482,12 @@ export class ConnectivityControl {
     this.orthoviewer.requestDraw();
   }
 
-  private selectagain(): void {
+  private selectAgain(): void {
     this.setnode(Math.round(this.parameters.node - 1));
   }
 
   /** The form goes along with the node at the current point, if there is one. */
-  private shownodeinform(): void {
+  private showNodeInform(): void {
     const { parcellation, parameters, mni } = this;
     if (!parcellation || mni[3] < 0) return;
     const { attr } = parcellation.getNode(mni[3]);
@@ -516,8 +516,8 @@ export class ConnectivityControl {
   /** N and P lead to the next and the previous node, with Shift along the circle. */
   private readonly handleKeyEvent = (event: KeyboardEvent): void => {
     const step = { n: 1, p: -1 }[event.key.toLowerCase()];
-    const iscommand = event.ctrlKey || event.metaKey || event.altKey;
-    if (!step || !this.parcellation || iscommand || isTyping(event)) return;
+    const isCommand = event.ctrlKey || event.metaKey || event.altKey;
+    if (!step || !this.parcellation || isCommand || isTyping(event)) return;
     const { rois, indexmap } = this.parcellation;
     const current = util.range(Math.round(this.parameters.node) - 1 || 0, 0, rois.length - 1);
     if (event.shiftKey) {
@@ -530,7 +530,7 @@ export class ConnectivityControl {
   // Lines
 
   private createlines(): void {
-    if (!this.hasmatrices()) return;
+    if (!this.hasMatrices()) return;
     if (this.hadlinesonce) this.addStateToUndo();
     this.hadlinesonce = true;
     this.linestack.push(createLineSet(this.parameters));
@@ -538,7 +538,7 @@ export class ConnectivityControl {
   }
 
   private removelines(): void {
-    if (!this.hasmatrices()) return;
+    if (!this.hasMatrices()) return;
     this.addStateToUndo();
     this.linestack = [];
     this.update();
@@ -570,31 +570,31 @@ export class ConnectivityControl {
   private togglemode(): void {
     if (!this.parcellation) return;
     this.rendermode = this.rendermode === circleOnly ? brainOnly : this.rendermode + 1;
-    this.applymode();
+    this.applyMode();
   }
 
   /** Places circle and views for the present mode and size of the page, and draws them anew. */
-  private applymode(): void {
+  private applyMode(): void {
     if (!this.parcellation) return;
     const { x0, y0, x1, y1 } = this.orthoviewer.setRenderMode(this.rendermode)[4];
     this.parcellation.setViewport(x0, 1 - y1, x1, 1 - y0);
     this.update(true);
-    if (this.showlegend) this.selectagain();
+    if (this.showlegend) this.selectAgain();
   }
 
   private update(skip3d = false): void {
     const { parcellation, context, overlaycontext, brain } = this;
     if (!parcellation) return;
-    const curves = this.drawcircle(parcellation) ? this.clearcurves() : null;
+    const curves = this.drawCircle(parcellation) ? this.clearCurves() : null;
     if (!skip3d) brain?.clearConnections();
     brain?.hidePoint();
     for (const set of this.linestack) {
-      if (!this.createflags(parcellation, set)) {
+      if (!this.createFlags(parcellation, set)) {
         void webutil.alertDialog("Failed to create flag matrix for connectivity data!");
         break;
       }
-      const positive = showsPositive(set) ? this.createpairs(set, 0) : [];
-      const negative = showsNegative(set) ? this.createpairs(set, 1) : [];
+      const positive = showsPositive(set) ? this.createPairs(set, 0) : [];
+      const negative = showsNegative(set) ? this.createPairs(set, 1) : [];
       if (curves) {
         const bend = set.length * parcellation.scalefactor;
         const draw = (pairs: NodePair[], color: string) =>
@@ -615,14 +615,14 @@ export class ConnectivityControl {
   }
 
   /** Empty, and as large as the canvas on which the curves shall stand. */
-  private clearcurves(): CanvasRenderingContext2D {
+  private clearCurves(): CanvasRenderingContext2D {
     const { width, height } = this.context.canvas;
     Object.assign(this.curves.canvas, { width, height });
     return this.curves;
   }
 
   /** Gives whether there is a circle. */
-  private drawcircle(parcellation: QivParcellation): boolean {
+  private drawCircle(parcellation: QivParcellation): boolean {
     const { context, overlaycontext } = this;
     // All of it: the circle may have stood in another place before.
     const { width, height } = overlaycontext.canvas;
@@ -636,7 +636,7 @@ export class ConnectivityControl {
     return true;
   }
 
-  private createflags(parcellation: QivParcellation, set: LineSet): boolean {
+  private createFlags(parcellation: QivParcellation, set: LineSet): boolean {
     const { mode, singlevalue, attribcomponent, degreethreshold, filter } = set;
     const made = this.conndata.createFlagMatrix(
       parcellation,
@@ -649,14 +649,14 @@ export class ConnectivityControl {
     return made === 1;
   }
 
-  private createpairs({ matrixthreshold }: LineSet, negative: 0 | 1): NodePair[] {
+  private createPairs({ matrixthreshold }: LineSet, negative: 0 | 1): NodePair[] {
     return this.conndata.createLinePairs(negative, matrixthreshold);
   }
 
   private toggleshowlegend(): void {
     this.showlegend = !this.showlegend;
     this.update(true);
-    if (this.showlegend) this.selectagain();
+    if (this.showlegend) this.selectAgain();
     else this.brain?.hidePoint();
   }
 
@@ -664,7 +664,7 @@ export class ConnectivityControl {
 
   showmatrices(): void {
     const { parcellation, conndata } = this;
-    if (!parcellation || !this.hasmatrices()) return;
+    if (!parcellation || !this.hasMatrices()) return;
     const margin = 30;
     const width = 0.9 * this.context.canvas.width;
     const size = (width - 3 * margin) / 2;
@@ -717,7 +717,7 @@ export class ConnectivityControl {
   /** Lists the tenth of all nodes that is connected most. */
   viewInteresting(): void {
     const { parcellation } = this;
-    if (!parcellation || !this.hasmatrices()) return;
+    if (!parcellation || !this.hasMatrices()) return;
     if (!this.keynodedlg) {
       const count = Math.round((parcellation.rois.length - 1) / 10);
       this.keynodedlg = new QivWebPanel(this.layoutmanager, {
@@ -725,12 +725,12 @@ export class ConnectivityControl {
         width: 350,
         mode: "sidebar",
       });
-      this.filltable(this.keynodedlg.getWidget(), parcellation, count);
+      this.fillTable(this.keynodedlg.getWidget(), parcellation, count);
     }
     this.keynodedlg.show();
   }
 
-  private filltable(parent: HTMLElement, parcellation: QivParcellation, count: number): void {
+  private fillTable(parent: HTMLElement, parcellation: QivParcellation, count: number): void {
     const choose = (node: number) => {
       this.parameters.mode = "Single Node";
       this.setnode(node);
@@ -746,10 +746,10 @@ export class ConnectivityControl {
         const details = `Degree=${degree}\t(MNI=${[x, y, z].join()}, Lobe=${lobe})`;
         return { cells: [`${i + 1}.`, node + 1, details], show: () => choose(node) };
       });
-    createPlaceTable(parent, keynodeColumns, 2, rows);
+    createPlaceTable(parent, keyNodeColumns, 2, rows);
   }
 
-  private forgetkeynodes(): void {
+  private forgetKeyNodes(): void {
     this.keynodedlg?.remove();
     this.keynodedlg = null;
   }
@@ -778,8 +778,8 @@ export class ConnectivityControl {
   disableMouseUpdates(): void {
     this.inrestorestate = true;
     // What was asked for before belongs to the case that goes.
-    this.noderequest++;
-    this.matrixrequest++;
+    this.nodeRequest++;
+    this.matrixRequest++;
   }
 
   setElementState(state?: unknown): void {
@@ -799,9 +799,9 @@ export class ConnectivityControl {
     const mode = Number(state.rendermode);
     if ([brainOnly, bothViews, circleOnly].includes(mode)) this.rendermode = mode;
     if (typeof text === "string" && typeof filename === "string") {
-      if (!this.parseparcellation(text, filename, { keepobjectmap: true })) return;
+      if (!this.parseparcellation(text, filename, { keepObjectmap: true })) return;
     } else {
-      this.forgetmatrices();
+      this.forgetMatrices();
     }
     if (positive) {
       this.conndata.setMatrices(positive.rows, negative?.rows);
@@ -814,7 +814,7 @@ export class ConnectivityControl {
     if (positive) this.linestack = readLineSets(state.linestack);
     this.hadlinesonce = this.linestack.length > 0;
     this.showlegend = state.showlegend !== false;
-    this.applymode();
+    this.applyMode();
     this.update();
   }
 }

@@ -5,8 +5,8 @@ import { gui_Lobes_Values, gui_Networks_Values } from "./vocabulary.js";
 
 export interface ConnectivityActions {
   /** Takes a node's number, counted from 1. */
-  selectnode(number: number): void;
-  togglelegend(): void;
+  selectNode(number: number): void;
+  toggleLegend(): void;
   togglemode(): void;
   createlines(): void;
   removelines(): void;
@@ -17,8 +17,8 @@ export class ConnectivityForm {
   private gui: GUI | null = null;
   private node: Controller | null = null;
   private threshold: Controller | null = null;
-  private nodecount = 400;
-  private largestdegree = 100;
+  private nodeCount = 400;
+  private largestDegree = 100;
 
   constructor(
     private readonly parent: HTMLElement,
@@ -32,19 +32,19 @@ export class ConnectivityForm {
     this.parent.replaceChildren();
     const { parameters, actions } = this;
     const container = webutil.creatediv({ parent: this.parent });
-    this.gui = webutil.createform(container);
+    this.gui = webutil.createForm(container);
     webutil.removedatclose(this.gui);
 
     const core = this.gui.addFolder("Core");
     core.add(parameters, "mode", gui_Modes).name("Mode");
     this.node = core
-      .add(parameters, "node", 1, this.nodecount, 1)
+      .add(parameters, "node", 1, this.nodeCount, 1)
       .name("Node")
-      .onChange((number: number) => actions.selectnode(number));
+      .onChange((number: number) => actions.selectNode(number));
     core.add(parameters, "lobe", gui_Lobes_Values).name("Lobe");
     core.add(parameters, "network", gui_Networks_Values).name("Network");
     this.threshold = core
-      .add(parameters, "degreethreshold", 1, this.largestdegree)
+      .add(parameters, "degreethreshold", 1, this.largestDegree)
       .name("Degree Thrshld");
     core.add(parameters, "linestodraw", gui_Lines).name("Lines to Draw");
 
@@ -69,7 +69,7 @@ export class ConnectivityForm {
     ) => webutil.createbutton({ name, type, tooltip, position, parent: bar, callback });
     const first = webutil.createbuttonbar({ parent: this.parent });
     const legends = "Show/Hide auxiliary information";
-    add(first, "Toggle Legends", "default", legends, "top", () => actions.togglelegend());
+    add(first, "Toggle Legends", "default", legends, "top", () => actions.toggleLegend());
     const modes = "Click this to switch display mode from circle+3D to circle to 3D";
     add(first, "Toggle 3D Mode", "default", modes, "top", () => actions.togglemode());
     const second = webutil.createbuttonbar({ parent: this.parent });
@@ -81,12 +81,12 @@ export class ConnectivityForm {
   }
 
   setNodeCount(count: number): void {
-    this.nodecount = count;
+    this.nodeCount = count;
     this.node?.max(count);
   }
 
   setLargestDegree(degree: number): void {
-    this.largestdegree = degree;
+    this.largestDegree = degree;
     this.threshold?.min(0.1).max(Math.max(degree, 0.2));
   }
 

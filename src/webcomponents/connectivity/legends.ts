@@ -21,39 +21,39 @@ export function drawLegends(
   showlegend: boolean,
 ): void {
   const { viewport, box } = parcellation;
-  const boxheight = box[3] - box[1];
-  if (parcellation.lobeStats.length === 0 || viewport.x0 === viewport.x1 || boxheight < 100) return;
-  const { width: canvaswidth } = context.canvas;
-  const width = Math.floor((viewport.x1 - viewport.x0) * canvaswidth);
-  const [size, largesize] = [getfontsize({ width }), getfontsize({ width }, true)];
-  const left = Math.floor(viewport.x0 * canvaswidth);
+  const boxHeight = box[3] - box[1];
+  if (parcellation.lobeStats.length === 0 || viewport.x0 === viewport.x1 || boxHeight < 100) return;
+  const { width: canvasWidth } = context.canvas;
+  const width = Math.floor((viewport.x1 - viewport.x0) * canvasWidth);
+  const [size, largeSize] = [getfontsize({ width }), getfontsize({ width }, true)];
+  const left = Math.floor(viewport.x0 * canvasWidth);
   const gap = box[0] - left;
   const side = 0.8 * gap;
 
   const rows = 22;
   let pitch = Math.round(1.5 * size);
-  if (rows * pitch + 8 > boxheight) pitch = (boxheight - 8) / rows;
+  if (rows * pitch + 8 > boxHeight) pitch = (boxHeight - 8) / rows;
   if (pitch < 0.75 * size || side < 50) return;
 
   context.textBaseline = "alphabetic";
   if (showlegend) {
-    const legendwidth = Math.min(0.8 * gap, 8 * size);
+    const legendWidth = Math.min(0.8 * gap, 8 * size);
     drawLobes(context, parcellation, {
-      x: width - legendwidth - 8,
+      x: width - legendWidth - 8,
       y: box[1] + 4,
-      width: legendwidth,
+      width: legendWidth,
       height: rows * pitch + 8,
       pitch,
       size,
-      largesize,
+      largeSize,
     });
-    if (2 * largesize < box[1]) drawTitle(context, parcellation, largesize);
+    if (2 * largeSize < box[1]) drawTitle(context, parcellation, largeSize);
   }
 
   const needed = 2 * (side + 29) + 30;
-  const top = box[1] + Math.max(0, (boxheight - needed) / 2);
-  const square = Math.min(side, (boxheight - 80) / 2);
-  const common = { left: left + 0.1 * gap, size: square, fontsize: size, isempty: !showlegend };
+  const top = box[1] + Math.max(0, (boxHeight - needed) / 2);
+  const square = Math.min(side, (boxHeight - 80) / 2);
+  const common = { left: left + 0.1 * gap, size: square, fontsize: size, isEmpty: !showlegend };
   drawMatrixPicture(context, conndata, parcellation, true, { ...common, top: top + 30 });
   drawMatrixPicture(context, conndata, parcellation, false, { ...common, top: top + square + 69 });
 }
@@ -66,18 +66,18 @@ interface LegendPlace {
   /** Half the distance between two lobes. */
   pitch: number;
   size: number;
-  largesize: number;
+  largeSize: number;
 }
 
 function drawLobes(
   context: CanvasRenderingContext2D,
   parcellation: QivParcellation,
-  { x, y, width, height, pitch, size, largesize }: LegendPlace,
+  { x, y, width, height, pitch, size, largeSize }: LegendPlace,
 ): void {
   context.fillStyle = "#cccccc";
   context.fillRect(x - 4, y - 4, width + 8, height);
   context.fillStyle = "#000000";
-  context.font = `${largesize}px Arial`;
+  context.font = `${largeSize}px Arial`;
   context.textAlign = "left";
   context.fillText("'Lobes'", x + 5, y + pitch);
   context.font = `${size}px Arial`;

@@ -21,7 +21,7 @@ export interface PictureOptions {
   size: number;
   fontsize: number;
   /** Leaves a white square in place of the picture. */
-  isempty?: boolean;
+  isEmpty?: boolean;
 }
 
 /** Draws the positive or negative matrix as a square with its name above it. */
@@ -30,9 +30,9 @@ export function drawMatrixPicture(
   conndata: ConnMatrix,
   parcellation: QivParcellation,
   ispositive: boolean,
-  { left, top, size, fontsize, isempty = false }: PictureOptions,
+  { left, top, size, fontsize, isEmpty = false }: PictureOptions,
 ): void {
-  const picture = isempty ? null : conndata.getImageData(ispositive, false, context, parcellation);
+  const picture = isEmpty ? null : conndata.getImageData(ispositive, false, context, parcellation);
   context.fillStyle = "#ffffff";
   context.fillRect(left, top, size, size);
   if (!picture) return;

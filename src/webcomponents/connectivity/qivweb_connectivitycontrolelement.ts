@@ -102,7 +102,7 @@ export class ConnectivityControlElement extends HTMLElement {
 
   /** For checks that compare pictures: settles when the 3D view is complete. */
   whenComplete(): Promise<void> {
-    return this.control.surfacesloaded;
+    return this.control.surfacesLoaded;
   }
 }
 

@@ -10,9 +10,9 @@ const axes: readonly [Plane, Plane][] = [
 ];
 /** Of lines that run along x, y and z. */
 const linecolors = ["#ee0000", "#00ee00", "#0000ee"];
-const labelcolor = "#cc6600";
+const labelColor = "#cc6600";
 /** Stands where no slice has been drawn yet. */
-const emptycolor = "#777000";
+const emptyColor = "#777000";
 
 /** Pixels a voxel, so that lines and labels stay sharp on a large window. */
 const sharpness = 3;
@@ -53,7 +53,7 @@ export class SliceViewer {
   ) {
     [this.width, this.height] = axes[myplane].map((axis) => DIMENSIONS[axis]);
     this.context = prepare(myCanvas, this.width, this.height);
-    this.context.fillStyle = emptycolor;
+    this.context.fillStyle = emptyColor;
     this.context.fillRect(0, 0, this.width, this.height);
     this.lines = prepare(lineCanvas, this.width, this.height);
     const slice = document.createElement("canvas");
@@ -100,7 +100,7 @@ export class SliceViewer {
 
   private drawLabels(): void {
     const { context, width, height, myplane, current_slice: slice } = this;
-    context.fillStyle = labelcolor;
+    context.fillStyle = labelColor;
     context.font = "14px Arial";
     if (myplane !== 0) {
       context.textAlign = "right";

@@ -9,15 +9,15 @@ export class OpenRecord {
   private length = 0;
 
   constructor(voxels: VoxelArray) {
-    const isinteger = !(
+    const isInteger = !(
       voxels instanceof Float32Array ||
       voxels instanceof Float64Array ||
       voxels instanceof Uint32Array
     );
-    this.entries = isinteger ? new Int32Array(3072) : new Float64Array(3072);
+    this.entries = isInteger ? new Int32Array(3072) : new Float64Array(3072);
   }
 
-  get isempty(): boolean {
+  get isEmpty(): boolean {
     return this.length === 0;
   }
 

@@ -70,16 +70,16 @@ export class LabelButtons {
   }
 
   /** Shows labels 0 to 6 again, of which 1 is the one to select next, or now. */
-  reset(isenabled: boolean): void {
+  reset(isEnabled: boolean): void {
     this.unselectbutton();
     this.labels = [...panelLabels];
-    this.buttons.forEach((_, place) => this.showlabel(place));
+    this.buttons.forEach((_, place) => this.showLabel(place));
     this.lastselectedbutton = 1;
     this.lasttwocolorbuttons = [6, 5];
-    if (isenabled) this.selectbutton();
+    if (isEnabled) this.selectbutton();
   }
 
-  private showlabel(place: number): void {
+  private showLabel(place: number): void {
     const button = this.buttons[place];
     button.textContent = String(this.labels[place]);
     paintButton(button, this.labels[place]);
@@ -95,7 +95,7 @@ export class LabelButtons {
   private pick(label: number): void {
     const [place, next] = this.lasttwocolorbuttons;
     this.labels[place] = label;
-    this.showlabel(place);
+    this.showLabel(place);
     this.press(place);
     this.lasttwocolorbuttons = [next, place];
   }

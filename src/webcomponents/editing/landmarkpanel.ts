@@ -27,12 +27,12 @@ export interface LandmarkSettings {
 
 export interface LandmarkActions {
   setcurrentset(index: number): void;
-  changeshowmode(): void;
+  changeShowMode(): void;
   /** False when the mouse can't edit now. */
   enablemouse(doenable: boolean): boolean;
   /** Takes an index from the list of points. */
-  choosepoint(index: number): void;
-  togglepick(): void;
+  choosePoint(index: number): void;
+  togglePick(): void;
   undolast(): void;
   redolast(): void;
   deletecurrentlandmark(): void;
@@ -41,8 +41,8 @@ export interface LandmarkActions {
   loadlandmarks(file: FileHandle): void;
   savelandmarks(file?: FileHandle): void;
   getInitialSaveFilename(): string;
-  changecustomshow(): void;
-  changesize(): void;
+  changeCustomShow(): void;
+  changeSize(): void;
   updatecolors(): void;
 }
 
@@ -56,7 +56,7 @@ export class LandmarkPanel {
   private readonly forms: GUI[];
   private readonly heading: HTMLElement;
   private readonly points: HTMLSelectElement;
-  private readonly pickbutton: HTMLButtonElement;
+  private readonly pickButton: HTMLButtonElement;
   private readonly properties = webutil.createmodal("Landmark Set Properties", "modal-sm");
 
   constructor(
@@ -71,20 +71,20 @@ export class LandmarkPanel {
     this.points = webutil.createselect({
       values: [],
       tooltip: "Select the current point.",
-      callback: () => actions.choosepoint(Number(this.points.value)),
+      callback: () => actions.choosePoint(Number(this.points.value)),
     });
     row.append("Landmark: ", this.points);
     parent.append(row);
-    this.pickbutton = this.createButtons(parent);
-    this.showediting(false);
-    this.showpick(false);
+    this.pickButton = this.createButtons(parent);
+    this.showEditing(false);
+    this.showPick(false);
     // An empty list would be named by its tooltip.
-    this.showpoints([], -1);
+    this.showPoints([], -1);
     webutil.tooltip(parent);
   }
 
   private createForm(parent: HTMLElement): GUI {
-    const form = webutil.createform(webutil.creatediv({ parent }));
+    const form = webutil.createForm(webutil.creatediv({ parent }));
     webutil.removedatclose(form);
     return form;
   }
@@ -100,7 +100,7 @@ export class LandmarkPanel {
     form
       .add(settings, "showmode", allshowmodes)
       .name("Sets to Display")
-      .onChange(() => actions.changeshowmode());
+      .onChange(() => actions.changeShowMode());
     const mouse = form.add(settings, "enabled").name("Enable Mouse");
     mouse.onChange((doenable: boolean) => {
       if (actions.enablemouse(doenable) !== doenable) mouse.updateDisplay();
@@ -117,11 +117,11 @@ export class LandmarkPanel {
     form
       .add(settings, "customshow")
       .name("Show in Custom Mode")
-      .onChange(() => actions.changecustomshow());
+      .onChange(() => actions.changeCustomShow());
     form
       .add(settings, "size", 0.5, 4, 0.5)
       .name("Size")
-      .onChange(() => actions.changesize());
+      .onChange(() => actions.changeSize());
     form
       .addColor(settings, "color")
       .name("Landmark Color")
@@ -146,7 +146,7 @@ export class LandmarkPanel {
       0,
       "Pick",
       "Click this to pick the current landmark so that you can reposition it.",
-      () => actions.togglepick(),
+      () => actions.togglePick(),
     );
     add(0, "Undo", "Click this to undo the last edit operation.", () => actions.undolast());
     add(0, "Redo", "Click this to redo the last edit operation.", () => actions.redolast());
@@ -198,30 +198,30 @@ export class LandmarkPanel {
   }
 
   /** Shows the settings as they are now. */
-  showvalues(): void {
+  showValues(): void {
     for (const form of this.forms) {
       for (const control of form.controllers) control.updateDisplay();
     }
   }
 
   /** Lists the points of the current set; an index that isn't among them selects none. */
-  showpoints(names: readonly string[], current: number): void {
+  showPoints(names: readonly string[], current: number): void {
     const options = names.map((name, i) => new Option(`${name}.${i + 1}`, String(i)));
     this.points.replaceChildren(...(options.length > 0 ? options : [new Option("None", "-1")]));
-    this.selectpoint(current);
+    this.selectPoint(current);
   }
 
-  selectpoint(index: number): void {
+  selectPoint(index: number): void {
     if (index >= 0 && index < this.points.length) this.points.selectedIndex = index;
   }
 
-  showediting(isenabled: boolean): void {
-    this.heading.className = `badge qivlabel-${isenabled ? "danger" : "success"}`;
+  showEditing(isEnabled: boolean): void {
+    this.heading.className = `badge qivlabel-${isEnabled ? "danger" : "success"}`;
   }
 
-  showpick(ispicked: boolean): void {
-    this.pickbutton.textContent = ispicked ? "Release" : "Pick";
-    this.pickbutton.classList.toggle("btn-info", ispicked);
-    this.pickbutton.classList.toggle("btn-danger", !ispicked);
+  showPick(isPicked: boolean): void {
+    this.pickButton.textContent = isPicked ? "Release" : "Pick";
+    this.pickButton.classList.toggle("btn-info", isPicked);
+    this.pickButton.classList.toggle("btn-danger", !isPicked);
   }
 }

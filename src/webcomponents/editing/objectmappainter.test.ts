@@ -122,7 +122,7 @@ test.each(["short", "float"])("strokes in %s labels are undone and redone one by
     expect(labels.join()).toBe(states[step]);
   }
   const smooth = labels.map((label) => (label === 3 ? 0 : label));
-  const changed = painter.replacelabels(smooth);
+  const changed = painter.replaceLabels(smooth);
   expect(changed).toBe(
     labels.length - states[3].split(",").filter((label) => label !== "3").length,
   );

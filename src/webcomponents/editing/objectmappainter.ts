@@ -65,7 +65,7 @@ export class ObjectmapPainter {
 
   /** Begins a stroke. One whose end was never told ends here. */
   press(x: Vec3, plane: CursorPlane): void {
-    this.closestroke();
+    this.closeStroke();
     this.dobrushoperation(x, plane);
     this.last = { x, plane };
   }
@@ -74,9 +74,9 @@ export class ObjectmapPainter {
   drag(x: Vec3, plane: CursorPlane): void {
     const from = this.last;
     // Keys may have turned to another slice; what lies between the two was never on show.
-    const isinslice =
+    const isInSlice =
       from?.plane === plane && (plane === -1 || plane === 3 || from.x[plane] === x[plane]);
-    const way = isinslice ? x.map((index, axis) => index - from.x[axis]) : [0, 0, 0];
+    const way = isInSlice ? x.map((index, axis) => index - from.x[axis]) : [0, 0, 0];
     const steps = Math.max(1, ...way.map(Math.abs));
     let painted = nowhere;
     for (let step = 1; step <= steps; step++) {
@@ -93,8 +93,8 @@ export class ObjectmapPainter {
     this.last = null;
   }
 
-  private closestroke(): void {
-    if (!this.currentundoarray.isempty) this.release();
+  private closeStroke(): void {
+    if (!this.currentundoarray.isEmpty) this.release();
     this.last = null;
   }
 
@@ -105,7 +105,7 @@ export class ObjectmapPainter {
   dobrushoperation(x: Vec3, plane: CursorPlane, painted: Box = nowhere): Box {
     const { intensities, dimensions } = this;
     const { threshold, connect, minth, maxth } = this.brush;
-    const box = this.boxaround(x, plane);
+    const box = this.boxAround(x, plane);
     const [[x0, y0, z0], [x1, y1, z1]] = box;
     const [width, height] = dimensions;
 
@@ -122,10 +122,10 @@ export class ObjectmapPainter {
       for (let j = y0; j <= y1; j++) {
         const row = width * (j + height * k);
         if (k < r0 || k > r1 || j < q0 || j > q1) {
-          this.paintrow(row + x0, row + x1, mask, place);
+          this.paintRow(row + x0, row + x1, mask, place);
         } else {
-          this.paintrow(row + x0, row + Math.min(x1, p0 - 1));
-          this.paintrow(row + Math.max(x0, p1 + 1), row + x1);
+          this.paintRow(row + x0, row + Math.min(x1, p0 - 1));
+          this.paintRow(row + Math.max(x0, p1 + 1), row + x1);
         }
         place += x1 - x0 + 1;
       }
@@ -134,22 +134,22 @@ export class ObjectmapPainter {
   }
 
   /** `place` is that of the first voxel in the mask. */
-  private paintrow(first: number, last: number, mask: Uint8Array | null = null, place = 0): void {
+  private paintRow(first: number, last: number, mask: Uint8Array | null = null, place = 0): void {
     const { voxels, intensities, currentundoarray } = this;
     const { currentvalue, overwrite, threshold, minth, maxth } = this.brush;
-    const isselective = threshold && !mask;
+    const isSelective = threshold && !mask;
     for (let index = first; index <= last; index++) {
       if (mask && !mask[place + index - first]) continue;
       const before = voxels[index];
       if (before === currentvalue || !(overwrite || before === 0)) continue;
-      if (isselective && !(intensities[index] >= minth && intensities[index] <= maxth)) continue;
+      if (isSelective && !(intensities[index] >= minth && intensities[index] <= maxth)) continue;
       voxels[index] = currentvalue;
       currentundoarray.add(index, currentvalue, before);
     }
   }
 
   /** The part of the image that the brush covers. */
-  private boxaround(x: Vec3, plane: CursorPlane): Box {
+  private boxAround(x: Vec3, plane: CursorPlane): Box {
     const half = Math.floor(this.brush.brushsize / 2);
     const reach = x.map((_, axis) => (axis === plane && !this.brush.threed ? 0 : half));
     return [
@@ -213,9 +213,9 @@ export class ObjectmapPainter {
   // Other edits
 
   /** Takes over all labels that differ, as one edit, and gives how many do. */
-  replacelabels(labels: VoxelArray): number {
+  replaceLabels(labels: VoxelArray): number {
     const { voxels, currentundoarray } = this;
-    this.closestroke();
+    this.closeStroke();
     let changed = 0;
     for (let index = 0; index < voxels.length; index++) {
       const before = voxels[index];
@@ -231,7 +231,7 @@ export class ObjectmapPainter {
   // The history
 
   undo(): void {
-    this.closestroke();
+    this.closeStroke();
     const record = this.undostack.getUndo() ?? [];
     // From the end, as a voxel may have changed more than once.
     for (let entry = record.length - 3; entry >= 0; entry -= 3) {
@@ -240,7 +240,7 @@ export class ObjectmapPainter {
   }
 
   redo(): void {
-    this.closestroke();
+    this.closeStroke();
     const record = this.undostack.getRedo() ?? [];
     for (let entry = 0; entry < record.length; entry += 3) {
       this.voxels[record[entry]] = record[entry + 1];

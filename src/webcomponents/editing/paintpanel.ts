@@ -17,9 +17,9 @@ export interface PaintActions {
 
 /** The controls of the paint tool; they work on the very record that the brush goes by. */
 export class PaintPanel {
-  readonly labelbuttons: LabelButtons;
+  readonly labelButtons: LabelButtons;
   private readonly form: GUI;
-  private thresholdcontrols: Controller[] = [];
+  private thresholdControls: Controller[] = [];
 
   constructor(
     parent: HTMLElement,
@@ -27,12 +27,12 @@ export class PaintPanel {
     private readonly actions: PaintActions,
   ) {
     this.createCheckboxes(parent);
-    const formparent = webutil.creatediv({ parent });
-    const gui = webutil.createform(formparent);
+    const formParent = webutil.creatediv({ parent });
+    const gui = webutil.createForm(formParent);
     webutil.removedatclose(gui);
     this.form = gui.addFolder("Brush Parameters");
     this.form.add(settings, "brushsize", 1, 25, 1).name("Brush Size");
-    this.labelbuttons = new LabelButtons(parent, (label) => (settings.currentvalue = label));
+    this.labelButtons = new LabelButtons(parent, (label) => (settings.currentvalue = label));
     this.createHistoryButtons(parent);
     webutil.tooltip(parent);
   }
@@ -56,17 +56,17 @@ export class PaintPanel {
     add(0, "3D Brush", "threed", "Paint a cube, not only in the slice under the mouse");
     const tie = (threshold: boolean, connect: boolean) => {
       Object.assign(settings, { threshold, connect });
-      thresholdbox.checked = threshold;
-      connectbox.checked = connect;
+      thresholdBox.checked = threshold;
+      connectBox.checked = connect;
     };
-    const thresholdbox = add(
+    const thresholdBox = add(
       1,
       "Threshold",
       "threshold",
       "Paint only where the image lies between the two thresholds",
       (checked) => tie(checked, checked && settings.connect),
     );
-    const connectbox = add(
+    const connectBox = add(
       1,
       "Connect",
       "connect",
@@ -99,11 +99,11 @@ export class PaintPanel {
     const { settings, form } = this;
     const [low, high] = image.getIntensityRange();
     Object.assign(settings, { minth: low, maxth: high });
-    for (const control of this.thresholdcontrols) control.destroy();
-    const isinteger = !["float", "double"].includes(image.getDataType());
+    for (const control of this.thresholdControls) control.destroy();
+    const isInteger = !["float", "double"].includes(image.getDataType());
     const add = (key: "minth" | "maxth", name: string) =>
-      form.add(settings, key, low, high, isinteger ? 1 : undefined).name(name);
-    this.thresholdcontrols = [add("minth", "Min Threshold"), add("maxth", "Max Threshold")];
-    this.labelbuttons.reset(settings.enabled);
+      form.add(settings, key, low, high, isInteger ? 1 : undefined).name(name);
+    this.thresholdControls = [add("minth", "Min Threshold"), add("maxth", "Max Threshold")];
+    this.labelButtons.reset(settings.enabled);
   }
 }

@@ -50,7 +50,7 @@ const defaultName = "landmarks.ljson";
 
 const setNames = Array.from({ length: MAXSETS }, (_, i) => `Point Set ${i + 1}`);
 
-function createset(index: number): LandmarkSet {
+function createSet(index: number): LandmarkSet {
   const set = new LandmarkSet(undosize);
   const [red, green, blue] = util.objectmapcolormap[index + 1];
   set.filename = `PointSet${index + 1}.ljson`;
@@ -63,7 +63,7 @@ interface ShownSet {
   points: LandmarkSet;
   markers: ViewMarkers;
   /** Shows in the mode "Custom". */
-  iscustom: boolean;
+  isCustom: boolean;
 }
 
 /**
@@ -106,13 +106,13 @@ export class LandmarkControlElement
   connectedCallback(): void {
     this.orthoviewer = requirePartner(this, "qiv-viewerid");
     this.orthoviewer.addMouseObserver(this);
-    this.releaseWork = holdWork(() => this.getpointsets());
+    this.releaseWork = holdWork(() => this.getPointSets());
     if (this.panel) return;
     this.cursor = new ViewMarkers();
     this.sets = setNames.map((_, i) => ({
-      points: createset(i),
+      points: createSet(i),
       markers: new ViewMarkers(),
-      iscustom: true,
+      isCustom: true,
     }));
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
     this.panel = new QivWebPanel(layout, {
@@ -151,14 +151,14 @@ export class LandmarkControlElement
     this.volume = image;
     if (!samesize) {
       this.currentsetindex = 0;
-      for (const set of this.sets) set.iscustom = true;
+      for (const set of this.sets) set.isCustom = true;
     }
     if (!this.controls) {
       const widget = this.panel!.getWidget();
       widget.replaceChildren();
       this.controls = new LandmarkPanel(widget, this.data, this);
     }
-    this.cursor.showcursor(subviewers, image);
+    this.cursor.showCursor(subviewers, image);
     this.cursor.show(this.pickmode);
     this.updatedisplay();
     this.updategui();
@@ -171,7 +171,7 @@ export class LandmarkControlElement
       this.cursor.show(false);
       this.picklandmark(false);
     } else {
-      this.cursor.moveto([x, y, z]);
+      this.cursor.moveTo([x, y, z]);
       this.cursor.show(true);
     }
     this.orthoviewer.requestDraw();
@@ -184,7 +184,7 @@ export class LandmarkControlElement
     const { points, pickmode } = this;
     if (pickmode) points.movepoint(this.currentpoint, place);
     else points.addpoint(place);
-    this.showedit();
+    this.showEdit();
     if (!pickmode) this.selectlandmark(-1);
   }
 
@@ -196,16 +196,16 @@ export class LandmarkControlElement
   private selectlandmark(index: number): void {
     const last = this.points.getnumpoints() - 1;
     this.currentpoint = index < 0 ? last : Math.min(index, last);
-    this.controls?.selectpoint(this.currentpoint);
+    this.controls?.selectPoint(this.currentpoint);
     this.picklandmark(false);
   }
 
   /** Sends the viewer to the current point, which the next click then moves; or lets go of it. */
-  private picklandmark(dopick: boolean): void {
-    if (dopick && !this.isvalidlandmarkselected()) return;
-    this.pickmode = dopick && this.data.enabled;
-    this.controls?.showpick(this.pickmode);
-    if (dopick) {
+  private picklandmark(doPick: boolean): void {
+    if (doPick && !this.isvalidlandmarkselected()) return;
+    this.pickmode = doPick && this.data.enabled;
+    this.controls?.showPick(this.pickmode);
+    if (doPick) {
       const spacing = this.volume!.getSpacing();
       const place = this.points.points[this.currentpoint];
       this.orthoviewer.setcoordinates(place.map((position, axis) => position / spacing[axis]));
@@ -214,27 +214,27 @@ export class LandmarkControlElement
     this.orthoviewer.requestDraw();
   }
 
-  choosepoint(index: number): void {
+  choosePoint(index: number): void {
     if (index < 0) return;
     this.selectlandmark(index);
     this.picklandmark(true);
   }
 
-  togglepick(): void {
+  togglePick(): void {
     this.picklandmark(!this.pickmode);
   }
 
   undolast(): void {
     this.picklandmark(false);
-    if (this.points.undo()) this.showedit();
+    if (this.points.undo()) this.showEdit();
   }
 
   redolast(): void {
     this.picklandmark(false);
-    if (this.points.redo()) this.showedit();
+    if (this.points.redo()) this.showEdit();
   }
 
-  private showedit(): void {
+  private showEdit(): void {
     markAsUnsaved(this.points);
     this.updatedisplay(true);
     this.updategui();
@@ -247,14 +247,14 @@ export class LandmarkControlElement
     const name = await webutil.promptDialog("Enter new name for landmark", before);
     if (name === null) return;
     points.renamepoint(currentpoint, name);
-    this.showedit();
+    this.showEdit();
   }
 
   deletecurrentlandmark(): void {
     if (!this.isvalidlandmarkselected()) return;
     this.points.deletepoint(this.currentpoint);
     this.selectlandmark(-1);
-    this.showedit();
+    this.showEdit();
   }
 
   async clearallpoints(): Promise<void> {
@@ -262,7 +262,7 @@ export class LandmarkControlElement
     const { points } = this;
     if (!(await webutil.confirmDialog("Are you sure you want to delete all points?"))) return;
     points.clear();
-    this.showedit();
+    this.showEdit();
   }
 
   // Sets
@@ -276,47 +276,47 @@ export class LandmarkControlElement
     this.updategui();
   }
 
-  private isshown(set: ShownSet): boolean {
+  private isShown(set: ShownSet): boolean {
     const { showmode } = this.data;
     if (showmode === "Current") return set === this.current;
-    return showmode === "All" || (showmode === "Custom" && set.iscustom);
+    return showmode === "All" || (showmode === "Custom" && set.isCustom);
   }
 
   /** Nobody shall edit a set without seeing it. */
   private showhidemeshes(): void {
-    for (const set of this.sets) set.markers.show(this.isshown(set));
-    this.cursor.setcolor(this.points.color);
-    if (!this.isshown(this.current)) this.enablemouse(false);
+    for (const set of this.sets) set.markers.show(this.isShown(set));
+    this.cursor.setColor(this.points.color);
+    if (!this.isShown(this.current)) this.enablemouse(false);
     this.orthoviewer.requestDraw();
   }
 
-  changeshowmode(): void {
+  changeShowMode(): void {
     this.showhidemeshes();
     this.updategui();
   }
 
-  changecustomshow(): void {
-    this.current.iscustom = this.data.customshow;
-    this.changeshowmode();
+  changeCustomShow(): void {
+    this.current.isCustom = this.data.customshow;
+    this.changeShowMode();
   }
 
-  changesize(): void {
+  changeSize(): void {
     this.points.size = this.data.size;
     this.updatedisplay(true);
   }
 
   updatecolors(): void {
     this.points.color = this.data.color;
-    this.current.markers.setcolor(this.data.color);
+    this.current.markers.setColor(this.data.color);
     this.showhidemeshes();
   }
 
   enablemouse(doenable: boolean): boolean {
     const { data, controls, panel } = this;
-    data.enabled = doenable && this.isshown(this.current);
+    data.enabled = doenable && this.isShown(this.current);
     panel?.makeActive(data.enabled);
-    controls?.showediting(data.enabled);
-    controls?.showvalues();
+    controls?.showEditing(data.enabled);
+    controls?.showValues();
     if (!data.enabled) this.picklandmark(false);
     return data.enabled;
   }
@@ -324,12 +324,12 @@ export class LandmarkControlElement
   // What is on show
 
   /** Draws the markers of all sets anew, or only those of the current one. */
-  private updatedisplay(onlycurrent = false): void {
+  private updatedisplay(onlyCurrent = false): void {
     const { subviewers, volume } = this;
     if (!volume) return;
-    for (const { points, markers } of onlycurrent ? [this.current] : this.sets) {
-      markers.showpoints(subviewers, volume, points.points, points.size);
-      markers.setcolor(points.color);
+    for (const { points, markers } of onlyCurrent ? [this.current] : this.sets) {
+      markers.showPoints(subviewers, volume, points.points, points.size);
+      markers.setColor(points.color);
     }
     this.showhidemeshes();
   }
@@ -341,13 +341,13 @@ export class LandmarkControlElement
     Object.assign(data, {
       color: points.color,
       size: points.size,
-      customshow: this.current.iscustom,
+      customshow: this.current.isCustom,
       currentname: setNames[this.currentsetindex],
       description,
       fixeddescription: description,
     });
-    controls?.showvalues();
-    controls?.showpoints(points.names, this.currentpoint);
+    controls?.showValues();
+    controls?.showPoints(points.names, this.currentpoint);
   }
 
   // Files
@@ -381,8 +381,8 @@ export class LandmarkControlElement
     this.picklandmark(false);
     const target = genericio.getFixedSaveFileName(file, defaultName);
     const name = genericio.getFixedLoadFileName(target);
-    const islegacy = util.fileExtension(name) === "land";
-    const text = islegacy ? this.points.legacyserialize() : this.points.serialize();
+    const isLegacy = util.fileExtension(name) === "land";
+    const text = isLegacy ? this.points.legacyserialize() : this.points.serialize();
     try {
       await saveWork([this.points], () => genericio.write(target, text));
     } catch (error) {
@@ -392,7 +392,7 @@ export class LandmarkControlElement
 
   // State
 
-  getpointsets(): LandmarkSet[] {
+  getPointSets(): LandmarkSet[] {
     return this.sets.map(({ points }) => points);
   }
 
@@ -410,7 +410,7 @@ export class LandmarkControlElement
     if (typeof state !== "object" || state === null) return;
     const { data, currentpoint, currentset, sets, isopen } = state as JsonRecord;
     const texts = Array.isArray(sets) ? sets.slice(0, MAXSETS) : [];
-    texts.forEach((text, i) => this.restoreset(this.sets[i].points, text));
+    texts.forEach((text, i) => this.restoreSet(this.sets[i].points, text));
     const { showmode } = (data ?? {}) as JsonRecord;
     if (showModes.includes(showmode as ShowMode)) this.data.showmode = showmode as ShowMode;
     this.setcurrentset(Number(currentset) || 0);
@@ -423,7 +423,7 @@ export class LandmarkControlElement
   }
 
   /** The set keeps its file name, which would also say how to read the text. */
-  private restoreset(set: LandmarkSet, text: unknown): void {
+  private restoreSet(set: LandmarkSet, text: unknown): void {
     const { filename } = set;
     try {
       set.deserialize(String(text), defaultName);

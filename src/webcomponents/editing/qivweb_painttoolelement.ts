@@ -90,10 +90,10 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   private volume: QivWebImage | null = null;
   private painter: ObjectmapPainter | null = null;
   private modules: CustomModule[] = [];
-  private regularizedialog: RegularizeDialog | null = null;
+  private regularizeDialog: RegularizeDialog | null = null;
   /** What others put on the overlay comes to the tool. */
-  private ownsoverlay = false;
-  private handovertimer: ReturnType<typeof setTimeout> | undefined;
+  private ownsOverlay = false;
+  private handOverTimer: ReturnType<typeof setTimeout> | undefined;
 
   connectedCallback(): void {
     this.orthoviewer = requirePartner(this, "qiv-viewerid");
@@ -102,7 +102,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
       this.getAttribute("qiv-algorithmcontrollerid"),
     );
     this.orthoviewer.addMouseObserver(this);
-    if (this.ownsoverlay) this.takeOverlay();
+    if (this.ownsOverlay) this.takeOverlay();
     if (this.panel) return;
     this.panel = new QivWebPanel(this.layoutcontroller, {
       name: "Paint Tool",
@@ -120,9 +120,9 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   }
 
   disconnectedCallback(): void {
-    clearTimeout(this.handovertimer);
+    clearTimeout(this.handOverTimer);
     this.orthoviewer.removeMouseObserver(this);
-    if (!this.ownsoverlay) return;
+    if (!this.ownsOverlay) return;
     this.orthoviewer.setObjectMapFunction = null;
     delete (this.algocontroller as Partial<AlgorithmController> | null)?.sendImageToViewer;
   }
@@ -173,13 +173,13 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
 
   /** Gives the viewer the objectmap that is there when it is ready for it. */
   private handOver(): void {
-    clearTimeout(this.handovertimer);
-    this.handovertimer = setTimeout(() => {
-      if (this.objectmap && !this.isshown()) this.setViewerObjectmap(this.objectmap, true, false);
+    clearTimeout(this.handOverTimer);
+    this.handOverTimer = setTimeout(() => {
+      if (this.objectmap && !this.isShown()) this.setViewerObjectmap(this.objectmap, true, false);
     }, handOverDelay);
   }
 
-  private isshown(): boolean {
+  private isShown(): boolean {
     return this.orthoviewer.getobjectmap() === this.objectmap;
   }
 
@@ -197,23 +197,23 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     const dimensions = painter.objectmap.getDimensions();
     const spacing = painter.objectmap.getSpacing();
     const voxel = [0, 1, 2].map((axis) => Math.round(mm[axis] / spacing[axis])) as Vec3;
-    const isinside = voxel.every((index, axis) => index >= 0 && index < dimensions[axis]);
-    if (isinside) for (const module of this.modules) module.updateCrossHairs(voxel);
+    const isInside = voxel.every((index, axis) => index >= 0 && index < dimensions[axis]);
+    if (isInside) for (const module of this.modules) module.updateCrossHairs(voxel);
 
     if (mousestate === undefined || mousestate === -1) return;
     if (!data.enabled || !this.panel!.isOpen()) return;
     if (mousestate === 2) {
       painter.release();
-    } else if (isinside && this.canseewhatispainted(mm[3], mousestate === 0)) {
+    } else if (isInside && this.canseewhatispainted(mm[3], mousestate === 0)) {
       if (mousestate === 0) painter.press(voxel, plane);
       else painter.drag(voxel, plane);
-      this.showedit();
+      this.showEdit();
     }
   }
 
   /** Nobody shall paint without seeing it. `tell` says why nothing happens. */
   private canseewhatispainted(frame: number, tell: boolean): boolean {
-    if (!this.isshown()) {
+    if (!this.isShown()) {
       this.handOver();
       return false;
     }
@@ -233,32 +233,32 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     const { data, controls, panel } = this;
     if (doenable === data.enabled) return;
     data.enabled = doenable;
-    if (doenable) controls?.labelbuttons.selectbutton();
-    else controls?.labelbuttons.unselectbutton();
+    if (doenable) controls?.labelButtons.selectbutton();
+    else controls?.labelButtons.unselectbutton();
     panel?.makeActive(doenable);
   }
 
-  private showedit(): void {
+  private showEdit(): void {
     if (this.objectmap) markAsUnsaved(this.objectmap);
     this.orthoviewer.updateobjectmapdisplay();
   }
 
   undooperation(): false {
     this.painter?.undo();
-    this.showedit();
+    this.showEdit();
     return false;
   }
 
   redooperation(): false {
     this.painter?.redo();
-    this.showedit();
+    this.showEdit();
     return false;
   }
 
   // Objectmaps from elsewhere
 
   /** Why an image can't be the objectmap, unless it can. */
-  private objectionto(image: QivWebImage): string | null {
+  private objectionTo(image: QivWebImage): string | null {
     if (!this.objectmap || !this.volume) {
       return "No image in memory can not load/accept objectmap";
     }
@@ -284,12 +284,12 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
 
   /** Makes an image the objectmap, or fails and tells why it doesn't fit. */
   async safeSetNewObjectmap(image: QivWebImage): Promise<"all set"> {
-    const objection = this.objectionto(image);
+    const objection = this.objectionTo(image);
     if (objection) throw new Error(objection);
-    const iselsewhere = mapVoxels(this.volume!, image).basis === "headers";
+    const isElsewhere = mapVoxels(this.volume!, image).basis === "headers";
     this.setnewobjectmap(image);
     this.setViewerObjectmap(image, true);
-    if (iselsewhere) {
+    if (isElsewhere) {
       const warning =
         `By its header ${image.getFilename()} lies at another place than the image. Here each of its ` +
         "voxels lies on the same voxel of the image: check that the regions are where they belong.";
@@ -317,8 +317,8 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
       const image = new QivWebImage();
       await image.load(file);
       // One that doesn't fit takes nothing away.
-      const isfree = this.objectionto(image) !== null || (await mayLose([this.objectmap]));
-      if (isfree) await this.safeSetNewObjectmap(image);
+      const isFree = this.objectionTo(image) !== null || (await mayLose([this.objectmap]));
+      if (isFree) await this.safeSetNewObjectmap(image);
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     } finally {
@@ -368,7 +368,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
 
   /** Takes over the page's overlay, and adds the modules that work on it. */
   async addTools(menu: HTMLElement): Promise<void> {
-    this.ownsoverlay = true;
+    this.ownsOverlay = true;
     this.takeOverlay();
     if (!this.algocontroller) return;
     this.addModule(menu, { text: "Create Objectmap", module: "binaryThresholdImage" });
@@ -409,8 +409,8 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   /** Asks how smooth the objectmap shall become. */
   smoothoperationyesno(): void {
     if (!this.objectmap) return webutil.createAlert("No objectmap in memory!", true);
-    this.regularizedialog ??= new RegularizeDialog((settings) => this.smoothoperation(settings));
-    this.regularizedialog.show();
+    this.regularizeDialog ??= new RegularizeDialog((settings) => this.smoothoperation(settings));
+    this.regularizeDialog.show();
   }
 
   /** Smooths the borders of the labels; undoing it takes one step. */
@@ -420,10 +420,10 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     const labels = await regularizeInBackground(painter.objectmap, settings);
     // The page may have got another image meanwhile.
     if (painter !== this.painter) return;
-    const changed = painter.replacelabels(labels);
+    const changed = painter.replaceLabels(labels);
     const share = util.scaledround((100 * changed) / labels.length, 100);
     webutil.createAlert(`Objectmap Regularized ${share}% voxels changed`);
-    this.showedit();
+    this.showEdit();
   }
 }
 

@@ -10,19 +10,19 @@ export class RegularizeDialog {
     convergence: 0.1,
   };
   private readonly modal = webutil.createmodal("Regularize Objectmap Properties", "modal-sm");
-  private readonly startbutton: HTMLButtonElement;
+  private readonly startButton: HTMLButtonElement;
   private readonly note = document.createElement("p");
-  private isbusy = false;
+  private isBusy = false;
 
   constructor(private readonly regularize: (settings: RegularizeSettings) => Promise<void>) {
     const { modal, settings } = this;
-    const form = webutil.createform(modal.body);
+    const form = webutil.createForm(modal.body);
     form.add(settings, "smoothness", [1, 2, 4, 8, 16, 32]).name("Smoothness");
     form.add(settings, "iterations", [1, 2, 4, 8, 12, 16]).name("Iterations");
     form.add(settings, "convergence", [0.05, 0.1, 0.2, 0.4]).name("Convergence");
     webutil.removedatclose(form);
     modal.close.textContent = "Cancel";
-    this.startbutton = webutil.createbutton({
+    this.startButton = webutil.createbutton({
       name: "Smooth Objectmap",
       type: "primary",
       large: true,
@@ -33,7 +33,7 @@ export class RegularizeDialog {
     modal.body.append(this.note);
     // Strokes that are painted meanwhile would be lost.
     modal.dialog.addEventListener("hide.bs.modal", (event) => {
-      if (this.isbusy) event.preventDefault();
+      if (this.isBusy) event.preventDefault();
     });
   }
 
@@ -41,11 +41,11 @@ export class RegularizeDialog {
     this.modal.show();
   }
 
-  private setBusy(isbusy: boolean): void {
-    const { modal, startbutton, note } = this;
-    this.isbusy = isbusy;
-    for (const button of [modal.close, startbutton]) webutil.enablebutton(button, !isbusy);
-    note.textContent = isbusy
+  private setBusy(isBusy: boolean): void {
+    const { modal, startButton, note } = this;
+    this.isBusy = isBusy;
+    for (const button of [modal.close, startButton]) webutil.enablebutton(button, !isBusy);
+    note.textContent = isBusy
       ? "Regularizing objectmap. The console of the browser shows how far it is."
       : "";
   }

@@ -26,15 +26,15 @@ function createGlyphs(
 export class ViewMarkers {
   private meshes: Mesh<BufferGeometry, MeshBasicMaterial>[] = [];
   /** Drawn with the pictures, which are transparent in part, and so above them. */
-  private readonly slicematerial = new MeshBasicMaterial({
+  private readonly sliceMaterial = new MeshBasicMaterial({
     wireframe: true,
     depthTest: false,
     transparent: true,
   });
-  private readonly solidmaterial = new MeshBasicMaterial();
+  private readonly solidMaterial = new MeshBasicMaterial();
 
   /** Marks points with glyphs of a size, in place of what was marked. */
-  showpoints(
+  showPoints(
     views: readonly (Qiv_SubViewer | null)[],
     image: QivWebImage,
     points: readonly Vec3[],
@@ -46,18 +46,18 @@ export class ViewMarkers {
     const [small, large] = [0.5 * spacing, 0.5 * bars.length].map((radius) =>
       createGlyphs({ ...bars, radius }, points),
     );
-    this.addmeshes(views, points.length > 0 ? [small, large] : null);
+    this.addMeshes(views, points.length > 0 ? [small, large] : null);
   }
 
-  /** One large glyph, which `moveto` moves. */
-  showcursor(views: readonly (Qiv_SubViewer | null)[], image: QivWebImage): void {
+  /** One large glyph, which `moveTo` moves. */
+  showCursor(views: readonly (Qiv_SubViewer | null)[], image: QivWebImage): void {
     const length = 0.1 * image.getImageSize()[0];
     const thickness = 0.8 * image.getSpacing()[0];
     const glyph = createGlyphs({ length, thickness, radius: 0.2 * length }, [[0, 0, 0]]);
-    this.addmeshes(views, [glyph, glyph]);
+    this.addMeshes(views, [glyph, glyph]);
   }
 
-  private addmeshes(
+  private addMeshes(
     views: readonly (Qiv_SubViewer | null)[],
     geometries: [slices: BufferGeometry, volume: BufferGeometry] | null,
   ): void {
@@ -69,27 +69,27 @@ export class ViewMarkers {
     if (!geometries) return;
     views.forEach((view, i) => {
       if (!view) return;
-      const isvolume = i === views.length - 1;
+      const isVolume = i === views.length - 1;
       const mesh = new Mesh(
-        geometries[isvolume ? 1 : 0],
-        isvolume ? this.solidmaterial : this.slicematerial,
+        geometries[isVolume ? 1 : 0],
+        isVolume ? this.solidMaterial : this.sliceMaterial,
       );
-      mesh.renderOrder = isvolume ? 0 : 1;
+      mesh.renderOrder = isVolume ? 0 : 1;
       view.scene.add(mesh);
       this.meshes.push(mesh);
     });
   }
 
-  moveto(place: Vec3): void {
+  moveTo(place: Vec3): void {
     for (const mesh of this.meshes) mesh.position.set(...place);
   }
 
-  show(isvisible: boolean): void {
-    for (const mesh of this.meshes) mesh.visible = isvisible;
+  show(isVisible: boolean): void {
+    for (const mesh of this.meshes) mesh.visible = isVisible;
   }
 
   /** Takes "#" and six hexadecimal digits. */
-  setcolor(color: string): void {
-    for (const material of [this.slicematerial, this.solidmaterial]) material.color.set(color);
+  setColor(color: string): void {
+    for (const material of [this.sliceMaterial, this.solidMaterial]) material.color.set(color);
   }
 }

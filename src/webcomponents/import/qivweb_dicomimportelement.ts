@@ -45,8 +45,8 @@ function describeConverter() {
 
 /** The folder itself, or the one that holds a file. */
 async function asFolder(name: string): Promise<string> {
-  const isfolder = await genericio.isDirectory(name).catch(() => false);
-  return isfolder ? name : genericio.getDirectoryName(genericio.getNormalizedFilename(name));
+  const isFolder = await genericio.isDirectory(name).catch(() => false);
+  return isFolder ? name : genericio.getDirectoryName(genericio.getNormalizedFilename(name));
 }
 
 /**
@@ -132,16 +132,16 @@ export class DicomImportElement extends HTMLElement implements SideTool {
   /** Gives the folder of the images. */
   private async convert(
     params: { inputDirectory: string; outputDirectory: string; convertbids: boolean },
-    onprogress: (fraction: number) => void,
+    onProgress: (fraction: number) => void,
   ): Promise<string> {
     const module = new DicomModule();
-    module.onprogress = onprogress;
+    module.onProgress = onProgress;
     const result =
       genericio.getenvironment() === "browser"
         ? await genericio.runFileConversion({ fileType: "dicom", ...params })
         : await module.execute({}, params);
-    const isrecord = typeof result === "object" && result !== null && "output" in result;
-    return String(isrecord ? result.output : result);
+    const isRecord = typeof result === "object" && result !== null && "output" in result;
+    return String(isRecord ? result.output : result);
   }
 }
 

@@ -161,8 +161,8 @@ export class FileTreePanel extends HTMLElement {
   /** Shows a new tree, of the names of files or of the records of a study file. */
   updateFileTree(files: string[] | StudyNode[], baseDirectory: string): void {
     this.baseDirectory = inTreeForm(baseDirectory);
-    const isnames = (list: string[] | StudyNode[]): list is string[] => typeof list[0] === "string";
-    this.contents = isnames(files) ? treeOfFiles(files, this.baseDirectory) : files;
+    const isNames = (list: string[] | StudyNode[]): list is string[] => typeof list[0] === "string";
+    this.contents = isNames(files) ? treeOfFiles(files, this.baseDirectory) : files;
     this.tagging = newTagging();
     webutil.removeallchildren(this.treeArea);
     this.fillElementsMenu();
@@ -173,9 +173,9 @@ export class FileTreePanel extends HTMLElement {
       open: this.contents.length < 5 ? this.contents : [],
       iconOf: ({ type = "" }) => (Object.hasOwn(icons, type) ? icons[type] : "file-earmark"),
       menuOf: (node) => this.listActions(node),
-      onselect: () => this.showTag(),
-      onactivate: (node) => node.type === "picture" && this.loadImageFromTree(),
-      onmove: (move) => void this.moveFile(move),
+      onSelect: () => this.showTag(),
+      onActivate: (node) => node.type === "picture" && this.loadImageFromTree(),
+      onMove: (move) => void this.moveFile(move),
     });
     if (this.contents.length === 0) this.treeArea.append("There are no images.");
     webutil.enablebutton(this.exportButton, true);
@@ -231,7 +231,7 @@ export class FileTreePanel extends HTMLElement {
   async showInfoModal(): Promise<void> {
     const name = this.constructNodeName();
     try {
-      const isfolder = await genericio.isDirectory(name);
+      const isFolder = await genericio.isDirectory(name);
       const stats = await genericio.getFileStats(name);
       const time = (milliseconds: number) =>
         new Date(milliseconds).toLocaleString(undefined, {
@@ -243,7 +243,7 @@ export class FileTreePanel extends HTMLElement {
         ["First Created", time(stats.birthtimeMs)],
         ["Last Modified", time(stats.mtimeMs)],
         ["Last Accessed", time(stats.atimeMs)],
-        ["Is a Directory", isfolder ? "Yes" : "No"],
+        ["Is a Directory", isFolder ? "Yes" : "No"],
         ["Tag", this.fileTree!.getSelected()?.tag ?? "image"],
       ];
       webutil.showDialog({

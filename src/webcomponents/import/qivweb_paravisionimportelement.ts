@@ -154,8 +154,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       callback: () => this.listPanel!.show(),
     });
     webutil.tooltip(parent);
-    void userpreferences.safeGetItem("internal").then((isinternal) => {
-      if (isinternal !== true) return;
+    void userpreferences.safeGetItem("internal").then((isInternal) => {
+      if (isInternal !== true) return;
       webutil.createbutton({
         ...look,
         name: "Compute Averages",
@@ -264,8 +264,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   /** Converts the study in a folder, or in the folder of a file. */
   async importfiles(path: string): Promise<void> {
     if (!webfileutil.candoComplexIO()) return;
-    const isfolder = await genericio.isDirectory(path).catch(() => false);
-    const folder = isfolder ? path : folderOf(path);
+    const isFolder = await genericio.isDirectory(path).catch(() => false);
+    const folder = isFolder ? path : folderOf(path);
     try {
       const { names } = await getMatchingFilenames(folder);
       if (names.length === 0) {
@@ -388,8 +388,8 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
         for (const [i, object] of averages.objlist.entries()) {
           const file = averages.outnamelist[i];
           await object.save(file);
-          const isimage = object instanceof QivWebImage;
-          if (isimage && list === this.joblist) {
+          const isImage = object instanceof QivWebImage;
+          if (isImage && list === this.joblist) {
             this.addTableRow(averages.names[i], file, "", "Computed");
           }
         }

@@ -40,10 +40,10 @@ export function treeOfFiles(files: string[], baseDirectory: string): StudyNode[]
         level = present.children;
         return;
       }
-      const islast = i === parts.length - 1;
-      const ispicture = ["gz", "nii"].includes(text.split(".").at(-1)!);
-      const node: StudyNode = { text, type: ispicture ? "picture" : "file" };
-      if (!islast) Object.assign(node, { type: "directory", children: [] });
+      const isLast = i === parts.length - 1;
+      const isPicture = ["gz", "nii"].includes(text.split(".").at(-1)!);
+      const node: StudyNode = { text, type: isPicture ? "picture" : "file" };
+      if (!isLast) Object.assign(node, { type: "directory", children: [] });
       level.push(node);
       level = node.children ?? level;
     });

@@ -9,7 +9,7 @@ function createCoreFolder(viewer: MosaicViewerElement, form: GUI): GUI {
   const { internal } = viewer;
   const { data } = internal.datgui;
   const folder = form.addFolder("Core");
-  const setgrid = () => viewer.updateviewports(data.numrows, data.numcols);
+  const setGrid = () => viewer.updateviewports(data.numrows, data.numcols);
   const setslices = () => viewer.setslices(data.first, data.increment, data.tcoord);
   folder
     .add(data, "displaymode", internal.displaymodes)
@@ -17,15 +17,15 @@ function createCoreFolder(viewer: MosaicViewerElement, form: GUI): GUI {
     .onChange((name: string) =>
       viewer.setimageplane(internal.displaymodes.indexOf(name) as Plane, false),
     );
-  folder.add(data, "numrows", 1, MAXROWS, 1).name("Rows").onChange(setgrid);
-  folder.add(data, "numcols", 1, MAXCOLS, 1).name("Columns").onChange(setgrid);
+  folder.add(data, "numrows", 1, MAXROWS, 1).name("Rows").onChange(setGrid);
+  folder.add(data, "numcols", 1, MAXCOLS, 1).name("Columns").onChange(setGrid);
   folder.add(data, "first", 0, 1, 1).name("First").onChange(setslices);
   folder.add(data, "increment").step(1).name("Increment").onChange(setslices);
   folder
     .add(data, "decorations")
     .name("Labels")
-    .onChange((isshown: boolean) => {
-      internal.showdecorations = isshown;
+    .onChange((isShown: boolean) => {
+      internal.showdecorations = isShown;
       viewer.updatescene();
     });
   return folder;
@@ -35,9 +35,9 @@ function createCoreFolder(viewer: MosaicViewerElement, form: GUI): GUI {
 export function buildMosaicControls(viewer: MosaicViewerElement): void {
   const { internal } = viewer;
   const { datgui, plane, imagedim, displaymodes } = internal;
-  const isfirst = datgui.gui === null;
+  const isFirst = datgui.gui === null;
   const parent = internal.layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
-  datgui.gui ??= webutil.createform(parent);
+  datgui.gui ??= webutil.createForm(parent);
   datgui.data.displaymode = displaymodes[plane];
   internal.corefolder ??= datgui.coords = createCoreFolder(viewer, datgui.gui);
   for (const control of internal.corefolder.controllers) {
@@ -45,8 +45,8 @@ export function buildMosaicControls(viewer: MosaicViewerElement): void {
     if (control.property === "first") (control as NumberController).max(imagedim[plane] - 1);
     control.updateDisplay();
   }
-  internal.cmapcontroller!.creategui(isfirst ? datgui.gui : null);
-  if (!isfirst) return;
+  internal.cmapcontroller!.creategui(isFirst ? datgui.gui : null);
+  if (!isFirst) return;
   webutil.removedatclose(datgui.gui);
   addViewButtons(viewer, parent);
 }

@@ -29,7 +29,7 @@ export interface MosaicFields extends ViewerFields {
   increment: number;
   frame: number;
   /** The frame that other viewers were told last. */
-  toldframe: number;
+  toldFrame: number;
   /** Half the width that new views show, and how far their cameras see, in millimetres. */
   s_width: number;
   s_depth: number;
@@ -62,7 +62,7 @@ export function createMosaicFields(): MosaicFields {
     firstslice: 0,
     increment: 4,
     frame: 0,
-    toldframe: 0,
+    toldFrame: 0,
     s_width: 2,
     s_depth: 2,
     lastzoom: null,

@@ -81,12 +81,12 @@ export function labelView(
   canvas: SurfaceSize,
   name: string,
   [left, right, top, bottom]: Iterable<string>,
-  usualfont: number,
+  usualFont: number,
 ): { labels: ViewLabel[]; fontsize: number } {
   const { x0, y0, x1, y1 } = view;
   const { width, height } = canvas;
   const size = (x1 - x0) * width;
-  const fontsize = Math.min(Math.max(usualfont, smallestLabel), Math.round(0.06 * size));
+  const fontsize = Math.min(Math.max(usualFont, smallestLabel), Math.round(0.06 * size));
   if (!hasLabels(view, canvas)) return { labels: [], fontsize };
   const across = (part: number) => Math.round(((1 - part) * x0 + part * x1) * width);
   const down = (part: number) => Math.round((1 - ((1 - part) * y0 + part * y1)) * height);
@@ -127,14 +127,14 @@ export function labelGrid(
   const room = fontsize + 4;
   const [start, end] = [x0 * width, x1 * width];
   const [upper, lower] = [(1 - y1) * height, (1 - y0) * height];
-  const isbeside = start > room && width - end > room;
-  const isabove = upper > room;
+  const isBeside = start > room && width - end > room;
+  const isAbove = upper > room;
   const [across, down] = [0.5 * (start + end), 0.5 * (upper + lower)];
   return [
-    { text: left, x: start + (isbeside ? -4 : 2), y: down, align: isbeside ? "right" : "left" },
-    { text: right, x: end + (isbeside ? 4 : -2), y: down, align: isbeside ? "left" : "right" },
-    { text: top, x: across, y: isabove ? upper - 0.6 * room : upper + 0.6 * room },
-    { text: bottom, x: across, y: isabove ? lower + 0.6 * room : lower - 0.6 * room },
+    { text: left, x: start + (isBeside ? -4 : 2), y: down, align: isBeside ? "right" : "left" },
+    { text: right, x: end + (isBeside ? 4 : -2), y: down, align: isBeside ? "left" : "right" },
+    { text: top, x: across, y: isAbove ? upper - 0.6 * room : upper + 0.6 * room },
+    { text: bottom, x: across, y: isAbove ? lower + 0.6 * room : lower - 0.6 * room },
   ].map((label) => ({ align: "center", baseline: "middle", ...label }) as ViewLabel);
 }
 

@@ -3,7 +3,7 @@ import type { Plane, Vec3 } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import {
   create2dslice,
-  createoverlayslice,
+  createOverlaySlice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../coreweb/qiv_3dorthogonalslice.js";
@@ -87,14 +87,14 @@ export class MosaicViewerElement extends BaseViewerElement {
     const mapping = hasoverlay ? this.getOverlayMapping() : null;
     const { interpolate, objinterpolate } = internal.colormapControllerPayload!;
     for (let view = 0; view < this.getmaxviewers(); view++) {
-      const slice = (scenes.imageobjects[view] ??= create2dslice(volume, plane, 1, false));
+      const slice = (scenes.imageObjects[view] ??= create2dslice(volume, plane, 1, false));
       slice.interpolate(interpolate);
       const { scene } = (scenes.views[view] ??= this.createsliceview(slice, view));
-      if (!mapping || scenes.overlayobjects[view]) continue;
-      const overlay = createoverlayslice(mapping, plane);
+      if (!mapping || scenes.overlayObjects[view]) continue;
+      const overlay = createOverlaySlice(mapping, plane);
       overlay.interpolate(objinterpolate);
       overlay.addtoscene(scene);
-      scenes.overlayobjects[view] = overlay;
+      scenes.overlayObjects[view] = overlay;
     }
     if (internal.lastzoom === null) return;
     this.zoomViewers(internal.lastzoom);
@@ -107,19 +107,19 @@ export class MosaicViewerElement extends BaseViewerElement {
     if (!internal.volume) return;
     this.ensureviewersexist(true);
     const { frame, imagedim, showdecorations } = internal;
-    const imageframe = util.range(frame, 0, imagedim[3] - 1);
-    const overlayframe = util.range(frame, 0, internal.objectmapnumframes - 1);
+    const imageFrame = util.range(frame, 0, imagedim[3] - 1);
+    const overlayFrame = util.range(frame, 0, internal.objectmapnumframes - 1);
     for (let view = 0; view < this.getmaxviewers(); view++) {
-      const slice = scenes.imageobjects[view]!;
-      slice.setsliceno(this.computeslice(view), imageframe, internal.imagetransferfunction);
+      const slice = scenes.imageObjects[view]!;
+      slice.setsliceno(this.computeslice(view), imageFrame, internal.imagetransferfunction);
       slice.showdecorations(showdecorations);
       const mapper = internal.objectmaptransferfunction;
-      scenes.overlayobjects[view]?.setsliceinmm(slice, this.getmmsl(view), overlayframe, mapper);
+      scenes.overlayObjects[view]?.setsliceinmm(slice, this.getmmsl(view), overlayFrame, mapper);
     }
     this.drawlabels();
     this.requestDraw();
-    if (frame === internal.toldframe) return;
-    internal.toldframe = frame;
+    if (frame === internal.toldFrame) return;
+    internal.toldFrame = frame;
     this.updateFrameChangedObservers();
   }
 
@@ -160,7 +160,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     internal.firstslice = datgui.data.first = slices.first;
     internal.increment = datgui.data.increment = slices.increment;
     internal.frame = datgui.data.tcoord = Math.floor(frame || 0);
-    this.showcontrols();
+    this.showControls();
     this.updatescene();
   }
 
@@ -187,13 +187,13 @@ export class MosaicViewerElement extends BaseViewerElement {
     context.clearRect(Math.floor(start * width), 0, Math.floor(share * width), height);
     if (showdecorations) {
       context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dd7700" : "#884400";
-      for (let view = 0; view < this.getmaxviewers(); view++) this.labelview(view, volume, context);
-      if (!hasLabels(this.computeviewport(0), canvas)) this.labelgrid(volume, context);
+      for (let view = 0; view < this.getmaxviewers(); view++) this.labelView(view, volume, context);
+      if (!hasLabels(this.computeviewport(0), canvas)) this.labelGrid(volume, context);
     }
     this.drawcolorscale();
   }
 
-  private labelgrid(volume: QivWebImage, context: CanvasRenderingContext2D): void {
+  private labelGrid(volume: QivWebImage, context: CanvasRenderingContext2D): void {
     const first = this.computeviewport(0);
     const last = this.computeviewport(this.getmaxviewers() - 1);
     const grid = { x0: first.x0, y0: first.y0, x1: last.x1, y1: last.y1 };
@@ -203,7 +203,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     writeLabels(context, labelGrid(grid, context.canvas, letters, fontsize));
   }
 
-  private labelview(view: number, volume: QivWebImage, context: CanvasRenderingContext2D): void {
+  private labelView(view: number, volume: QivWebImage, context: CanvasRenderingContext2D): void {
     const { plane, imagedim, frame, maxnumframes, objectmap } = this.internal;
     const slice = this.computeslice(view);
     if (slice < 0 || slice >= imagedim[plane]) return;
@@ -216,10 +216,10 @@ export class MosaicViewerElement extends BaseViewerElement {
     }
     // The frames of an overlay that was cleared can still be chosen, but show nothing of their own.
     const frames = objectmap ? maxnumframes : imagedim[3];
-    const framename = frames > 1 ? ` (fr=${Math.min(frame, frames - 1)})` : "";
-    const title = `${name}=${slice}${half && ` (${half})`}${framename}`;
-    const usualfont = webutil.getfontsize(canvas);
-    const { labels, fontsize } = labelView(viewport, canvas, title, letters, usualfont);
+    const frameName = frames > 1 ? ` (fr=${Math.min(frame, frames - 1)})` : "";
+    const title = `${name}=${slice}${half && ` (${half})`}${frameName}`;
+    const usualFont = webutil.getfontsize(canvas);
+    const { labels, fontsize } = labelView(viewport, canvas, title, letters, usualFont);
     context.font = `${fontsize}px Arial`;
     writeLabels(context, labels);
   }
@@ -245,7 +245,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.deleteoldimage_artifacts();
     internal.volume = image;
     if (!samesize) {
-      internal.imagedim = this.foldeddimensions(image);
+      internal.imagedim = this.foldedDimensions(image);
       internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
       const [, , depth, frames] = internal.imagedim;
       internal.plane = 2;
@@ -258,7 +258,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
     this.setimageplane(internal.plane, true);
     if (!samesize) this.handleresize();
-    this.warnofplace();
+    this.warnOfPlace();
     this.updateImageChangedObservers("image");
   }
 
@@ -268,24 +268,24 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { volume } = internal;
     if (!volume || (plane === internal.plane && !force)) return;
     // Other viewers only hear of the colours in which the new views show in the end.
-    this.links.colors.whileClosed(() => this.buildviews(volume, plane));
+    this.links.colors.whileClosed(() => this.buildViews(volume, plane));
     this.updateColormapObservers(internal.colormapControllerPayload!);
   }
 
   /** Starts over for an image and a plane, with the overlay that there is. */
-  private buildviews(volume: QivWebImage, plane: Plane): void {
+  private buildViews(volume: QivWebImage, plane: Plane): void {
     const { internal } = this;
     const { objectmap } = internal;
     this.deleteoldimage_artifacts();
     const receive = this.updatetransferfunctions.bind(this);
-    this.findcolormapcontroller().setimage(volume, receive, 1);
+    this.findColormapController().setimage(volume, receive, 1);
 
     const imagesize = volume.getImageSize();
     internal.plane = plane;
     internal.s_width = widthOfView(imagesize, plane);
     // The cameras stand one length of the image outside it.
     internal.s_depth = 2.5 * Math.max(...imagesize);
-    this.scenes.imageobjects = [];
+    this.scenes.imageObjects = [];
     this.scenes.views = [];
     internal.displaymodes = volume.getOrientation().invaxis.map((axis) => anatomy[axis].name);
     this.enable_renderloop();
@@ -307,7 +307,7 @@ export class MosaicViewerElement extends BaseViewerElement {
       return;
     }
     this.disableClustering();
-    this.keepobjectmap(overlay);
+    this.keepObjectmap(overlay);
     internal.maxnumframes = Math.max(internal.imagedim[3], internal.objectmapnumframes);
     this.setobjectmapplane(
       internal.plane,
@@ -315,7 +315,7 @@ export class MosaicViewerElement extends BaseViewerElement {
       plainmode ?? colormapmode === "Objectmap",
       colormapmode,
     );
-    this.warnofplace();
+    this.warnOfPlace();
     this.updateImageChangedObservers("overlay");
   }
 
@@ -340,7 +340,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.deleteoldobjectmap();
     internal.cmapcontroller!.removeobjectmap();
     internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
-    this.namefiles();
+    this.nameFiles();
     this.drawlabels();
     this.requestDraw();
   }
@@ -361,7 +361,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     buildMosaicControls(this);
   }
 
-  private showcontrols(): void {
+  private showControls(): void {
     for (const control of this.internal.corefolder?.controllers ?? []) control.updateDisplay();
   }
 
@@ -371,7 +371,7 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   /** Another plane resets the colours, and so it comes before them. */
-  protected override restoreview({ displaymode }: Record<string, unknown>): void {
+  protected override restoreView({ displaymode }: Record<string, unknown>): void {
     const plane = this.internal.displaymodes.findIndex((name) => name === displaymode);
     if (plane >= 0) this.setimageplane(plane as Plane);
   }

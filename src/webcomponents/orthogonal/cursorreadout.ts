@@ -53,9 +53,9 @@ export function describeCursor(
 
   const over = limitFrame([...overlayvoxel, cursor[3]], overlay);
   const value = valueText(overlay, over);
-  const overlayframes = overlay.dimensions[3];
-  if (frames === overlayframes && over.every((index, axis) => index === voxel[axis])) {
+  const overlayFrames = overlay.dimensions[3];
+  if (frames === overlayFrames && over.every((index, axis) => index === voxel[axis])) {
     return `${text}, Ovr:${value}`;
   }
-  return `${text}, Ovr: ${placeText(over, frames > 1 || overlayframes > 1)}=${value}`;
+  return `${text}, Ovr: ${placeText(over, frames > 1 || overlayFrames > 1)}=${value}`;
 }

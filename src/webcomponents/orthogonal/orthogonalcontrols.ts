@@ -10,8 +10,8 @@ export function mergeControls(current: OrthogonalControls, stored: unknown): Ort
   const record = (stored ?? {}) as Record<string, unknown>;
   const merged = Object.entries(current).map(([key, value]) => {
     const other = record[key];
-    const isusable = typeof other === typeof value && !Number.isNaN(other);
-    return [key, isusable ? other : value];
+    const isUsable = typeof other === typeof value && !Number.isNaN(other);
+    return [key, isUsable ? other : value];
   });
   return Object.fromEntries(merged) as OrthogonalControls;
 }
@@ -45,34 +45,34 @@ function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
     .add(data, "displaymode", offeredModes)
     .name("Mode")
     .onChange((name: string) => viewer.setrendermodeinternal(displayModeNames.indexOf(name)));
-  const movecursor = () =>
+  const moveCursor = () =>
     viewer.setcoordinates([data.xcoord, data.ycoord, data.zcoord, data.tcoord]);
-  const addslider = (key: "xcoord" | "ycoord" | "zcoord" | "tcoord", name: string, count: number) =>
+  const addSlider = (key: "xcoord" | "ycoord" | "zcoord" | "tcoord", name: string, count: number) =>
     folder
       .add(data, key, 0, count - 1, 1)
       .name(name)
-      .onChange(movecursor);
-  addslider("xcoord", "I-Coord", imagedim[0]);
-  addslider("ycoord", "J-Coord", imagedim[1]);
-  if (imagedim[2] > 1) addslider("zcoord", "K-Coord", imagedim[2]);
-  if (maxnumframes > 1) internal.framecontroller = addslider("tcoord", "Frame/Comp", maxnumframes);
+      .onChange(moveCursor);
+  addSlider("xcoord", "I-Coord", imagedim[0]);
+  addSlider("ycoord", "J-Coord", imagedim[1]);
+  if (imagedim[2] > 1) addSlider("zcoord", "K-Coord", imagedim[2]);
+  if (maxnumframes > 1) internal.framecontroller = addSlider("tcoord", "Frame/Comp", maxnumframes);
 
   folder
     .add(data, "decorations")
     .name("Labels")
-    .onChange((isshown: boolean) => {
-      internal.showdecorations = isshown;
+    .onChange((isShown: boolean) => {
+      internal.showdecorations = isShown;
       viewer.drawlabels();
       viewer.setcoordinates();
     });
   folder
     .add(data, "show3dslices")
     .name("Show 3D Image")
-    .onChange((isshown: boolean) => viewer.setShow3DImage(isshown));
+    .onChange((isShown: boolean) => viewer.setShow3DImage(isShown));
   folder
     .add(data, "lockcursor")
     .name("Disable Mouse")
-    .onChange((islocked: boolean) => (internal.lockcursor = islocked));
+    .onChange((isLocked: boolean) => (internal.lockcursor = isLocked));
   folder.open();
 }
 
@@ -82,17 +82,17 @@ function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
  */
 export function buildCoreControls(viewer: OrthogonalViewerElement, samesize: boolean): void {
   const { simplemode, datgui, cmapcontroller, layoutcontroller } = viewer.internal;
-  const isfirst = datgui.gui === null;
+  const isFirst = datgui.gui === null;
   if (!samesize) fillRecord(viewer);
   const parent = layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
-  datgui.gui ??= webutil.createform(parent);
+  datgui.gui ??= webutil.createForm(parent);
   if (!samesize && !simplemode) {
     datgui.coords ??= datgui.gui.addFolder("Core");
     fillCoreFolder(viewer, datgui.coords);
   }
-  const colors = cmapcontroller!.creategui(isfirst ? datgui.gui : null, viewer.volumeRendering);
+  const colors = cmapcontroller!.creategui(isFirst ? datgui.gui : null, viewer.volumeRendering);
   if (simplemode) colors.open();
-  if (!isfirst) return;
+  if (!isFirst) return;
   webutil.removedatclose(datgui.gui);
   addViewButtons(viewer, parent);
 }

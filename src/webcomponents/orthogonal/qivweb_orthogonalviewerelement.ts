@@ -3,12 +3,12 @@ import * as util from "../../core/qiv_util.js";
 import type { Plane, Vec3 } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import { createDirectionLetters } from "../../coreweb/directionletters.js";
-import { setsides } from "../../coreweb/patientview.js";
+import { setSides } from "../../coreweb/patientview.js";
 import { createcrosshair } from "../../coreweb/qiv_3dcrosshairgeometry.js";
 import {
   create2dslice,
   create3cardslice,
-  createoverlayslice,
+  createOverlaySlice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../coreweb/qiv_3dorthogonalslice.js";
@@ -60,7 +60,7 @@ interface ViewScale {
 const planes = [0, 1, 2] as const;
 
 /** More pixels along a side of an overlay's slices would slow the cursor down. */
-const overlaydetail = 400;
+const overlayDetail = 400;
 
 /** Time between a change and its appearance in the core controls, in milliseconds. */
 const controlsDelay = 100;
@@ -77,7 +77,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   setObjectMapFunction: CursorViewer["setObjectMapFunction"] = null;
   /** The 3D view shows a volume, else three cards. */
   volumeRendering = false;
-  private controlstimer: ReturnType<typeof setTimeout> | undefined;
+  private controlsTimer: ReturnType<typeof setTimeout> | undefined;
 
   connectedCallback(): void {
     this.connectedCallbackBase();
@@ -94,10 +94,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // The image
 
-  override keepsoverlay(image: QivWebImage): boolean {
+  override keepsOverlay(image: QivWebImage): boolean {
     const { volume } = this.internal;
-    const isseries = this.foldeddimensions(image)[3] > 1;
-    return !isseries && (volume?.hasSameSizeAndOrientation(image) ?? false);
+    const isSeries = this.foldedDimensions(image)[3] > 1;
+    return !isSeries && (volume?.hasSameSizeAndOrientation(image) ?? false);
   }
 
   /**
@@ -108,10 +108,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     // Both can fail, and do so before anything has changed.
     internal.layoutcontroller!.getrenderer();
     const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
-    const dimensions = this.foldeddimensions(image);
-    const samesize = this.keepsoverlay(image);
-    const controller = this.findcolormapcontroller();
-    const overlay = samesize ? controller.getobjectmapstate() : null;
+    const dimensions = this.foldedDimensions(image);
+    const samesize = this.keepsOverlay(image);
+    const controller = this.findColormapController();
+    const overlay = samesize ? controller.getObjectmapState() : null;
     const { maxnumframes } = internal;
 
     this.disable_renderloop();
@@ -121,7 +121,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     if (samesize && internal.objectmap) {
       internal.maxnumframes = Math.max(dimensions[3], internal.objectmapnumframes);
     }
-    if (!samesize) this.startover(image, dimensions);
+    if (!samesize) this.startOver(image, dimensions);
     internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
     controller.setimage(
       image,
@@ -132,22 +132,22 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     if (internal.objectmap) {
       // It may lie elsewhere in this image.
       this.scenes.releaseOverlay();
-      this.showobjectmap(internal.objectmap);
+      this.showObjectmap(internal.objectmap);
     }
     this.enable_renderloop();
 
     // An overlay that is gone may have left more frames than there are now.
     this.createdatgui(samesize && internal.maxnumframes === maxnumframes);
-    controller.restoreobjectmap(overlay);
+    controller.restoreObjectmap(overlay);
     this.initializeMouseObservers(samesize);
     if (samesize) this.drawlabels();
     else this.handleresize();
-    this.warnofplace();
+    this.warnOfPlace();
     this.updateImageChangedObservers("image");
     return true;
   }
 
-  private startover(image: QivWebImage, dimensions: number[]): void {
+  private startOver(image: QivWebImage, dimensions: number[]): void {
     const { internal } = this;
     internal.imagedim = dimensions;
     internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
@@ -156,16 +156,16 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     internal.slicecoord = [i, j, k, 0];
     this.scenes.views = noObjects();
     internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
-    const flataxis = dimensions.lastIndexOf(1, 2);
-    if (flataxis >= 0) {
-      internal.rendermode = startModes.singleSlice[image.getOrientation().invaxis[flataxis]];
+    const flatAxis = dimensions.lastIndexOf(1, 2);
+    if (flatAxis >= 0) {
+      internal.rendermode = startModes.singleSlice[image.getOrientation().invaxis[flatAxis]];
     }
   }
 
   private showimage(image: QivWebImage, samesize: boolean): void {
     const { internal, scenes } = this;
     const { slicecoord, imagetransferfunction, simplemode } = internal;
-    const frame = this.getimageframe();
+    const frame = this.getImageFrame();
     const slices = planes.map((plane) => {
       const slice = create2dslice(image, plane, 2);
       slice.setsliceno(slicecoord[plane], frame, imagetransferfunction, true);
@@ -173,10 +173,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     });
     const element = this.create3DElement(image, slices, true, false, !simplemode);
     const objects = [...slices, element] as ShownObjects;
-    scenes.imageobjects = objects;
+    scenes.imageObjects = objects;
 
     if (samesize) {
-      this.addtoviews(objects);
+      this.addToViews(objects);
       return;
     }
     const size = Math.max(...image.getImageSize());
@@ -191,7 +191,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     }
   }
 
-  private addtoviews(objects: ShownObjects): void {
+  private addToViews(objects: ShownObjects): void {
     const { renderer } = this.internal.layoutcontroller!;
     objects.forEach((object, i) => {
       const { scene, camera } = this.scenes.views[i]!;
@@ -225,32 +225,32 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       return false;
     }
     this.disableClustering();
-    this.keepobjectmap(image);
-    this.showobjectmap(image);
+    this.keepObjectmap(image);
+    this.showObjectmap(image);
 
     internal.maxnumframes = Math.max(internal.maxnumframes, internal.objectmapnumframes);
     if (internal.maxnumframes > internal.imagedim[3]) this.createdatgui(false);
-    const isplain = plainmode ?? colormapmode === "Objectmap";
-    internal.cmapcontroller!.addobjectmap(image, isplain, colormapmode);
+    const isPlain = plainmode ?? colormapmode === "Objectmap";
+    internal.cmapcontroller!.addobjectmap(image, isPlain, colormapmode);
     this.drawlabels();
-    this.warnofplace();
+    this.warnOfPlace();
     this.updateImageChangedObservers("overlay");
     return true;
   }
 
   /** A tool that owns the overlay makes it voxel by voxel upon the image. */
-  protected override mapoverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
+  protected override mapOverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
     return this.setObjectMapFunction ? mapVoxelOnVoxel(image, overlay) : mapVoxels(image, overlay);
   }
 
-  private showobjectmap(image: QivWebImage): void {
+  private showObjectmap(image: QivWebImage): void {
     const mapping = this.getOverlayMapping()!;
-    const slices = planes.map((plane) => createoverlayslice(mapping, plane, overlaydetail));
+    const slices = planes.map((plane) => createOverlaySlice(mapping, plane, overlayDetail));
     const drawimages = !this.internal.simplemode;
     const element = this.create3DElement(image, slices, false, true, drawimages, mapping);
     const objects = [...slices, element] as ShownObjects;
-    this.scenes.overlayobjects = objects;
-    this.addtoviews(objects);
+    this.scenes.overlayObjects = objects;
+    this.addToViews(objects);
     this.updateobjectmapdisplay();
   }
 
@@ -267,8 +267,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   updateobjectmapdisplay(): void {
     const { internal, scenes } = this;
-    const overlay = shown(scenes.overlayobjects);
-    const image = shown(scenes.imageobjects);
+    const overlay = shown(scenes.overlayObjects);
+    const image = shown(scenes.imageObjects);
     if (!overlay || !image) return;
     const position = this.getmmcoordinates();
     const frame = Math.min(internal.slicecoord[3], internal.objectmapnumframes - 1);
@@ -295,7 +295,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return [x, y, z, slicecoord[3]];
   }
 
-  private getimageframe(): number {
+  private getImageFrame(): number {
     const { slicecoord, imagedim } = this.internal;
     return Math.min(slicecoord[3], imagedim[3] - 1);
   }
@@ -312,35 +312,35 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   ): void {
     const place = [...coords];
     if (plane !== -1 && plane !== 3) place[plane] = this.getmmcoordinates()[plane];
-    this.movecursor(place, plane, mousestate, force);
+    this.moveCursor(place, plane, mousestate, force);
   }
 
-  private movecursor(
+  private moveCursor(
     place: readonly number[],
     plane: CursorPlane,
     mousestate: CursorState,
     force = false,
   ): void {
     const { internal } = this;
-    if ((internal.lockcursor && !force) || !shown(this.scenes.imageobjects)) return;
+    if ((internal.lockcursor && !force) || !shown(this.scenes.imageObjects)) return;
     if (mousestate !== 2) {
       const { slicecoord, imagespa, imagedim, maxnumframes } = internal;
       const frame = Math.floor(place[3] ?? slicecoord[3]);
       const voxel = nearestVoxel(place, imagespa, imagedim);
-      this.showcursor([...voxel, util.range(frame, 0, maxnumframes - 1)]);
+      this.showCursor([...voxel, util.range(frame, 0, maxnumframes - 1)]);
     }
     if (this.links.mouse.isEmpty) return;
     this.updateMouseObservers(this.getmmcoordinates(), plane, mousestate);
     this.updateFrameChangedObservers();
   }
 
-  private showcursor(cursor: Cursor): void {
+  private showCursor(cursor: Cursor): void {
     const { internal } = this;
     const { showdecorations, imagetransferfunction, colormapControllerPayload } = internal;
-    const objects = shown(this.scenes.imageobjects)!;
+    const objects = shown(this.scenes.imageObjects)!;
     const element = objects[3];
     internal.slicecoord = cursor;
-    const frame = this.getimageframe();
+    const frame = this.getImageFrame();
     for (const plane of planes) {
       const slice = objects[plane];
       slice.setsliceno(cursor[plane], frame, imagetransferfunction);
@@ -362,7 +362,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   drawcrosshairs(): void {
     const { slicecoord, datgui } = this.internal;
-    const objects = shown(this.scenes.imageobjects);
+    const objects = shown(this.scenes.imageObjects);
     if (!objects) return;
     for (const plane of planes) objects[plane].drawcrosshairs(slicecoord);
     if (datgui.gui) {
@@ -378,13 +378,13 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const [i, j, k, frame] = coords ?? slicecoord;
     const place = [i, j, k].map((index, axis) => index * imagespa[axis]);
     if (frame !== undefined) place.push(frame);
-    const isplane = plane === 0 || plane === 1 || plane === 2;
-    this.updatescene(place, isplane ? (plane as Plane) : -1, -1, true);
+    const isPlane = plane === 0 || plane === 1 || plane === 2;
+    this.updatescene(place, isPlane ? (plane as Plane) : -1, -1, true);
     this.updateFrameChangedObservers();
   }
 
   /** Moves the cursor by slices along an image axis, or by frames along axis 3. */
-  stepcursor(axis: number, by: number): void {
+  stepCursor(axis: number, by: number): void {
     const { slicecoord, maxnumframes } = this.internal;
     const next = slicecoord.map((index, i) => (i === axis ? index + by : index));
     next[3] = util.cyclicrange(next[3], maxnumframes);
@@ -408,9 +408,9 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const here = this.getmmcoordinates();
     const there = followCursor(mm, here, image, volume);
     // A viewer with fewer frames stays at its last one while this one goes on.
-    const isatlastframe = mm[3] === Math.min(here[3], partner.internal.maxnumframes - 1);
-    const place = [...there, isatlastframe ? here[3] : mm[3]];
-    this.movecursor(place, followPlane(plane, image, volume), mousestate);
+    const isAtLastFrame = mm[3] === Math.min(here[3], partner.internal.maxnumframes - 1);
+    const place = [...there, isAtLastFrame ? here[3] : mm[3]];
+    this.moveCursor(place, followPlane(plane, image, volume), mousestate);
   }
 
   /** Goes round at both ends. Without a slider for frames it does nothing. */
@@ -456,20 +456,20 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       rotateSpeed: 4,
       zoomSpeed: simplemode ? 3 : 1,
     });
-    setsides(view.scene, image);
-    view.scene.add(...this.createletters(image));
-    if (!simplemode) view.scene.add(this.createorigin(image));
+    setSides(view.scene, image);
+    view.scene.add(...this.createLetters(image));
+    if (!simplemode) view.scene.add(this.createOrigin(image));
     return view;
   }
 
-  private createletters(image: QivWebImage): Mesh[] {
+  private createLetters(image: QivWebImage): Mesh[] {
     const { internal } = this;
     disposeMeshes(internal.letters);
     internal.letters = createDirectionLetters(image);
     return internal.letters;
   }
 
-  private createorigin(image: QivWebImage): Mesh {
+  private createOrigin(image: QivWebImage): Mesh {
     const { internal } = this;
     if (internal.origin) disposeMeshes([internal.origin]);
     const [size] = image.getSpacing();
@@ -487,17 +487,17 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     overlay: VoxelMapping | null = null,
   ): Viewer3DElement {
     // An image too large for a volume is shown as cards, and so is what lies upon it.
-    const asvolume = overlay
-      ? this.scenes.imageobjects[3] instanceof Qiv3DVolume
+    const asVolume = overlay
+      ? this.scenes.imageObjects[3] instanceof Qiv3DVolume
       : this.volumeRendering;
-    const create = asvolume ? qiv_3dvolume : create3cardslice;
+    const create = asVolume ? qiv_3dvolume : create3cardslice;
     return create(image, slices, decorations, transparent, drawimages, overlay);
   }
 
   /** Shows the patient from the left (0), from behind (1) or from above (2), or from the other side. */
   set3dview(plane: number, back = false): void {
     const view = this.scenes.views[3];
-    const element = shown(this.scenes.imageobjects)?.[3];
+    const element = shown(this.scenes.imageObjects)?.[3];
     if (!view || !element) return;
     const faced = plane === 0 || plane === 2 ? plane : 1;
     view.controls.target.copy(element.positioncamera(view.camera, faced, back));
@@ -518,7 +518,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     if ((mode === internal.rendermode && !force) || !scenes.views[0]) return;
     internal.rendermode = limitDisplayMode(mode);
     internal.datgui.data.displaymode = displayModeNames[internal.rendermode];
-    this.getplacedviewports().forEach((place, i) => {
+    this.getPlacedViewports().forEach((place, i) => {
       const view = scenes.views[i];
       if (view) view.controls.normViewport = place;
     });
@@ -547,7 +547,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   /** Where the views stand now: those of planes 0, 1 and 2, then the 3D view. */
-  getplacedviewports(): PlacedViewport[] {
+  getPlacedViewports(): PlacedViewport[] {
     const { rendermode, volume, layoutcontroller } = this.internal;
     const row = viewportsOf(rendermode, this.cleararea);
     const columns = [...(volume?.getOrientation().invaxis ?? [0, 1, 2]), 3];
@@ -592,7 +592,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   override setElementState(state: unknown = null): boolean {
     if (!super.setElementState(state)) return false;
     try {
-      this.restorecontrols((state as ViewerElementState).data);
+      this.restoreControls((state as ViewerElementState).data);
     } catch (error) {
       console.log("---- Failed to restore the viewer's controls", error);
     }
@@ -601,7 +601,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return true;
   }
 
-  private restorecontrols(stored: unknown): void {
+  private restoreControls(stored: unknown): void {
     const { internal } = this;
     const { data } = internal.datgui;
     const { playing } = data;
@@ -622,8 +622,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   updateDatGUIControllers(): void {
-    this.controlstimer ??= setTimeout(() => {
-      this.controlstimer = undefined;
+    this.controlsTimer ??= setTimeout(() => {
+      this.controlsTimer = undefined;
       const { coords } = this.internal.datgui;
       for (const controller of coords?.controllers ?? []) controller.updateDisplay();
     }, controlsDelay);

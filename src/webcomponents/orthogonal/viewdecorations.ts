@@ -142,7 +142,7 @@ export class ViewDecorations {
       context.fillStyle = simplemode ? "#884400" : "#cc6600";
       context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
       context.lineWidth = 1;
-      const views = viewer.getplacedviewports();
+      const views = viewer.getPlacedViewports();
       views.forEach((view, index) => {
         if (isVisible(view, canvas)) this.strokeFrame(index === 3 ? view.old : view);
       });
@@ -172,7 +172,7 @@ export class ViewDecorations {
     const { viewer } = this;
     if (viewer.internal.simplemode) return fontsize;
     this.buttons ??= new ArrowButtons(base, {
-      step: (axis, by) => viewer.stepcursor(axis, by),
+      step: (axis, by) => viewer.stepCursor(axis, by),
       playStopMovie: (play) => viewer.playStopMovie(play),
       changeRate: (by) => {
         const { data } = viewer.internal.datgui;
@@ -199,33 +199,33 @@ export class ViewDecorations {
     const { viewer, layout } = this;
     const { volume, showdecorations } = viewer.internal;
     if (!volume) return;
-    const iconsize = this.createButtons(layout, this.getFontSize());
+    const iconSize = this.createButtons(layout, this.getFontSize());
     this.hideButtons();
     if (!showdecorations) return;
     const { buttons } = this;
     buttons?.nameFor(volume.getOrientation().invaxis, this.getOwner());
-    const views = viewer.getplacedviewports().slice(0, 3);
+    const views = viewer.getPlacedViewports().slice(0, 3);
     views.forEach((view, plane) => {
       if (!hasAllLabels(view, layout.canvas)) return;
-      const { left, right, top } = placeArrows(view, layout.canvas, iconsize);
+      const { left, right, top } = placeArrows(view, layout.canvas, iconSize);
       const y = top + layout.getviewertop();
       buttons?.show(2 * plane, left + layout.getviewerleft(), y);
       buttons?.show(2 * plane + 1, right + layout.getviewerleft(), y);
     });
-    this.placeMovieButtons(iconsize);
+    this.placeMovieButtons(iconSize);
   }
 
   /** In a row above the read-out that ends before the colour scale; without room for it, nowhere. */
-  private placeMovieButtons(iconsize: number): void {
+  private placeMovieButtons(iconSize: number): void {
     const { layout } = this;
     const { left, width, height } = this.getShare();
     if (this.viewer.internal.maxnumframes < 2 || !isStripWide(layout.canvas.width)) return;
-    const button = iconsize + 6;
+    const button = iconSize + 6;
     const [margin, gap] = [50, 20];
     const step = Math.min((readoutWidth(width) - margin - gap - button) / 5, 40);
     if (step <= button) return;
-    const readouttop = readoutBase * height - webutil.getfontsize(layout.canvas);
-    const top = Math.min(stripTop * height, readouttop - button) + layout.getviewertop();
+    const readoutTop = readoutBase * height - webutil.getfontsize(layout.canvas);
+    const top = Math.min(stripTop * height, readoutTop - button) + layout.getviewertop();
     for (let k = 0; k < 6; k++) {
       const x = left + margin + step * k + (k > 3 ? gap : 0);
       this.buttons?.show(firstMovieButton + k, x + layout.getviewerleft(), top);

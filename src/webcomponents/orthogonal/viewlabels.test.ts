@@ -35,17 +35,17 @@ test.each([
       ([0, 1, 2] as const)
         .filter((plane) => {
           const view = makeSquare(viewportsOf(mode, share)[plane], canvas);
-          const isparked = view.old.x1 - view.old.x0 <= 0.011;
+          const isParked = view.old.x1 - view.old.x0 <= 0.011;
           const views = [nowhere, nowhere, nowhere].with(plane, view);
           const labels = labelSlices(views, canvas, upright, 18);
           const places = labels.map(({ x }) => x);
           // Views stand a little apart.
           const gap = 3;
           const { x0, x1 } = view.old;
-          const isstrayed =
+          const isStrayed =
             Math.min(...places) < x0 * canvas.width - gap ||
             Math.max(...places) > x1 * canvas.width + gap;
-          return isstrayed || labels.length >= 2 === isparked;
+          return isStrayed || labels.length >= 2 === isParked;
         })
         .map((plane) => `${name} in ${share.join()}, plane ${plane}`),
     ),

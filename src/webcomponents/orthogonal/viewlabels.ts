@@ -82,13 +82,13 @@ export function labelSlices(
 export function placeArrows(
   view: PlacedViewport,
   canvas: SurfaceSize,
-  iconsize: number,
+  iconSize: number,
 ): { left: number; right: number; top: number } {
   const margin = marginBeside(view, canvas);
   const upperQuarter = 1 - (0.75 * view.y1 + 0.25 * view.y0);
   return {
     left: Math.max(0, Math.round(view.x0 * canvas.width - (2 + margin))),
-    right: Math.round(view.x1 * canvas.width + margin - (iconsize + 1)),
+    right: Math.round(view.x1 * canvas.width + margin - (iconSize + 1)),
     top: Math.round(upperQuarter * canvas.height),
   };
 }

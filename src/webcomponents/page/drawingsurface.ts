@@ -23,7 +23,7 @@ export class DrawingSurface {
   };
   private webglrenderer: WebGLRenderer | null = null;
   private darkcanvas = true;
-  private isalwaysbright = false;
+  private isAlwaysBright = false;
 
   constructor() {
     this.elements.canvases.append(this.canvas, this.overlaycanvas);
@@ -33,7 +33,7 @@ export class DrawingSurface {
   }
 
   /** Gives whether there is a graphics processor to draw with; else the user is told. */
-  start(onreset: () => void): boolean {
+  start(onReset: () => void): boolean {
     if (!WEBGL.isWebGL2Available()) {
       webutil.createAlert(noWebglText, true);
       return false;
@@ -44,7 +44,7 @@ export class DrawingSurface {
     domElement.role = "img";
     domElement.ariaLabel = "Slices and 3D views";
     // The graphics processor forgets everything when it is reset.
-    domElement.addEventListener("webglcontextrestored", onreset);
+    domElement.addEventListener("webglcontextrestored", onReset);
     return true;
   }
 
@@ -104,12 +104,12 @@ export class DrawingSurface {
   // The background
 
   keepBright(): void {
-    this.isalwaysbright = true;
+    this.isAlwaysBright = true;
   }
 
   setDarkMode(dark: boolean): void {
-    this.darkcanvas = dark && !this.isalwaysbright;
-    const bright = this.isalwaysbright ? "#ffffff" : "rgb(219, 219, 224)";
+    this.darkcanvas = dark && !this.isAlwaysBright;
+    const bright = this.isAlwaysBright ? "#ffffff" : "rgb(219, 219, 224)";
     this.elements.canvases.style.backgroundColor = this.darkcanvas ? "#000000" : bright;
   }
 

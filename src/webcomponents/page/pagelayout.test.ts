@@ -11,7 +11,7 @@ test.each([
   "$width pixels with a sidebar of $sidebar are shared side by side",
   ({ width, sidebar, viewer, dock, side }) => {
     const layout = layOutPage({ width, height: 800, dock: 300, sidebar });
-    expect(layout.issidebyside).toBe(true);
+    expect(layout.isSideBySide).toBe(true);
     expect([layout.viewer.left, layout.viewer.width]).toEqual(viewer);
     expect([layout.dock.left, layout.dock.width]).toEqual(dock);
     expect(layout.sidebar.width).toBe(side);
@@ -21,8 +21,8 @@ test.each([
 test("without room for it beside the others, the viewer stands above them in full width", () => {
   const narrow = layOutPage({ width: 767, height: 800, dock: 300, sidebar: 0 });
   const crowded = layOutPage({ width: 800, height: 800, dock: 300, sidebar: 315 });
-  for (const { issidebyside, viewer, dock, sidebar } of [narrow, crowded]) {
-    expect(issidebyside).toBe(false);
+  for (const { isSideBySide, viewer, dock, sidebar } of [narrow, crowded]) {
+    expect(isSideBySide).toBe(false);
     expect(viewer).toEqual({ left: 0, top: 0, width: dock.width, height: 700 });
     expect(dock.top).toBe(710);
     expect(sidebar.top).toBe(dock.top + dock.height + 10);
@@ -40,8 +40,8 @@ test("lines stop before they take a side's last room, or too much of the viewer'
 
 test("no line can be dragged to where the page would take it away", () => {
   const width = 900;
-  const issidebyside = (dock: number, sidebar: number) =>
-    layOutPage({ width, height: 800, dock, sidebar }).issidebyside;
-  expect(issidebyside(200, limitSidebarLine(width, width, width - 200))).toBe(true);
-  expect(issidebyside(width - limitDockLine(0, width, 200), 200)).toBe(true);
+  const isSideBySide = (dock: number, sidebar: number) =>
+    layOutPage({ width, height: 800, dock, sidebar }).isSideBySide;
+  expect(isSideBySide(200, limitSidebarLine(width, width, width - 200))).toBe(true);
+  expect(isSideBySide(width - limitDockLine(0, width, 200), 200)).toBe(true);
 });

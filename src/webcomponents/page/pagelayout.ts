@@ -23,7 +23,7 @@ export interface PageLayout {
   /** One pixel wide while it is hidden. */
   sidebar: Box;
   /** Dock and sidebar stand beside the viewer, else below it. */
-  issidebyside: boolean;
+  isSideBySide: boolean;
 }
 
 /** Narrower sidebars are hidden. */
@@ -63,35 +63,35 @@ export function layOutPage(request: LayoutRequest): PageLayout {
       viewer: { left: side, top: 0, width: between, height },
       dock: { left: width - dock, top: 0, width: dock, height },
       sidebar: { left: 0, top: 0, width: isopen ? side - 1 : 1, height },
-      issidebyside: true,
+      isSideBySide: true,
     };
   }
   const viewerheight = Math.max(height - scrollingMargin, 1);
-  const dockheight = 1.5 * viewerheight;
-  const docktop = viewerheight + gap;
+  const dockHeight = 1.5 * viewerheight;
+  const dockTop = viewerheight + gap;
   return {
     viewer: { left: 0, top: 0, width, height: viewerheight },
-    dock: { left: 0, top: docktop, width, height: dockheight },
+    dock: { left: 0, top: dockTop, width, height: dockHeight },
     sidebar: {
       left: 0,
-      top: docktop + dockheight + gap,
+      top: dockTop + dockHeight + gap,
       width: isopen ? width - 1 : 1,
-      height: dockheight,
+      height: dockHeight,
     },
-    issidebyside: false,
+    isSideBySide: false,
   };
 }
 
 /**
- * Where the line between the sidebar and a viewer that ends at `viewerend` may stand. Were the viewer
+ * Where the line between the sidebar and a viewer that ends at `viewerEnd` may stand. Were the viewer
  * left with less, it would go above the others, and the line with which to undo that would be gone.
  */
-export function limitSidebarLine(x: number, width: number, viewerend: number): number {
-  return util.range(x, narrowestSide, Math.min(widestSide(width), viewerend - narrowestViewer));
+export function limitSidebarLine(x: number, width: number, viewerEnd: number): number {
+  return util.range(x, narrowestSide, Math.min(widestSide(width), viewerEnd - narrowestViewer));
 }
 
-/** Where the line between the dock and a viewer that starts at `viewerstart` may stand. */
-export function limitDockLine(x: number, width: number, viewerstart: number): number {
+/** Where the line between the dock and a viewer that starts at `viewerStart` may stand. */
+export function limitDockLine(x: number, width: number, viewerStart: number): number {
   const viewer = Math.max(widestSide(width), narrowestViewer);
-  return util.range(x, viewerstart + viewer, width - narrowestSide);
+  return util.range(x, viewerStart + viewer, width - narrowestSide);
 }

@@ -17,7 +17,7 @@ export interface PlaceRow {
 export function createPlaceTable(
   parent: HTMLElement,
   columns: readonly PlaceColumn[],
-  linkcolumn: number,
+  linkColumn: number,
   rows: readonly PlaceRow[],
 ): void {
   const id = webutil.createWithTemplate(webutil.getTemplates().qivscrolltable, parent);
@@ -35,7 +35,7 @@ export function createPlaceTable(
   const body = rows.map(({ cells, show }) => {
     const link = (cell: string | number) =>
       html`<button type="button" class="btn btn-link" @click=${() => show()}>${cell}</button>`;
-    const contents = cells.map((cell, i) => (i === linkcolumn ? link(cell) : cell));
+    const contents = cells.map((cell, i) => (i === linkColumn ? link(cell) : cell));
     return html`<tr>
       ${contents.map((content) => html`<td>${content}</td>`)}
     </tr>`;

@@ -60,12 +60,12 @@ export class QivWebDragAndDropElement extends HTMLElement {
    * the page, so that is stopped, unless text goes to a field or another part takes what it knows.
    */
   processEvent(event: DragEvent): boolean {
-    const hasfiles = event.dataTransfer?.types.includes("Files") ?? false;
+    const hasFiles = event.dataTransfer?.types.includes("Files") ?? false;
     const field = event.target instanceof Element && event.target.closest("input, textarea");
-    if (!hasfiles && (field || event.defaultPrevented)) return false;
+    if (!hasFiles && (field || event.defaultPrevented)) return false;
     event.preventDefault();
     event.stopPropagation();
-    return hasfiles && this.blocks === 0 && this.callback !== null;
+    return hasFiles && this.blocks === 0 && this.callback !== null;
   }
 
   private showBanner(shown: boolean): void {

@@ -70,7 +70,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   readonly overlaycanvas = this.surface.overlaycanvas;
   /** That of `canvas`: colour scales stand beside the labels. */
   readonly overlaycontext = this.surface.context;
-  private allowsvolumes = false;
+  private allowsVolumes = false;
 
   private dockpanelwidth = 300;
   private originaldockwidth = 300;
@@ -78,7 +78,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   private sidebarwidth = 1;
   private topheight = 0;
   private noresize = false;
-  private viewerarea: Box = { left: 0, top: 0, width: 800, height: 800 };
+  private viewerArea: Box = { left: 0, top: 0, width: 800, height: 800 };
 
   private readonly dockbar = webutil.creatediv({
     classname: "qivlayoutpart qivlayoutdock qivwebdock",
@@ -91,12 +91,12 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     header: webutil.creatediv({ classname: "qivwebpanel2 qivlayoutsidebarheader" }),
     widget: webutil.creatediv({ classname: "qivwebpanel qivlayoutsidebarbody" }),
   };
-  private readonly docktoggle = document.createElement("button");
+  private readonly dockToggle = document.createElement("button");
   private corecontrols!: HTMLElement;
   private secondviewercontrols: HTMLElement | null = null;
   private toolbase!: HTMLElement;
-  private sidebarline: DraggableLine | null = null;
-  private dockline: DraggableLine | null = null;
+  private sidebarLine: DraggableLine | null = null;
+  private dockLine: DraggableLine | null = null;
 
   connectedCallback(): void {
     // An element that is moved within the page keeps what it holds.
@@ -117,8 +117,8 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.fillDock();
     keepWheelForScrolling(this.dockbarcontent);
     keepWheelForScrolling(this.sidebarElements.widget);
-    const candraw = this.surface.start(() => this.askForLayout());
-    this.allowsvolumes = candraw && this.readNumber("qiv-webgl") === 2;
+    const canDraw = this.surface.start(() => this.askForLayout());
+    this.allowsVolumes = canDraw && this.readNumber("qiv-webgl") === 2;
     if (this.readNumber("qiv-fixed") === 0) this.createLines();
 
     this.handleresize();
@@ -133,10 +133,10 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.dockbar.setAttribute("role", "region");
     this.dockbar.setAttribute("aria-label", "viewer_dockbar");
     const strip = webutil.creatediv({ classname: "qivlayoutdockstrip", parent: this.dockbar });
-    const toggle = this.docktoggle;
+    const toggle = this.dockToggle;
     toggle.type = "button";
     toggle.className = "qivtoggle";
-    toggle.addEventListener("click", () => this.minimizedock(!this.minimizedockpanel));
+    toggle.addEventListener("click", () => this.minimizeDock(!this.minimizedockpanel));
     this.showDockState();
     strip.append(toggle);
     webutil.tooltip(
@@ -146,27 +146,27 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.dockbar.append(this.dockbarcontent);
     const controls = webutil.createpanelgroup(this.dockbarcontent);
     const isopen = this.getAttribute("qiv-coreopen") === "true";
-    const isdual = this.readNumber("qiv-dualmode") > 0;
-    const title = isdual ? "Viewer 1 Controls" : "Viewer Controls";
+    const isDual = this.readNumber("qiv-dualmode") > 0;
+    const title = isDual ? "Viewer 1 Controls" : "Viewer Controls";
     this.corecontrols = webutil.createCollapseElement(controls, title, isopen);
-    if (isdual) {
+    if (isDual) {
       this.secondviewercontrols = webutil.createCollapseElement(controls, "Viewer 2 Controls");
     }
     this.toolbase = webutil.createpanelgroup(this.dockbarcontent, 2);
   }
 
   private createLines(): void {
-    this.sidebarline = new DraggableLine(this, {
+    this.sidebarLine = new DraggableLine(this, {
       label: "Drag to change the width of the sidebar",
       limit: (x) => {
-        const { left, width } = this.viewerarea;
+        const { left, width } = this.viewerArea;
         return limitSidebarLine(x, this.getInnerWidth(), left + width);
       },
       drop: (x) => this.setsidebarwidth(x),
     });
-    this.dockline = new DraggableLine(this, {
+    this.dockLine = new DraggableLine(this, {
       label: "Drag to change the width of the dock",
-      limit: (x) => limitDockLine(x, this.getInnerWidth(), this.viewerarea.left),
+      limit: (x) => limitDockLine(x, this.getInnerWidth(), this.viewerArea.left),
       drop: (x) => {
         this.dockpanelwidth = Math.max(this.getInnerWidth() - x, narrowestDock);
         this.askForLayout();
@@ -193,7 +193,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.renderer;
   }
 
-  takepicture(draw: () => void): string {
+  takePicture(draw: () => void): string {
     return this.surface.takePicture(draw);
   }
 
@@ -227,21 +227,21 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return webutil.createCollapseElement(this.toolbase, name, open);
   }
 
-  opendock(): void {
-    if (this.minimizedockpanel) this.minimizedock(false);
+  openDock(): void {
+    if (this.minimizedockpanel) this.minimizeDock(false);
   }
 
-  private minimizedock(isminimized: boolean): void {
-    if (!isminimized) this.dockpanelwidth = this.originaldockwidth;
-    this.minimizedockpanel = isminimized;
+  private minimizeDock(isMinimized: boolean): void {
+    if (!isMinimized) this.dockpanelwidth = this.originaldockwidth;
+    this.minimizedockpanel = isMinimized;
     this.showDockState();
     this.askForLayout();
   }
 
   private showDockState(): void {
     const glyph = this.minimizedockpanel ? "arrows-angle-expand" : "arrows-angle-contract";
-    this.docktoggle.replaceChildren(webutil.contentNode(webutil.icon(glyph)));
-    this.docktoggle.ariaExpanded = String(!this.minimizedockpanel);
+    this.dockToggle.replaceChildren(webutil.contentNode(webutil.icon(glyph)));
+    this.dockToggle.ariaExpanded = String(!this.minimizedockpanel);
   }
 
   /** Pixels; less than 10 hides the sidebar. */
@@ -257,19 +257,19 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
 
   /** The viewer area of the last layout pass, in pixels. */
   getviewerwidth(): number {
-    return this.viewerarea.width;
+    return this.viewerArea.width;
   }
 
   getviewerheight(): number {
-    return this.viewerarea.height;
+    return this.viewerArea.height;
   }
 
   getviewertop(): number {
-    return this.viewerarea.top;
+    return this.viewerArea.top;
   }
 
   getviewerleft(): number {
-    return this.viewerarea.left;
+    return this.viewerArea.left;
   }
 
   /** Lays the page out again, which clears the canvases. */
@@ -280,12 +280,12 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     const request = { width, height, dock, sidebar: this.sidebarwidth };
     let layout = layOutPage(request);
     if (!this.noresize) this.style.height = `${heightOf(layout)}px`;
-    if (!layout.issidebyside && !this.noresize) {
+    if (!layout.isSideBySide && !this.noresize) {
       // The page scrolls now, and its scroll bar takes some of the width.
       const { clientWidth } = document.documentElement;
       layout = layOutPage({ ...request, width: Math.min(width, clientWidth) });
     }
-    this.viewerarea = layout.viewer;
+    this.viewerArea = layout.viewer;
     this.fitMenus(width);
 
     for (const part of Object.values(this.surface.elements)) placeBox(part, layout.viewer);
@@ -301,18 +301,18 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   private fitMenus(width: number): void {
     const menus = document.getElementById("qivmenuparent");
     if (!menus) return;
-    const iswide = width > 767;
-    if (iswide) menus.style.width = `${width - 90}px`;
-    menus.style.maxWidth = iswide ? `${2 * (width - 90)}px` : "100%";
+    const isWide = width > 767;
+    if (isWide) menus.style.width = `${width - 90}px`;
+    menus.style.maxWidth = isWide ? `${2 * (width - 90)}px` : "100%";
   }
 
-  private placeLines({ viewer, dock, issidebyside }: PageLayout): void {
+  private placeLines({ viewer, dock, isSideBySide }: PageLayout): void {
     const place = (line: DraggableLine | null, x: number, sidewidth: number) => {
-      if (issidebyside && sidewidth >= narrowestWithLine) line?.show(x, viewer.top, viewer.height);
+      if (isSideBySide && sidewidth >= narrowestWithLine) line?.show(x, viewer.top, viewer.height);
       else line?.hide();
     };
-    place(this.sidebarline, viewer.left, viewer.left);
-    place(this.dockline, dock.left, dock.width);
+    place(this.sidebarLine, viewer.left, viewer.left);
+    place(this.dockLine, dock.left, dock.width);
   }
 
   setDarkMode(dark: boolean): void {
@@ -329,7 +329,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
 
   /** Whether the page asked for volume rendering and can have it. */
   usesWEBGL2(): boolean {
-    return this.allowsvolumes;
+    return this.allowsVolumes;
   }
 
   /** What the layout may fill, in pixels. */

@@ -5,9 +5,9 @@ export interface ModuleEntry {
   /** As `getModule` takes it. */
   module: string;
   /** Comes with the plug-in of the processing library only. */
-  isplugin?: boolean;
+  isPlugin?: boolean;
   /** A line parts the entry from those that follow. */
-  isend?: boolean;
+  isEnd?: boolean;
 }
 
 export const imageProcessing: ModuleEntry[] = [
@@ -15,35 +15,35 @@ export const imageProcessing: ModuleEntry[] = [
   { text: "Normalize Image", module: "normalizeImage" },
   { text: "Threshold Image", module: "thresholdImage" },
   { text: "Cluster Threshold", module: "clusterThreshold" },
-  { text: "Correct Bias Field", module: "sliceBiasCorrect", isend: true },
+  { text: "Correct Bias Field", module: "sliceBiasCorrect", isEnd: true },
   { text: "Resample Image", module: "resampleImage" },
   { text: "Shift+Scale(+Cast) Image", module: "shiftScaleImage" },
   { text: "Reorient Image", module: "reorientImage" },
   { text: "Flip Image", module: "flipImage" },
   { text: "Crop Image", module: "cropImage" },
   { text: "Blank Image", module: "blankImage" },
-  { text: "Extract Frame", module: "extractFrame", isend: true },
+  { text: "Extract Frame", module: "extractFrame", isEnd: true },
   { text: "Combine Images", module: "combineImages" },
-  { text: "Process 4D Image", module: "process4DImage", isend: true },
+  { text: "Process 4D Image", module: "process4DImage", isEnd: true },
 ];
 
 export const segmentation: ModuleEntry[] = [
   { text: "Create Mask", module: "binaryThresholdImage" },
   { text: "Morphology Filter", module: "morphologyFilter" },
-  { text: "Segment Image", module: "segmentImage", isplugin: true, isend: true },
-  { text: "Deface Head Image", module: "defaceImage", isplugin: true, isend: true },
-  { text: "Regularize Objectmap", module: "regularizeObjectmap", isend: true },
+  { text: "Segment Image", module: "segmentImage", isPlugin: true, isEnd: true },
+  { text: "Deface Head Image", module: "defaceImage", isPlugin: true, isEnd: true },
+  { text: "Regularize Objectmap", module: "regularizeObjectmap", isEnd: true },
   { text: "Mask Image", module: "maskImage" },
 ];
 
 export const registration: ModuleEntry[] = [
-  { text: "Reslice Image", module: "resliceImage", isend: true },
-  { text: "Manual Registration", module: "manualRegistration", isend: true },
-  { text: "Linear Registration", module: "linearRegistration", isplugin: true },
-  { text: "Non Linear Registration", module: "nonlinearRegistration", isplugin: true, isend: true },
+  { text: "Reslice Image", module: "resliceImage", isEnd: true },
+  { text: "Manual Registration", module: "manualRegistration", isEnd: true },
+  { text: "Linear Registration", module: "linearRegistration", isPlugin: true },
+  { text: "Non Linear Registration", module: "nonlinearRegistration", isPlugin: true, isEnd: true },
   { text: "Project Image", module: "projectImage" },
-  { text: "Back-Project Image", module: "backProjectImage", isend: true },
-  { text: "Motion Correction", module: "motionCorrection", isplugin: true },
+  { text: "Back-Project Image", module: "backProjectImage", isEnd: true },
+  { text: "Motion Correction", module: "motionCorrection", isPlugin: true },
 ];
 
 /** For those who set the preference `internal`. */

@@ -57,9 +57,9 @@ export class CollectionElement extends HTMLElement {
   connectedCallback(): void {
     this.releaseWork = holdWork(() => this.collection.getItems().map(({ data }) => data));
     if (this.content.hasChildNodes()) return;
-    const istransform = this.getAttribute("qiv-elementtype") === "transform";
-    this.createGUI(istransform ? "transform" : "matrix");
-    if (istransform) this.addItem(new QivWebLinearTransformation(), "identity");
+    const isTransform = this.getAttribute("qiv-elementtype") === "transform";
+    this.createGUI(isTransform ? "transform" : "matrix");
+    if (isTransform) this.addItem(new QivWebLinearTransformation(), "identity");
   }
 
   disconnectedCallback(): void {
@@ -243,7 +243,7 @@ export class CollectionElement extends HTMLElement {
   }
 
   /** Lists the items anew; the current one stays so, unless the last one is to be it. */
-  updateGUI(selectlast = false): void {
+  updateGUI(selectLast = false): void {
     webutil.removeallchildren(this.selection);
     const items = this.collection.getItems();
     if (items.length === 0) {
@@ -251,7 +251,7 @@ export class CollectionElement extends HTMLElement {
       return;
     }
     const last = items.length - 1;
-    const index = selectlast ? last : Math.min(this.currentIndex, last);
+    const index = selectLast ? last : Math.min(this.currentIndex, last);
     const label = document.createElement("label");
     label.append("Current: ");
     webutil.createselect({

@@ -83,10 +83,10 @@ export class ModuleManagerElement
     this.observeViewers(viewers);
 
     const { mode } = this;
-    const addmenu = (name: string) => webutil.createTopMenuBarMenu(name, menubar);
-    const first = addmenu("Image Processing");
-    const second = mode === "paravision" ? first : addmenu("Segmentation");
-    this.menus = [null, first, second, mode === "single" ? null : addmenu("Registration")];
+    const addMenu = (name: string) => webutil.createTopMenuBarMenu(name, menubar);
+    const first = addMenu("Image Processing");
+    const second = mode === "paravision" ? first : addMenu("Segmentation");
+    this.menus = [null, first, second, mode === "single" ? null : addMenu("Registration")];
 
     await dovozavadi_wrapper.initialize();
     const numViewers = viewers.length;
@@ -107,8 +107,8 @@ export class ModuleManagerElement
       this.addEntries(registration, places.registration, options);
     }
     userpreferences.safeGetItem("internal").then(
-      (isset) => {
-        if (isset !== true) return;
+      (isSet) => {
+        if (isSet !== true) return;
         webutil.createMenuItem(this.menus[places.imageProcessing]!);
         this.addEntries(internal, places.imageProcessing, options);
       },
@@ -119,12 +119,12 @@ export class ModuleManagerElement
   /** Leaves out what this version or its library can't do, and a line at the end. */
   private addEntries(entries: ModuleEntry[], index: number, options: CustomModuleOptions): void {
     const built = moduleindex.getModuleNames();
-    const hasplugin = Boolean(dovozavadi_wrapper.uses_gpl());
+    const hasPlugin = Boolean(dovozavadi_wrapper.uses_gpl());
     const offered = entries.filter(
-      ({ module, isplugin }) => built.includes(module.toLowerCase()) && (hasplugin || !isplugin),
+      ({ module, isPlugin }) => built.includes(module.toLowerCase()) && (hasPlugin || !isPlugin),
     );
-    for (const { text, module, isend } of offered) {
-      const separator = isend === true && text !== offered.at(-1)!.text;
+    for (const { text, module, isEnd } of offered) {
+      const separator = isEnd === true && text !== offered.at(-1)!.text;
       this.createModule(text, index, separator, moduleindex.getModule(module)!, options);
     }
   }

@@ -38,9 +38,9 @@ export class WebWorkerController extends HTMLElement {
     modulename: string,
     inputs: Record<string, QivWebDataObject | null | undefined>,
     params: ParameterValues = {},
-    onprogress: ProgressListener | null = null,
+    onProgress: ProgressListener | null = null,
   ): Promise<NamedObjects> {
-    return this.workers.executeModule(modulename, inputs, params, onprogress);
+    return this.workers.executeModule(modulename, inputs, params, onProgress);
   }
 
   /** Fails all jobs; the next one finds a new worker. */

@@ -22,7 +22,7 @@ function findPeaks(
   const places = new Int32Array(numclusters).fill(-1);
   const strengths = new Float64Array(numclusters);
   const values = new Float64Array(numclusters);
-  const isboth = sign === "Both";
+  const isBoth = sign === "Both";
   const direction = sign === "Negative" ? -1 : 1;
   const [x, y, z] = clusterimage.getDimensions();
   const volumes = [clusterimage, overlay].map((image) => image.voxels.subarray(0, x * y * z));
@@ -31,7 +31,7 @@ function findPeaks(
       const cluster = numbers[i];
       if (cluster <= 0) continue;
       const value = found[i];
-      const strength = isboth ? Math.abs(value) : direction * value;
+      const strength = isBoth ? Math.abs(value) : direction * value;
       if (!(strength > strengths[cluster])) continue;
       strengths[cluster] = strength;
       values[cluster] = value;

@@ -71,8 +71,8 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
   }
 
   private createPanel(layout: ViewerLayoutElement): QivWebPanel {
-    const onopen = () => this.updateGUI();
-    const panel = new QivWebPanel(layout, { name: "Atlas Tool", width: 290, onopen });
+    const onOpen = () => this.updateGUI();
+    const panel = new QivWebPanel(layout, { name: "Atlas Tool", width: 290, onOpen });
     panel.getWidget().classList.add("qivatlas");
     panel.getWidget().append("This will appear once an image is loaded.");
     return panel;
@@ -96,13 +96,13 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
   }
 
   private setAtlas(atlas: Atlas | null): void {
-    const isnews = this.useAtlas || atlas !== null;
+    const isNews = this.useAtlas || atlas !== null;
     this.useAtlas = atlas !== null;
     if (atlas) {
       this.atlas = atlas;
       this.createGUITable(atlas.description.title);
     }
-    if (isnews) this.dispatchEvent(new Event("atlaschange"));
+    if (isNews) this.dispatchEvent(new Event("atlaschange"));
   }
 
   private async chooseAtlas(image: QivWebImage): Promise<void> {
@@ -111,11 +111,11 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
     // Of an image that is gone by now there is nothing to say.
     if (!list || image !== this.image) return;
     const grid = { dimensions: image.getDimensions(), spacing: image.getSpacing() };
-    const isaxial = ["LPS", "RAS", "LAS"].includes(image.getOrientationName());
-    if (isaxial && this.atlas && compareDimensions(grid, this.atlas)) {
+    const isAxial = ["LPS", "RAS", "LAS"].includes(image.getOrientationName());
+    if (isAxial && this.atlas && compareDimensions(grid, this.atlas)) {
       return this.setAtlas(this.atlas);
     }
-    const entry = isaxial && list.find((entry) => compareDimensions(grid, entry));
+    const entry = isAxial && list.find((entry) => compareDimensions(grid, entry));
     const atlas = entry ? await this.loadAtlas(entry) : null;
     if (image !== this.image) return;
     if (atlas) this.setAtlas(atlas);

@@ -72,7 +72,7 @@ export class BlobAnalyzerElement
   private panel: QivWebPanel | null = null;
   /** Null while the overlay shows with all of its clusters. */
   private shown: ShownClusters | null = null;
-  private nextlook = 0;
+  private nextLook = 0;
   private csv = "";
   private readonly showAgain = () => this.updateDisplay();
 
@@ -81,8 +81,8 @@ export class BlobAnalyzerElement
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
     this.atlastool = findPartner(this.getAttribute("qiv-atlastoolid"));
     if (!this.panel) {
-      const onopen = this.showAgain;
-      const options = { name: "Cluster Analyzer", width: 290, mode: "sidebar", onopen } as const;
+      const onOpen = this.showAgain;
+      const options = { name: "Cluster Analyzer", width: 290, mode: "sidebar", onOpen } as const;
       this.panel = new QivWebPanel(layout, options);
       this.panel.getWidget().classList.add("qivclusters");
       this.cleanCache();
@@ -93,7 +93,7 @@ export class BlobAnalyzerElement
   }
 
   disconnectedCallback(): void {
-    cancelAnimationFrame(this.nextlook);
+    cancelAnimationFrame(this.nextLook);
     this.viewer.removeColormapObserver(this);
     this.viewer.removeImageChangedObserver(this);
     this.atlastool?.removeEventListener("atlaschange", this.showAgain);
@@ -120,8 +120,8 @@ export class BlobAnalyzerElement
 
   /** Of several changes at a time only the last one counts, and not each is told. */
   private lookSoon(): void {
-    cancelAnimationFrame(this.nextlook);
-    this.nextlook = requestAnimationFrame(() => this.takeClusters());
+    cancelAnimationFrame(this.nextLook);
+    this.nextLook = requestAnimationFrame(() => this.takeClusters());
   }
 
   private takeClusters(): void {
@@ -130,9 +130,9 @@ export class BlobAnalyzerElement
     if (!controller || !record) return this.cleanCache();
     const { clustersize = 0, outmode = "Both" } = controller.getElementState();
     const { shown } = this;
-    const isshown =
+    const isShown =
       shown?.record === record && shown.clustersize === clustersize && shown.outmode === outmode;
-    if (isshown) return console.log(".... No change");
+    if (isShown) return console.log(".... No change");
     this.shown = { record, clustersize, outmode };
     this.updateDisplay();
   }

@@ -36,7 +36,7 @@ export class GrapherModule extends HTMLElement implements Grapher, ViewerResizeO
   private dialog: QivWebDialogElement | null = null;
   private chart: Chart | null = null;
   /** Choose between means and sizes. */
-  private plotbuttons: HTMLButtonElement[] = [];
+  private plotButtons: HTMLButtonElement[] = [];
 
   parsePaintedAreaAverageTimeSeries(viewer: Viewer | null): void {
     if (!viewer) return;
@@ -87,7 +87,7 @@ export class GrapherModule extends HTMLElement implements Grapher, ViewerResizeO
       throw new Error(complaint);
     }
     const dialog = (this.dialog ??= this.createDialog());
-    for (const button of this.plotbuttons) button.hidden = !data.numvoxels;
+    for (const button of this.plotButtons) button.hidden = !data.numvoxels;
     dialog.show();
     this.fitDialog(dialog);
     const canvas = document.createElement("canvas");
@@ -112,7 +112,7 @@ export class GrapherModule extends HTMLElement implements Grapher, ViewerResizeO
     this.rootOf(dialog).classList.add("qivgraphdialog");
     const add = (name: string, type: string, callback: () => unknown, tooltip = "") =>
       webutil.createbutton({ name, type, tooltip, parent: dialog.getFooter(), callback });
-    this.plotbuttons = [
+    this.plotButtons = [
       add("Plot VOI Volumes", "default", () => this.draw(true)),
       add("Plot VOI Values", "primary", () => this.draw(false)),
     ];

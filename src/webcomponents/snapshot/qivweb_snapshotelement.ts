@@ -68,24 +68,24 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   private simplemode = false;
   private viewer!: BaseViewerElement;
   private layout!: ViewerLayoutElement;
-  private scaleselect!: HTMLSelectElement;
-  private whitebox: HTMLInputElement | null = null;
-  private cropbox!: HTMLInputElement;
+  private scaleSelect!: HTMLSelectElement;
+  private whiteBox: HTMLInputElement | null = null;
+  private cropBox!: HTMLInputElement;
   /** Takes the next picture in place of the user. */
-  private testrequest: SnapShotController["update"] | null = null;
+  private testRequest: SnapShotController["update"] | null = null;
 
   connectedCallback(): void {
-    const isfirst = !this.viewer;
+    const isFirst = !this.viewer;
     this.viewer = requirePartner(this, "qiv-viewerid");
     this.viewer.setSnapShotController(this);
-    if (isfirst) this.createpanel();
+    if (isFirst) this.createPanel();
   }
 
   disconnectedCallback(): void {
     if (this.viewer.getSnapShotController() === this) this.viewer.setSnapShotController(null);
   }
 
-  private createpanel(): void {
+  private createPanel(): void {
     this.layout = requirePartner(this, "qiv-layoutwidgetid");
     this.simplemode = ["1", "true"].includes(this.viewer.getAttribute("qiv-simplemode") ?? "");
     this.settings.dowhite = this.simplemode || this.getAttribute("qiv-dowhite") === "true";
@@ -100,16 +100,16 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     const { settings } = this;
     const form = webutil.creatediv({ parent, classname: "qivsnapshotform" });
     const label = document.createElement("label");
-    this.scaleselect = webutil.createselect({
+    this.scaleSelect = webutil.createselect({
       values: Array.from({ length: largestScale }, (_, i) => `x${i + 1}`),
       index: settings.scale - 1,
       tooltip: "Set size of the snapshot to a multiple of the current viewer size",
-      callback: () => (settings.scale = Number(this.scaleselect.value) + 1),
+      callback: () => (settings.scale = Number(this.scaleSelect.value) + 1),
     });
-    label.append("Scale:", this.scaleselect);
+    label.append("Scale:", this.scaleSelect);
     form.append(label);
     if (!this.simplemode) {
-      this.whitebox = webutil.createcheckbox({
+      this.whiteBox = webutil.createcheckbox({
         name: "White Bkgd",
         checked: settings.dowhite,
         tooltip: "If on set the viewer background to white",
@@ -117,7 +117,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
         callback: (checked) => (settings.dowhite = checked),
       });
     }
-    this.cropbox = webutil.createcheckbox({
+    this.cropBox = webutil.createcheckbox({
       name: "Crop",
       checked: settings.crop,
       tooltip: "Crop Snapshot",
@@ -129,15 +129,15 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
       type: "info",
       tooltip: "Self will create preview of a snaphot of the viewer that you can then save.",
       parent,
-      callback: () => this.takesnapshot(),
+      callback: () => this.takeSnapshot(),
     });
     webutil.tooltip(parent);
   }
 
-  private takesnapshot(): void {
+  private takeSnapshot(): void {
     // Else the snapshot would come as a surprise with the next image.
-    const isempty = !this.viewer.getimage() && !this.viewer.slave_viewer?.getimage();
-    if (isempty) webutil.createAlert("No Image in memory!", true);
+    const isEmpty = !this.viewer.getimage() && !this.viewer.slave_viewer?.getimage();
+    if (isEmpty) webutil.createAlert("No Image in memory!", true);
     else this.requestupdate();
   }
 
@@ -158,9 +158,9 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     if (isScale(scale)) settings.scale = scale;
     if (typeof dowhite === "boolean" && !this.simplemode) settings.dowhite = dowhite;
     if (typeof crop === "boolean") settings.crop = crop;
-    this.scaleselect.value = String(settings.scale - 1);
-    if (this.whitebox) this.whitebox.checked = settings.dowhite;
-    this.cropbox.checked = settings.crop;
+    this.scaleSelect.value = String(settings.scale - 1);
+    if (this.whiteBox) this.whiteBox.checked = settings.dowhite;
+    this.cropBox.checked = settings.crop;
   }
 
   /** Asks the viewer for its next picture. */
@@ -171,25 +171,25 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
 
   /** The viewer's picture arrives, as the data address of a PNG file. */
   update(dataURL: string, hasColorbar: boolean): void {
-    const take = this.testrequest ?? this.offersnapshot.bind(this);
-    this.testrequest = null;
+    const take = this.testRequest ?? this.offerSnapshot.bind(this);
+    this.testRequest = null;
     take(dataURL, hasColorbar);
   }
 
-  private async offersnapshot(dataURL: string, hascolorbar: boolean): Promise<void> {
+  private async offerSnapshot(dataURL: string, hasColorbar: boolean): Promise<void> {
     webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
     try {
-      await this.createsnapshot(await loadPicture(dataURL), hascolorbar);
+      await this.createsnapshot(await loadPicture(dataURL), hasColorbar);
       webutil.dismissAlerts();
     } catch (error) {
       webutil.createAlert(`Failed to take a snapshot (${reasonText(error)})`, true);
     }
   }
 
-  private compose(picture: HTMLImageElement, hascolorbar: boolean): HTMLCanvasElement {
+  private compose(picture: HTMLImageElement, hasColorbar: boolean): HTMLCanvasElement {
     const { layout } = this;
     const { scale, dowhite, crop } = this.settings;
-    const compose = () => this.createOutputCanvas(picture, hascolorbar, scale, dowhite, crop);
+    const compose = () => this.createOutputCanvas(picture, hasColorbar, scale, dowhite, crop);
     if (layout.isCanvasDark() !== dowhite) return compose();
     try {
       return layout.withBackground(!dowhite, () => {
@@ -210,7 +210,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   /** Lays the picture over what the layout's canvases show. */
   createOutputCanvas(
     picture: CanvasImageSource,
-    hascolorbar = false,
+    hasColorbar = false,
     scale = 1,
     dowhite = false,
     crop = false,
@@ -222,7 +222,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     for (const layer of [canvas, overlaycanvas, picture]) {
       context.drawImage(layer, 0, 0, width, height);
     }
-    if (crop) return this.autoCrop(composed, dowhite, hascolorbar, scale);
+    if (crop) return this.autoCrop(composed, dowhite, hasColorbar, scale);
     const [output, magnified] = createCanvas(scale * width, scale * height, background);
     magnified.drawImage(composed, 0, 0, output.width, output.height);
     return output;
@@ -232,11 +232,11 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   autoCrop(
     canvas: HTMLCanvasElement,
     dowhite: boolean,
-    hascolorbar: boolean,
+    hasColorbar: boolean,
     scale = 1,
   ): HTMLCanvasElement {
     const pixels = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
-    const { width, height, blocks } = planCrop(pixels, dowhite, hascolorbar, scale);
+    const { width, height, blocks } = planCrop(pixels, dowhite, hasColorbar, scale);
     const [output, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
     for (const { from, to } of blocks) {
       const source = [from.x, from.y, from.width, from.height] as const;
@@ -252,31 +252,31 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   computeGoodColumns(
     pixels: Pixels,
     dowhite: boolean,
-    firstrow = 0,
-    endrow = -1,
+    firstRow = 0,
+    endRow = -1,
     border = 20,
     padding = 10,
   ): CropMap {
-    return computeGoodColumns(pixels, dowhite, firstrow, endrow, border, padding);
+    return computeGoodColumns(pixels, dowhite, firstRow, endRow, border, padding);
   }
 
   /** Shows the snapshot in a dialog, from which it can be saved. */
-  async createsnapshot(picture: HTMLImageElement, hascolorbar = false): Promise<void> {
+  async createsnapshot(picture: HTMLImageElement, hasColorbar = false): Promise<void> {
     const { scale, dowhite } = this.settings;
     userpreferences.setItem("snapshotscale", scale, this.simplemode);
     if (!this.simplemode) userpreferences.setItem("snapshotdowhite", dowhite, true);
-    await offerSnapshot(this.compose(picture, hascolorbar));
+    await offerSnapshot(this.compose(picture, hasColorbar));
   }
 
   // For checks that compare pictures
 
   /** The composed picture of the next frame. One request at a time. */
   async getTestImage(): Promise<HTMLCanvasElement> {
-    const [dataURL, hascolorbar] = await new Promise<[string, boolean]>((resolve) => {
-      this.testrequest = (...picture) => resolve(picture);
+    const [dataURL, hasColorbar] = await new Promise<[string, boolean]>((resolve) => {
+      this.testRequest = (...picture) => resolve(picture);
       this.requestupdate();
     });
-    return this.compose(await loadPicture(dataURL), hascolorbar);
+    return this.compose(await loadPicture(dataURL), hasColorbar);
   }
 
   /** An image of one slice, with red, green, blue and alpha as its frames. */

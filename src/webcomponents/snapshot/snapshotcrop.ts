@@ -20,17 +20,17 @@ function asWords({ data }: Pixels): Uint32Array {
 
 /** Shortens the gaps in the content to `padding`, and leaves a `border` around it. */
 function mapContent(
-  hascontent: Uint8Array,
+  hasContent: Uint8Array,
   border: number,
   padding: number,
   scale: number,
 ): CropMap {
-  const places = new Int32Array(hascontent.length).fill(-1);
+  const places = new Int32Array(hasContent.length).fill(-1);
   let next = border;
   let size = 0;
   let gap = 0;
-  for (let i = 0; i < hascontent.length; i++) {
-    if (!hascontent[i]) {
+  for (let i = 0; i < hasContent.length; i++) {
+    if (!hasContent[i]) {
       gap += scale;
       continue;
     }
@@ -53,22 +53,22 @@ export function computeGoodRows(
   const { width, height } = pixels;
   const words = asWords(pixels);
   const background = dowhite ? rgb : 0;
-  const hascontent = new Uint8Array(height);
+  const hasContent = new Uint8Array(height);
   for (let row = 0; row < height; row++) {
     const end = (row + 1) * width;
     let i = row * width;
     while (i < end && (words[i] & rgb) === background) i++;
-    if (i < end) hascontent[row] = 1;
+    if (i < end) hasContent[row] = 1;
   }
-  return mapContent(hascontent, border, padding, scale);
+  return mapContent(hasContent, border, padding, scale);
 }
 
-/** Looks at the rows from `firstrow` up to `endrow`; negative ones mean the picture's own. */
+/** Looks at the rows from `firstRow` up to `endRow`; negative ones mean the picture's own. */
 export function computeGoodColumns(
   pixels: Pixels,
   dowhite = false,
-  firstrow = 0,
-  endrow = -1,
+  firstRow = 0,
+  endRow = -1,
   border = 20,
   padding = 10,
   scale = 1,
@@ -76,15 +76,15 @@ export function computeGoodColumns(
   const { width, height } = pixels;
   const words = asWords(pixels);
   const background = dowhite ? rgb : 0;
-  const hascontent = new Uint8Array(width);
-  const end = endrow < 0 ? height : endrow;
-  for (let row = Math.max(firstrow, 0); row < end; row++) {
+  const hasContent = new Uint8Array(width);
+  const end = endRow < 0 ? height : endRow;
+  for (let row = Math.max(firstRow, 0); row < end; row++) {
     const first = row * width;
     for (let column = 0; column < width; column++) {
-      if ((words[first + column] & rgb) !== background) hascontent[column] = 1;
+      if ((words[first + column] & rgb) !== background) hasContent[column] = 1;
     }
   }
-  return mapContent(hascontent, border, padding, scale);
+  return mapContent(hasContent, border, padding, scale);
 }
 
 /** A block of the picture that moves as a whole, in pixels. */
@@ -130,29 +130,29 @@ function blocksOf(rows: Run[], columns: Run[], shiftx: number, shifty: number): 
  * Plans a crop to the content of a picture that is magnified at the same time. A colour scale at the
  * bottom stays whole and is centred below the content, unless views reach down to it.
  */
-export function planCrop(pixels: Pixels, dowhite: boolean, hascolorbar: boolean, scale = 1): Crop {
+export function planCrop(pixels: Pixels, dowhite: boolean, hasColorbar: boolean, scale = 1): Crop {
   const { width, height } = pixels;
   const border = Math.max(Math.round(0.01 * width * scale), 4);
   const padding = Math.round(border / 4);
   const rows = computeGoodRows(pixels, dowhite, border, padding, scale);
-  const striptop = Math.round((1 - stripPart) * height);
-  const isseparate = hascolorbar && (rows.places[striptop - 1] < 0 || rows.places[striptop] < 0);
-  const contentend = isseparate ? striptop : height;
-  const content = computeGoodColumns(pixels, dowhite, 0, contentend, border, padding, scale);
-  const strip = isseparate
-    ? computeGoodColumns(pixels, dowhite, contentend, height, border, border, scale)
+  const stripTop = Math.round((1 - stripPart) * height);
+  const isSeparate = hasColorbar && (rows.places[stripTop - 1] < 0 || rows.places[stripTop] < 0);
+  const contentEnd = isSeparate ? stripTop : height;
+  const content = computeGoodColumns(pixels, dowhite, 0, contentEnd, border, padding, scale);
+  const strip = isSeparate
+    ? computeGoodColumns(pixels, dowhite, contentEnd, height, border, border, scale)
     : null;
-  const hasstrip = strip !== null && strip.size >= border + 10;
-  const stripwidth = hasstrip ? strip.size : 0;
-  const fullwidth = Math.max(content.size, stripwidth);
-  const shift = Math.round((fullwidth - content.size) / 2);
+  const hasStrip = strip !== null && strip.size >= border + 10;
+  const stripWidth = hasStrip ? strip.size : 0;
+  const fullWidth = Math.max(content.size, stripWidth);
+  const shift = Math.round((fullWidth - content.size) / 2);
 
-  const contentrows = runsOf(rows.places, scale, 0, contentend);
-  const blocks = blocksOf(contentrows, runsOf(content.places, scale), shift, 0);
-  if (hasstrip) {
-    const stripshift = Math.floor((fullwidth - stripwidth) / 2);
-    const striprows = runsOf(rows.places, scale, contentend);
-    blocks.push(...blocksOf(striprows, runsOf(strip.places, scale), stripshift, border));
+  const contentRows = runsOf(rows.places, scale, 0, contentEnd);
+  const blocks = blocksOf(contentRows, runsOf(content.places, scale), shift, 0);
+  if (hasStrip) {
+    const stripShift = Math.floor((fullWidth - stripWidth) / 2);
+    const stripRows = runsOf(rows.places, scale, contentEnd);
+    blocks.push(...blocksOf(stripRows, runsOf(strip.places, scale), stripShift, border));
   }
-  return { width: fullwidth, height: rows.size + (hasstrip ? border : 0), blocks };
+  return { width: fullWidth, height: rows.size + (hasStrip ? border : 0), blocks };
 }

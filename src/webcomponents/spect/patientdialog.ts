@@ -12,12 +12,12 @@ export class PatientDialog {
   readonly patientNumberId = webutil.getuniqueid("patientnumber");
   private readonly modal = webutil.createmodal("Enter Patient Information", "modal-sm");
 
-  constructor(onsave: (facts: PatientFacts) => unknown) {
+  constructor(onSave: (facts: PatientFacts) => unknown) {
     const { modal } = this;
     const save = () => {
       modal.hide();
       const [patient_name, patient_number] = this.findFields().map(({ value }) => value);
-      onsave({ patient_name, patient_number });
+      onSave({ patient_name, patient_number });
     };
     const saveByEnter = (event: KeyboardEvent) => {
       if (event.key !== "Enter" || event.isComposing) return;

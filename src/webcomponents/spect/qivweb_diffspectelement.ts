@@ -64,7 +64,7 @@ export class DiffSpectElement extends SpectApplicationElement {
     const { spectModule } = this;
     spectModule.hasInternalSteps = false;
     spectModule.debugsLinear = false;
-    spectModule.onregistered = (message) => webutil.createAlert(message);
+    spectModule.onRegistered = (message) => webutil.createAlert(message);
   }
 
   protected override loadTemplates(): Promise<void> {

@@ -48,14 +48,14 @@ function halfOfHead(image: QivWebImage, plane: Plane, index: number): SliceNames
 
 /** `plane` is the voxel axis that the slice stands across, and `index` its place on that. */
 export function nameSlice(image: QivWebImage, plane: Plane, index: number): SliceNames {
-  const worldaxis = image.getOrientation().invaxis[plane];
-  const { name, letters } = anatomy[worldaxis];
-  const isplaced = placeInScanner(image.internal) !== null;
+  const worldAxis = image.getOrientation().invaxis[plane];
+  const { name, letters } = anatomy[worldAxis];
+  const isPlaced = placeInScanner(image.internal) !== null;
   return {
     name: name + axesInPlane[plane],
     letters: [...letters].map((letter) =>
-      isplaced || !"RL".includes(letter) ? letter : `${letter}?`,
+      isPlaced || !"RL".includes(letter) ? letter : `${letter}?`,
     ),
-    half: isplaced && worldaxis === 0 ? halfOfHead(image, plane, index) : "",
+    half: isPlaced && worldAxis === 0 ? halfOfHead(image, plane, index) : "",
   };
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { FunctionalParameters } from "../../coreweb/colormappayload.js";
 import { baseline, layOutColorScale, tickEnd } from "./colorscale.js";
 
-const space = { left: 0, width: 1000, canvasheight: 800, ismosaic: false, fontsize: 10 };
+const space = { left: 0, width: 1000, canvasHeight: 800, ismosaic: false, fontsize: 10 };
 
 function scaleOf(values: Partial<FunctionalParameters>, place = space) {
   return layOutColorScale(
@@ -40,9 +40,9 @@ test("both signs are labelled with the same figures, also when they are rounded"
 });
 
 test("two bars share the right half of the viewer, with a cell between them", () => {
-  const { bars, cellwidth, top, height } = scaleOf({ minth: 2, maxth: 6 });
-  expect(cellwidth).toBeCloseTo(450 / 19);
-  expect(bars.map(({ left }) => left)).toEqual([520, expect.closeTo(520 + 10 * cellwidth, 6)]);
+  const { bars, cellWidth, top, height } = scaleOf({ minth: 2, maxth: 6 });
+  expect(cellWidth).toBeCloseTo(450 / 19);
+  expect(bars.map(({ left }) => left)).toEqual([520, expect.closeTo(520 + 10 * cellWidth, 6)]);
   expect(bars.map(({ values }) => values.length)).toEqual([9, 9]);
   expect(top + height).toBeLessThan(800);
   const second = scaleOf({ minth: 2, maxth: 6 }, { ...space, left: 1000, ismosaic: true });
@@ -50,7 +50,7 @@ test("two bars share the right half of the viewer, with a cell between them", ()
 });
 
 test.each([250, 400, 800])("%d pixels of height hold bars above their figures", (height) => {
-  const scale = scaleOf({ minth: 2, maxth: 6 }, { ...space, canvasheight: height });
+  const scale = scaleOf({ minth: 2, maxth: 6 }, { ...space, canvasHeight: height });
   const figures = height - baseline - 0.7 * space.fontsize;
   expect(scale.top + tickEnd * scale.height).toBeLessThanOrEqual(figures);
   expect(scale.height).toBeGreaterThan(2);

@@ -11,7 +11,7 @@ export interface ColorScale {
     labels: { cell: number; text: string; x: number; align: CanvasTextAlign }[];
   }[];
   top: number;
-  cellwidth: number;
+  cellWidth: number;
   height: number;
 }
 
@@ -19,7 +19,7 @@ export interface ColorScale {
 export interface ScaleSpace {
   left: number;
   width: number;
-  canvasheight: number;
+  canvasHeight: number;
   ismosaic: boolean;
   fontsize: number;
 }
@@ -42,15 +42,15 @@ function labelOf(value: number, range: number): string {
 /** One bar of colours, or one for each sign. */
 export function layOutColorScale(
   { minth = 0, maxth = 0, overlay = false, cmode }: FunctionalParameters,
-  { left, width, canvasheight, ismosaic, fontsize }: ScaleSpace,
+  { left, width, canvasHeight, ismosaic, fontsize }: ScaleSpace,
 ): ColorScale {
   const hasBothSigns = overlay && cmode === 3;
   const low = minth;
   const high = maxth > minth ? maxth : minth + 1;
   const range = high - low;
   const last = hasBothSigns ? 8 : 14;
-  const cellwidth = (0.45 * width) / (hasBothSigns ? 2 * (last + 1) + 1 : last + 1);
-  const top = stripTop * canvasheight + 2;
+  const cellWidth = (0.45 * width) / (hasBothSigns ? 2 * (last + 1) + 1 : last + 1);
+  const top = stripTop * canvasHeight + 2;
 
   const positive = Array.from({ length: last + 1 }, (_, i) => low + (i * range) / last);
   const negative = positive.map((value) => -value).reverse();
@@ -60,7 +60,7 @@ export function layOutColorScale(
 
   const start = (ismosaic ? 0.275 : 0.52) * width + left;
   const bars = sides.map((values, side): ColorScale["bars"][number] => {
-    const barleft = start + side * (last + 2) * cellwidth;
+    const barLeft = start + side * (last + 2) * cellWidth;
     const isBeforeOther = side === 0 && hasBothSigns;
     const labels: [cell: number, place: number, align: CanvasTextAlign][] = [
       [0, 0.1, side === 1 ? "left" : "center"],
@@ -68,19 +68,19 @@ export function layOutColorScale(
       [last, 0.9, isBeforeOther ? "right" : "center"],
     ];
     return {
-      left: barleft,
+      left: barLeft,
       values,
       labels: labels.map(([cell, place, align]) => ({
         cell,
         text: labelOf(values[cell], range),
-        x: barleft + cell * cellwidth + place * (cellwidth - 1),
+        x: barLeft + cell * cellWidth + place * (cellWidth - 1),
         align,
       })),
     };
   });
-  const room = canvasheight - top;
+  const room = canvasHeight - top;
   // On low canvases the bars leave the ticks and figures their place; figures fill 3/4 of a line.
   const aboveFigures = (room - baseline - 0.75 * fontsize) / tickEnd;
-  const height = Math.min(0.5 * room, Math.max(aboveFigures, 0.2 * room), cellwidth);
-  return { bars, top, cellwidth, height };
+  const height = Math.min(0.5 * room, Math.max(aboveFigures, 0.2 * room), cellWidth);
+  return { bars, top, cellWidth, height };
 }

@@ -10,14 +10,14 @@ const smallestFont = 10;
 
 function spaceOf(viewer: BaseViewerElement): ScaleSpace {
   const [start, share] = viewer.cleararea;
-  const [width, canvasheight] = viewer.getViewerDimensions();
+  const [width, canvasHeight] = viewer.getViewerDimensions();
   const { ismosaic, layoutcontroller } = viewer.internal;
-  const ownwidth = share * width;
-  const fontsize = Math.min(ownwidth / 1700, 1) * webutil.getfontsize(layoutcontroller!.canvas);
+  const ownWidth = share * width;
+  const fontsize = Math.min(ownWidth / 1700, 1) * webutil.getfontsize(layoutcontroller!.canvas);
   return {
     left: start * width,
-    width: ownwidth,
-    canvasheight,
+    width: ownWidth,
+    canvasHeight,
     ismosaic,
     fontsize: Math.max(Math.round(fontsize), smallestFont),
   };
@@ -30,13 +30,13 @@ const scaled = new WeakSet<BaseViewerElement>();
 export function clearColorScale(viewer: BaseViewerElement): void {
   // In simple mode views stand there, too.
   if (!scaled.delete(viewer) && viewer.internal.simplemode) return;
-  const { left, width, canvasheight, ismosaic } = spaceOf(viewer);
+  const { left, width, canvasHeight, ismosaic } = spaceOf(viewer);
   if (!isStripWide(width)) return;
-  const top = stripTop * canvasheight - 5;
+  const top = stripTop * canvasHeight - 5;
   const { overlaycontext } = viewer.internal.layoutcontroller!;
   // A mosaic has no read-out beside its colour scale.
   const start = ismosaic ? 0 : readoutWidth(width);
-  overlaycontext.clearRect(left + start, top, width - start, canvasheight - top);
+  overlaycontext.clearRect(left + start, top, width - start, canvasHeight - top);
 }
 
 function colorOf(mapper: ColorMapperFunction, value: number): string {
@@ -53,7 +53,7 @@ export function drawColorScale(viewer: BaseViewerElement): void {
   if (!objectmap || !objectmaptransferinfo.isfunctional || !isStripWide(space.width)) return;
 
   scaled.add(viewer);
-  const { bars, top, cellwidth, height } = layOutColorScale(objectmaptransferinfo, space);
+  const { bars, top, cellWidth, height } = layOutColorScale(objectmaptransferinfo, space);
   const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;
   const layout = viewer.internal.layoutcontroller!;
   const context = layout.overlaycontext;
@@ -64,21 +64,21 @@ export function drawColorScale(viewer: BaseViewerElement): void {
 
   for (const { left, values, labels } of bars) {
     context.fillStyle = grey;
-    context.fillRect(left - 2, top - 2, cellwidth * values.length + 3, height + 4);
+    context.fillRect(left - 2, top - 2, cellWidth * values.length + 3, height + 4);
     values.forEach((value, i) => {
       context.fillStyle = colorOf(mapper, value);
-      context.fillRect(left + i * cellwidth + 1, top, cellwidth - 2, height);
+      context.fillRect(left + i * cellWidth + 1, top, cellWidth - 2, height);
     });
     context.fillStyle = grey;
     for (const { cell, text, x, align } of labels) {
-      const middle = left + cell * cellwidth + 0.5 * (cellwidth - 1);
+      const middle = left + cell * cellWidth + 0.5 * (cellWidth - 1);
       context.lineWidth = 3;
       context.beginPath();
       context.moveTo(middle, top + 0.9 * height);
       context.lineTo(middle, top + tickEnd * height);
       context.stroke();
       context.textAlign = align;
-      context.fillText(text, x, space.canvasheight - baseline);
+      context.fillText(text, x, space.canvasHeight - baseline);
     }
   }
 }

@@ -43,6 +43,6 @@ export class FrameMovie {
     this.switch = folder
       .add(data, "playing")
       .name("Play Movie")
-      .onChange((isplaying: boolean) => this.viewer.playStopMovie(isplaying));
+      .onChange((isPlaying: boolean) => this.viewer.playStopMovie(isPlaying));
   }
 }

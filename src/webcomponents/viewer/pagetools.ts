@@ -34,7 +34,7 @@ export interface AlgorithmTool extends HTMLElement {
 
 export interface LandmarkEditor extends HTMLElement {
   show(): unknown;
-  getpointsets(): { filename: string }[];
+  getPointSets(): { filename: string }[];
   getElementState(): object;
   setElementState(state: unknown): unknown;
 }

@@ -3,19 +3,19 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 
 function warnOfDirections(name: string, image: QivWebImage): string {
-  const [byname, byplace] = [image.getOrientationName(), orientationByPlace(image.internal)];
-  if (byplace === null || byplace === byname) return "";
+  const [byName, byPlace] = [image.getOrientationName(), orientationByPlace(image.internal)];
+  if (byPlace === null || byPlace === byName) return "";
   return (
-    `The header of the ${name} gives the directions of its voxels in two ways, ${byname} and ` +
-    `${byplace}. The letters follow the first. Check which side is left.`
+    `The header of the ${name} gives the directions of its voxels in two ways, ${byName} and ` +
+    `${byPlace}. The letters follow the first. Check which side is left.`
   );
 }
 
 function warnOfFit(mapping: VoxelMapping): string {
   if (mapping.basis === "centres") {
-    const isplaced = placeInScanner(mapping.to.internal) !== null;
+    const isPlaced = placeInScanner(mapping.to.internal) !== null;
     return (
-      `The header of the ${isplaced ? "image" : "overlay"} doesn't tell where it lies. The overlay ` +
+      `The header of the ${isPlaced ? "image" : "overlay"} doesn't tell where it lies. The overlay ` +
       "is centred on the image, and which of its sides is left is unknown."
     );
   }
@@ -25,8 +25,8 @@ function warnOfFit(mapping: VoxelMapping): string {
 
 /** What people must know about sides and places before they trust the view; empty when all is clear. */
 export function warnOfPlace(image: QivWebImage, mapping: VoxelMapping | null): string {
-  const ofimage = warnOfDirections("image", image);
-  if (!mapping) return ofimage;
-  const ofdirections = ofimage || warnOfDirections("overlay", mapping.to);
-  return [ofdirections, warnOfFit(mapping)].filter(Boolean).join(" ");
+  const ofImage = warnOfDirections("image", image);
+  if (!mapping) return ofImage;
+  const ofDirections = ofImage || warnOfDirections("overlay", mapping.to);
+  return [ofDirections, warnOfFit(mapping)].filter(Boolean).join(" ");
 }

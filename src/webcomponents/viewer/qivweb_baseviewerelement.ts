@@ -52,7 +52,7 @@ export const needsImageText = "can not load objectmap if no image is in memory";
  */
 export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   readonly internal: ViewerFields = createViewerFields();
-  private readonly shownfiles = new ShownFiles();
+  private readonly shownFiles = new ShownFiles();
   readonly links = new ViewerLinks(this);
   readonly scenes = new ViewerScenes(this);
   private readonly movie = new FrameMovie(this);
@@ -114,7 +114,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /** Knows the colormap controller from the first image on. */
-  protected findcolormapcontroller(): ColormapControllerElement {
+  protected findColormapController(): ColormapControllerElement {
     this.internal.cmapcontroller ??= requirePartner(this, "qiv-colormapeditorid");
     return this.internal.cmapcontroller;
   }
@@ -153,11 +153,11 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     const { internal } = this;
     const { volume, objectmap } = internal;
     if (!volume || !objectmap) return null;
-    return (internal.overlaymapping ??= this.mapoverlay(volume, objectmap));
+    return (internal.overlayMapping ??= this.mapOverlay(volume, objectmap));
   }
 
   /** Tells which voxels of an overlay belong to those of the image. */
-  protected mapoverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
+  protected mapOverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
     return mapVoxels(image, overlay);
   }
 
@@ -183,11 +183,11 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   getSliceMeshes(): (SceneObject | null)[] {
-    return this.scenes.imageobjects;
+    return this.scenes.imageObjects;
   }
 
   getOverlaySliceMeshes(): (SceneObject | null)[] {
-    return this.scenes.overlayobjects;
+    return this.scenes.overlayObjects;
   }
 
   /** Shows a dialog about the image and the overlay. */
@@ -203,31 +203,31 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /** Voxels along x, y and z, and frames with the components among them. */
-  protected foldeddimensions(image: QivWebImage): number[] {
+  protected foldedDimensions(image: QivWebImage): number[] {
     const dimensions = image.getDimensions();
     this.remapDimensionsTo4D(dimensions);
     return dimensions;
   }
 
   /** Whether the overlay would stay if `setimage` got this image. */
-  keepsoverlay(_image: QivWebImage): boolean {
+  keepsOverlay(_image: QivWebImage): boolean {
     return false;
   }
 
   /** Takes an overlay in place of the one before. */
-  protected keepobjectmap(overlay: QivWebImage): void {
+  protected keepObjectmap(overlay: QivWebImage): void {
     this.deleteoldobjectmap();
     this.internal.objectmap = overlay;
-    this.internal.objectmapnumframes = this.foldeddimensions(overlay)[3];
+    this.internal.objectmapnumframes = this.foldedDimensions(overlay)[3];
   }
 
   /** Warns once when headers leave sides or places in doubt; who follows another viewer leaves it to that. */
-  protected warnofplace(): void {
+  protected warnOfPlace(): void {
     const { internal, links } = this;
     const warning = warnOfPlace(internal.volume!, this.getOverlayMapping());
-    const isnew = warning !== "" && warning !== internal.placewarning;
-    internal.placewarning = warning;
-    if (isnew && !links.images.isClosed) webutil.createAlert(warning, true);
+    const isNew = warning !== "" && warning !== internal.placeWarning;
+    internal.placeWarning = warning;
+    if (isNew && !links.images.isClosed) webutil.createAlert(warning, true);
   }
 
   /** Frees the overlay and what shows it. */
@@ -235,13 +235,13 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     const { internal } = this;
     this.clearcolorscale();
     this.scenes.releaseOverlay();
-    internal.objectmap = internal.overlaymapping = null;
+    internal.objectmap = internal.overlayMapping = null;
   }
 
   /** Frees what shows the image. Only with `samesize` do the views and the overlay stay. */
   deleteoldimage(samesize = false): void {
     if (!samesize) this.deleteoldobjectmap();
-    this.internal.overlaymapping = null;
+    this.internal.overlayMapping = null;
     if (this.internal.volume) this.scenes.releaseImage(samesize);
   }
 
@@ -313,9 +313,9 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /** Starts or stops the movie; without an argument shows its next frame. */
-  playStopMovie(isplaying?: boolean): void {
-    if (isplaying === undefined) this.movie.step();
-    else if (isplaying) this.movie.start();
+  playStopMovie(isPlaying?: boolean): void {
+    if (isPlaying === undefined) this.movie.step();
+    else if (isPlaying) this.movie.start();
     else this.movie.stop();
   }
 
@@ -341,16 +341,16 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     const { internal, scenes } = this;
     internal.colormapControllerPayload = payload;
     if (payload.image) internal.imagetransferfunction = payload.image;
-    for (const object of scenes.imageobjects) {
+    for (const object of scenes.imageObjects) {
       if (payload.image) object?.setnexttimeforce();
       object?.interpolate(payload.interpolate);
     }
-    if (scenes.overlayobjects[0]) {
+    if (scenes.overlayObjects[0]) {
       if (payload.objectmap) {
         internal.objectmaptransferfunction = payload.objectmap;
         internal.objectmaptransferinfo = payload.functionalparams!;
       }
-      for (const object of scenes.overlayobjects) {
+      for (const object of scenes.overlayObjects) {
         if (payload.objectmap) object?.setnexttimeforce();
         object?.interpolate(payload.objinterpolate);
       }
@@ -409,14 +409,14 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /** Names the image and the overlay for those who look. */
-  protected namefiles(): void {
+  protected nameFiles(): void {
     const { layoutcontroller, volume, objectmap } = this.internal;
     const controls = layoutcontroller!.getcorecontrols(this.is_slave_viewer);
-    this.shownfiles.show(controls, volume, objectmap);
+    this.shownFiles.show(controls, volume, objectmap);
   }
 
   updateImageChangedObservers(mode: ImageChange = "image"): void {
-    this.namefiles();
+    this.nameFiles();
     this.links.images.tell((observer) =>
       observer.handleViewerImageChanged(this, mode, this.getcolortype()),
     );
@@ -561,7 +561,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       if (stored.overlay) {
         this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
       }
-      this.restoreview(stored.data);
+      this.restoreView(stored.data);
     });
     internal.cmapcontroller?.copyElementState(stored.colormap);
     internal.cmapcontroller?.updateTransferFunctions(true);
@@ -573,7 +573,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
    * Called while a state is restored, between the images and their colours: a change of view that
    * resets colours belongs here.
    */
-  protected restoreview(_data: Record<string, unknown>): void {}
+  protected restoreView(_data: Record<string, unknown>): void {}
 
   /** Restores the cameras of a state; the last step, since other changes reset them. */
   setElementStateCameras(state: unknown): void {

@@ -33,9 +33,9 @@ export interface ViewerFields {
   /** Voxels along x, y and z, then frames with components counted as further frames. */
   imagedim: number[];
   /** Made when it is first needed, and dropped with the image or the overlay. */
-  overlaymapping: VoxelMapping | null;
+  overlayMapping: VoxelMapping | null;
   /** What people were told last about sides and places. */
-  placewarning: string;
+  placeWarning: string;
   objectmapnumframes: number;
   /** Of the image or the overlay, whichever has more. */
   maxnumframes: number;
@@ -69,8 +69,8 @@ export function createViewerFields(): ViewerFields {
     objectmap: null,
     imagespa: [1, 1, 1],
     imagedim: [0, 0, 0],
-    overlaymapping: null,
-    placewarning: "",
+    overlayMapping: null,
+    placeWarning: "",
     objectmapnumframes: 1,
     maxnumframes: 0,
     showdecorations: true,

@@ -39,8 +39,8 @@ export interface ViewOptions {
 export class ViewerScenes<Shown extends SceneObject = SceneObject> {
   views: (Qiv_SubViewer | null)[] = [];
   /** Entry i of both shows in view i. An overlay is shown exactly when the first entry exists. */
-  imageobjects: (Shown | null)[] = [];
-  overlayobjects: (Shown | null)[] = [];
+  imageObjects: (Shown | null)[] = [];
+  overlayObjects: (Shown | null)[] = [];
   /** Nothing is drawn while scenes are rebuilt. */
   isEnabled = false;
   private isRequested = false;
@@ -102,7 +102,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
       const take = scenes?.takeNextPicture;
       if (!take) continue;
       scenes.takeNextPicture = null;
-      take(layout.takepicture(draw));
+      take(layout.takePicture(draw));
     }
     draw();
   }
@@ -145,9 +145,9 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
   }
 
   /** Whether mouse, touch and keys steer the cameras. */
-  takeInput(isconnected: boolean): void {
+  takeInput(isConnected: boolean): void {
     for (const view of this.views) {
-      if (isconnected) view?.controls.connect();
+      if (isConnected) view?.controls.connect();
       else view?.controls.remove();
     }
   }
@@ -155,13 +155,13 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
   // Letting go of images
 
   releaseOverlay(): void {
-    this.release(this.overlayobjects);
+    this.release(this.overlayObjects);
   }
 
-  /** With `keepviews`, the next image shows in the same views. */
-  releaseImage(keepviews: boolean): void {
-    this.release(this.imageobjects);
-    if (keepviews) return;
+  /** With `keepViews`, the next image shows in the same views. */
+  releaseImage(keepViews: boolean): void {
+    this.release(this.imageObjects);
+    if (keepViews) return;
     this.views.forEach((view, i) => {
       view?.controls.remove();
       this.views[i] = null;
