@@ -244,12 +244,12 @@ const samples: Record<EntryName, Sample> = {
   },
   butterworthFilterWASM: {
     inputs: [matrix(...Array.from({ length: 40 }, () => [5, -3])), highPass],
-    gives: (numbers) => all(0)(numbers.slice(-20)),
+    gives: all(0),
     refuses: [[design, { type: "sideways" }]],
   },
   butterworthFilterImageWASM: {
     inputs: [image([2, 2, 1, 40], () => 5, "float"), highPass],
-    gives: (numbers) => all(0)(numbers.slice(-40)),
+    gives: all(0),
     refuses: [[series, { type: "sideways" }]],
   },
   computeCorrelationMatrixWASM: {

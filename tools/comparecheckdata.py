@@ -121,7 +121,8 @@ def butterworth(flags):
     for name in ("low", "high"):
         if name in flags:
             b, a = signal.butter(2, float(flags[name]), name, fs=1 / float(flags["tr"]))
-            series = signal.lfilter(b, a, series, axis=0)
+            start = signal.lfilter_zi(b, a)[:, None] * series[0]
+            series = signal.lfilter(b, a, series, axis=0, zi=start)[0]
     return series
 
 

@@ -1,4 +1,4 @@
-/** The expected numbers come from SciPy (butter and lfilter) and NumPy (lstsq and cov). */
+/** The expected numbers come from SciPy (butter, sosfilt and sosfilt_zi) and NumPy (lstsq and cov). */
 import { beforeAll, expect, test } from "vitest";
 import type { LoadedLibrary } from "../loader.js";
 import { call, startLibrary, type Input } from "./library.js";
@@ -8,11 +8,11 @@ let library: LoadedLibrary;
 beforeAll(async () => void (library = await startLibrary()));
 
 const [frames, columns] = [24, 3];
-function matrix(width: number, value: (t: number, n: number) => number) {
-  const data = Float32Array.from({ length: frames * width }, (_, i) =>
+function matrix(width: number, value: (t: number, n: number) => number, height = frames) {
+  const data = Float32Array.from({ length: height * width }, (_, i) =>
     value(Math.floor(i / width), i % width),
   );
-  return { data, dimensions: [frames, width] };
+  return { data, dimensions: [height, width] };
 }
 
 const series = matrix(
@@ -44,6 +44,24 @@ test.each<[string, Input[], number[]]>([
   result.data.forEach((value, n) =>
     expect(Math.abs(Number(value) - numbers[n]) / scale).toBeLessThan(5e-6),
   );
+});
+
+test("series far from 0 that have nothing in common look so in their band as well", () => {
+  let state = 1;
+  const courses = matrix(
+    6,
+    (_t, n) => {
+      state = (state * 48271) % 2147483647;
+      return 1000 + 10 * n + (20 * state) / 2147483647;
+    },
+    120,
+  );
+  const lower = call(library, "butterworthFilterWASM", courses, low, 0);
+  const band = call(library, "butterworthFilterWASM", lower, high, 0);
+  const correlations = call(library, "computeCorrelationMatrixWASM", band, 0, {}, 0);
+  correlations.data.forEach((value, n) => {
+    expect(value).toBeCloseTo(expected.bandCorrelations[n], 4);
+  });
 });
 
 test("an image's voxels are filtered like the series of a matrix", () => {

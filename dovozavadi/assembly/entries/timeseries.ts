@@ -33,9 +33,12 @@ function readWeights(block: usize, frames: i32): usize {
 
 /**
  * A recursive filter of second order. Each value follows from the last three inputs and the last
- * two results; before the first frame all are 0.
+ * two results. Before the first frame each series stood still at its first value: had it been 0
+ * there, all series far from 0 would begin with the same swing, and so resemble each other.
  */
 class Butterworth {
+  /** What becomes of a series that stands still. */
+  private readonly gain: f64;
   private readonly now: f64;
   private readonly before: f64;
   private readonly last: f64;
@@ -56,6 +59,7 @@ class Butterworth {
     this.before = -2 * sign * this.now;
     this.last = 2 * sign * (c * c - 1) * this.now;
     this.earlier = (1 - Math.SQRT2 * c + c * c) * this.now;
+    this.gain = isHigh && ratio > 0 ? 0 : 1;
   }
 
   /** Filters `count` series: frame after frame, each with one element of every series. */
@@ -64,7 +68,6 @@ class Butterworth {
     const lines = allocate(5 * 8 * GROUP);
     for (let start = 0; start < count; start += GROUP) {
       const length = min(GROUP, count - start);
-      memory.fill(lines, 0, 5 * 8 * GROUP);
       let x = lines;
       let x1 = x + 8 * GROUP;
       let x2 = x1 + 8 * GROUP;
@@ -73,6 +76,7 @@ class Butterworth {
       for (let t = 0; t < frames; t++) {
         const place = <usize>t * count + start;
         readDoubles(type, from + place * bytes, x, length);
+        if (t === 0) this.standStill(x, x1, x2, y1, y2, length);
         this.step(x, x1, x2, y1, y2, length);
         writeDoubles(FLOAT32, y2, to + place * 4, length);
         const oldest = x2;
@@ -83,6 +87,17 @@ class Butterworth {
         y2 = y1;
         y1 = newest;
       }
+    }
+  }
+
+  /** Fills what came before the first frame `x`. */
+  private standStill(x: usize, x1: usize, x2: usize, y1: usize, y2: usize, count: i32): void {
+    for (let i: usize = 0, end: usize = count << 3; i < end; i += 8) {
+      const first = load<f64>(x + i);
+      store<f64>(x1 + i, first);
+      store<f64>(x2 + i, first);
+      store<f64>(y1 + i, this.gain * first);
+      store<f64>(y2 + i, this.gain * first);
     }
   }
 

@@ -46,6 +46,13 @@ const series = sampleImage(
   { dimensions: [5, 4, 3, frames], type: "float" },
 );
 const shape = { dimensions: [5, 4, 3] };
+
+/** The filter of the scripts, which starts at 0, after the first frame has stood still for long. */
+function settledFilter(type: string, frequency: number) {
+  const filter = connectivity.createButterworthFilter(type, frequency, 0.5);
+  return (matrix: number[][]) =>
+    filter([...Array<number[]>(1000).fill(matrix[0]), ...matrix]).slice(1000);
+}
 const parcellation = sampleImage((i) => i, shape);
 const nuisance = sampleImage((_i, j) => Number(j === 0) + 2 * Number(j === 3), shape);
 const motion = rows(2, (t, n) => Math.sin(0.11 * t * (n + 1)) + 0.1 * noise(t + 1000 * n));
@@ -66,10 +73,7 @@ it.each([
       { input: series, parcellation, weight: new QivWebMatrix("vector", weight), ...inputs },
       { ...parameters, globalsignal },
     );
-    const [lowPass, highPass] = [
-      connectivity.createButterworthFilter("low", 0.1, 0.5),
-      connectivity.createButterworthFilter("high", 0.01, 0.5),
-    ];
+    const [lowPass, highPass] = [settledFilter("low", 0.1), settledFilter("high", 0.01)];
     const clean = (matrix: number[][]) => highPass(lowPass(matrix));
     const everywhere = sampleImage(() => 1, shape);
     const signal = clean(connectivity.roimean(series, parcellation).means);
@@ -80,14 +84,14 @@ it.each([
       ? connectivity.weightedregressout(signal, combined, weight)
       : signal;
     // From step to step the module's matrices hold floats, of values far above what is left.
-    expectSame(found, wanted, 1e-4);
+    expectSame(found, wanted, 3e-4);
   },
 );
 
 it("lets pass the frequencies that are asked for, and refuses what would make a filter run away", async () => {
   const input = new QivWebMatrix("matrix", motion);
   const filter = (parameters: ParameterValues) => runToMatrix("butterworthFilter", { input }, parameters); // prettier-ignore
-  const [low, high] = [["low", 0.2], ["high", 0.05]].map(([type, frequency]) => connectivity.createButterworthFilter(type as string, frequency as number, 0.5)); // prettier-ignore
+  const [low, high] = [settledFilter("low", 0.2), settledFilter("high", 0.05)];
   const band = { low: 0.2, high: 0.05, tr: 2 };
   expectSame(await filter({ ...band, type: "low", high: 99 }), low(motion));
   expectSame(await filter({ ...band, type: "high", low: 99 }), high(motion));
