@@ -76,6 +76,19 @@ async function findAxisLine(page: Page): Promise<number> {
   }, picture);
 }
 
+/** How many colours the circle has, which shows each lobe in its own. */
+function countColors(page: Page): Promise<number> {
+  return page.evaluate(() => {
+    const { context, canvas } = document.querySelector("qivweb-viewerlayoutelement")!;
+    const { data } = context.getImageData(0, 0, 0.59 * canvas.width, 0.7 * canvas.height);
+    const counts = new Map<number, number>();
+    for (const color of new Uint32Array(data.buffer)) {
+      counts.set(color, (counts.get(color) ?? 0) + 1);
+    }
+    return [...counts.values()].filter((count) => count > 200).length;
+  });
+}
+
 test("circle, slices and 3D view agree about left and right", async () => {
   const { page, errors } = await openConnections();
   const size = await page.evaluate(() => {
@@ -102,6 +115,7 @@ test("circle, slices and 3D view agree about left and right", async () => {
     await page.waitForTimeout(300);
     const across = await findAxisLine(page);
     expect(side === "left" ? across - 0.5 : 0.5 - across).toBeGreaterThan(0.03);
+    expect(await countColors(page)).toBeGreaterThan(8);
   }
   expect(errors).toEqual([]);
   await page.close();

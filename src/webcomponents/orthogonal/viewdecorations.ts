@@ -10,7 +10,7 @@ import {
   readoutWidth,
   stripTop,
 } from "../viewer/bottomstrip.js";
-import { writeLabels } from "../viewer/viewlabel.js";
+import { writeLabels, type ViewLabel } from "../viewer/viewlabel.js";
 import { ArrowButtons, firstMovieButton } from "./arrowbuttons.js";
 import { describeCursor, type ReadableImage } from "./cursorreadout.js";
 import type { PlacedViewport } from "./displaymodes.js";
@@ -59,9 +59,9 @@ export class ViewDecorations {
   showCursor(): void {
     const { volume } = this.viewer.internal;
     if (!volume) return;
-    const isSame = this.nameSlices(volume).every(({ half }, i) => half === this.slices[i]?.half);
-    if (isSame) this.drawReadout(volume);
-    else this.drawLabels();
+    const slices = this.nameSlices(volume);
+    if (slices.some(({ half }, i) => half !== this.slices[i]?.half)) this.renameSlices(slices);
+    this.drawReadout(volume);
   }
 
   /** Writes the cursor and the values beneath it at the bottom of the viewer. */
@@ -127,32 +127,68 @@ export class ViewDecorations {
     return ([0, 1, 2] as const).map((plane) => nameSlice(volume, plane, slicecoord[plane]));
   }
 
+  private getLabels(): ViewLabel[] {
+    const { viewer, slices } = this;
+    const { canvas } = this.layout;
+    // In simple mode no read-out stands below the views.
+    const lowest = viewer.internal.simplemode ? canvas.height - 2 : undefined;
+    return labelSlices(viewer.getPlacedViewports(), canvas, slices, this.getFontSize(), lowest);
+  }
+
   /** Clears the viewer's part of the canvas and writes everything anew. */
   drawLabels(): void {
-    const { viewer, layout } = this;
-    const { volume, simplemode, showdecorations } = viewer.internal;
+    const { viewer } = this;
+    const { volume, showdecorations } = viewer.internal;
     if (!volume) return;
-    const { context, canvas } = layout;
     const { left, width, height } = this.getShare();
     this.slices = this.nameSlices(volume);
-    context.clearRect(Math.floor(left), 0, Math.floor(width), height);
+    this.layout.context.clearRect(Math.floor(left), 0, Math.floor(width), height);
     if (showdecorations) {
-      const fontsize = this.getFontSize();
-      context.font = `${fontsize}px Arial`;
-      context.fillStyle = simplemode ? "#884400" : "#cc6600";
-      context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
-      context.lineWidth = 1;
-      const views = viewer.getPlacedViewports();
-      views.forEach((view, index) => {
-        if (isVisible(view, canvas)) this.strokeFrame(index === 3 ? view.old : view);
-      });
-      // In simple mode no read-out stands below the views.
-      const lowest = simplemode ? height - 2 : undefined;
-      writeLabels(context, labelSlices(views, canvas, this.slices, fontsize, lowest));
+      this.drawViewFrames();
       this.drawReadout(volume);
     }
     // It stands in the part that was cleared.
     viewer.drawcolorscale();
+  }
+
+  private drawViewFrames(): void {
+    const { viewer, layout } = this;
+    const { context, canvas } = layout;
+    context.font = `${this.getFontSize()}px Arial`;
+    context.fillStyle = viewer.internal.simplemode ? "#884400" : "#cc6600";
+    context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
+    context.lineWidth = 1;
+    viewer.getPlacedViewports().forEach((view, index) => {
+      if (isVisible(view, canvas)) this.strokeFrame(index === 3 ? view.old : view);
+    });
+    writeLabels(context, this.getLabels());
+  }
+
+  /** Draws only where a name changes: pages have drawings of their own on the canvas. */
+  private renameSlices(slices: SliceNames[]): void {
+    const { context, canvas } = this.layout;
+    const before = this.getLabels();
+    this.slices = slices;
+    if (!this.viewer.internal.showdecorations) return;
+    const fontsize = this.getFontSize();
+    context.save();
+    context.font = `${fontsize}px Arial`;
+    context.beginPath();
+    this.getLabels().forEach(({ text, x, y }, i) => {
+      if (text === before[i]?.text) return;
+      const texts = [text, before[i]?.text ?? ""];
+      const width = Math.max(...texts.map((name) => context.measureText(name).width));
+      context.rect(
+        Math.floor(x) - 1,
+        Math.floor(y - fontsize),
+        Math.ceil(width) + 3,
+        1.5 * fontsize,
+      );
+    });
+    context.clip();
+    context.clearRect(0, 0, canvas.width, canvas.height);
+    this.drawViewFrames();
+    context.restore();
   }
 
   /** Along the inner edge of a view: a line beyond it would belong to the colour scale's strip. */
