@@ -93,43 +93,58 @@ test("saving in a page is a download, packed under a .gz name", async () => {
   expect(gunzipSync(await save("a.nii.gz")).equals(plain)).toBe(true);
 });
 
-test("images of more than 2 GB are saved, and opened, when the server is gone", async () => {
-  const download = page.waitForEvent("download");
-  await page.evaluate(async (url) => await import(url), genericioUrl);
+test("an image longer than browsers take at once is saved, and opened, when the server is gone", async () => {
+  const { page } = await openPage(browser);
+  await page.evaluate((url) => import(url), genericioUrl);
+  // Later there would be no server to load it from.
+  await expect.poll(() => page.workers().length).toBe(1);
+  const save = async (size: number) => {
+    const writing = page.evaluate(
+      async ({ genericioUrl, size }) => {
+        const genericio: typeof Genericio = await import(genericioUrl);
+        const voxels = new Uint8Array(size - 4);
+        // Noise, so that the packed file is large enough to go to the worker again.
+        for (let i = 0; i < 2 ** 21 && i < size - 5; i++) voxels[i] = 256 * Math.random();
+        voxels[size - 5] = 7;
+        await genericio.write("long.nii.gz", [Uint8Array.of(1, 2, 3, 4), voxels], true);
+      },
+      { genericioUrl, size },
+    );
+    const [download] = await Promise.all([page.waitForEvent("download"), writing]);
+    return readFileSync(await download.path());
+  };
+  // What the worker consists of may still be on its way.
+  await save(1000);
   await page.context().setOffline(true);
-  const size = 2 ** 31 + 1000;
-  await page.evaluate(
-    async ({ genericioUrl, size }) => {
-      const genericio: typeof Genericio = await import(genericioUrl);
-      const voxels = new Uint8Array(size - 4);
-      voxels[size - 5] = 7;
-      await genericio.write("long.nii.gz", [Uint8Array.of(1, 2, 3, 4), voxels], true);
-    },
-    { genericioUrl, size },
-  );
-  const file = await (await download).path();
-  // Only its end, which says how long it is.
-  const saved = readFileSync(file);
-  expect(saved.readUInt32LE(saved.length - 4)).toBe(size);
+
+  // Browsers refuse more than 2 GB in one piece. A lower limit shows the same in a second.
+  const limit = 2 ** 25;
+  await page.evaluate((limit) => {
+    globalThis.Blob = class extends Blob {
+      constructor(parts: BlobPart[] = [], options?: BlobPropertyBag) {
+        if (parts.some((part) => ArrayBuffer.isView(part) && part.byteLength > limit)) {
+          throw new RangeError("The size exceeds the supported range.");
+        }
+        super(parts, options);
+      }
+    };
+  }, limit);
+  const size = 2 * limit + 1000;
+  const saved = await save(size);
   const ends = await page.evaluate(
-    async ({ genericioUrl, packed, size }) => {
+    async ({ genericioUrl, packed }) => {
       const genericio: typeof Genericio = await import(genericioUrl);
       const bytes = Uint8Array.from(atob(packed), (letter) => letter.charCodeAt(0));
       const opened = await genericio.open(new File([bytes], "long.nii.gz"));
       const start = await opened.read(4);
-      const piece = new Uint8Array(2 ** 24);
-      let end = 0;
-      for (let left = size - 4; left > 0; left -= piece.length) {
-        const count = await opened.readInto(piece);
-        end = piece[count - 1];
-      }
+      const rest = await opened.readRest();
       await opened.close();
-      return [...start, end];
+      return [...start, rest.length, rest.at(-1)];
     },
-    { genericioUrl, packed: saved.toString("base64"), size },
+    { genericioUrl, packed: saved.toString("base64") },
   );
-  expect(ends).toEqual([1, 2, 3, 4, 7]);
-  await page.context().setOffline(false);
+  expect(ends).toEqual([1, 2, 3, 4, size - 4, 7]);
+  await page.close();
 });
 
 test("the page's images lie beside it", async () => {

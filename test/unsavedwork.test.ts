@@ -72,7 +72,8 @@ test("a result that is in no file is lost only to those who agree", async () => 
   await expect.poll(() => asksBeforeClosing(page)).toBe(false);
 
   await press(page, "Smooth Image", "Smooth");
-  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => shownIn(page)).not.toBe("report.html");
+  expect(await asksBeforeClosing(page)).toBe(true);
   await dropFiles(page, [scan]);
   await answer("Go on without saving");
   await expect.poll(() => shownIn(page)).toBe("patient.nii.gz");
