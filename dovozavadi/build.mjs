@@ -30,11 +30,16 @@ function isCurrent(files) {
   return Math.min(...ages) > newestSource();
 }
 
+/** Everything that the files of `entries/` export can be called from outside. */
 async function compile() {
   const { default: asc } = await import("assemblyscript/asc");
   const output = { binary: new Uint8Array() };
+  const families = readdirSync(join(here, "assembly/entries"));
   const { error, stderr } = await asc.main(
-    ["--config", "asconfig.json", "--baseDir", here, "--outFile", "library.wasm"],
+    [
+      ...families.map((name) => `assembly/entries/${name}`),
+      ...["--config", "asconfig.json", "--baseDir", here, "--outFile", "library.wasm"],
+    ],
     { writeFile: (_name, contents) => void (output.binary = contents) },
   );
   if (error) throw new Error(`${stderr}`);

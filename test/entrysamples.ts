@@ -10,7 +10,8 @@ import {
 import { QivWebBaseTransformation } from "../src/dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../src/dataobjects/qivweb_matrix.js";
-import * as wrapper from "../src/wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper as wrapper } from "../src/wasm/dovozavadi_wrapper.js";
+import type { entries } from "../src/wasm/entries.js";
 
 type Voxel = (i: number, j: number, k: number, frame: number) => number;
 
@@ -109,10 +110,7 @@ const takesMiddleTo = (x: number, y: number, z: number) => (numbers: number[]) =
 const highPass = { type: "high", cutoff: 0.1, samplerate: 1 };
 const registration = { levels: 2, iterations: 10, resolution: 1, metric: 3, normalize: true };
 
-export type EntryName = Exclude<
-  keyof typeof wrapper,
-  "initialize" | "reinitialize" | "get_module" | "get_date"
->;
+export type EntryName = keyof typeof entries;
 
 const samples: Record<EntryName, Sample> = {
   parseMatlabV6WASM: {

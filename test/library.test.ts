@@ -22,7 +22,7 @@ describe("the processing library in a page", () => {
     const { page, errors } = await openPage(browser);
     await page.addScriptTag({ url: pageUrl(`wasm/${pack}.js`) });
     const result = await page.evaluate(async (urls) => {
-      const wrapper = await import(urls.wrapper);
+      const { dovozavadi_wrapper: wrapper } = await import(urls.wrapper);
       const library = await wrapper.initialize();
       return { date: library.qivdate, plugin: wrapper.uses_gpl() };
     }, modules);
@@ -37,7 +37,7 @@ describe("the processing library in a page", () => {
     const { page } = await openPage(browser);
     await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
     const { faults, messages } = await page.evaluate(async (urls) => {
-      const wrapper = await import(urls.wrapper);
+      const { dovozavadi_wrapper: wrapper } = await import(urls.wrapper);
       const library = await wrapper.initialize();
       const { entryNames, findAccepted, findFault } = await import(urls.samples);
       // A page has no files: the log stays in its memory.
@@ -58,9 +58,9 @@ describe("the processing library in a page", () => {
         contentType: "text/html",
         body: `<!doctype html><script src="wasm/dovozavadi_wasm.js"></script>
           <script type="module">
-            import { initialize } from "${modules.wrapper}";
+            import { dovozavadi_wrapper } from "${modules.wrapper}";
             window.steps = [document.readyState];
-            window.started = initialize().then(() => steps.push("started"));
+            window.started = dovozavadi_wrapper.initialize().then(() => steps.push("started"));
             window.onload = () => steps.push("loaded");
           </script>`,
       }),
@@ -82,7 +82,7 @@ describe("the processing library in a page", () => {
       const pack = globalThis.qivarawasmpack!;
       const handedOver = { ...pack, binary: fromzbase64(pack.binary) };
       globalThis.qivarawasmpack = undefined;
-      const wrapper = await import(urls.wrapper);
+      const { dovozavadi_wrapper: wrapper } = await import(urls.wrapper);
       await wrapper.initialize(handedOver);
       return wrapper.test_wasm();
     }, modules);
@@ -92,7 +92,7 @@ describe("the processing library in a page", () => {
   it("stays failed when there was nothing to start", async () => {
     const { page } = await openPage(browser);
     const messages = await page.evaluate(async (urls) => {
-      const wrapper = await import(urls.wrapper);
+      const { dovozavadi_wrapper: wrapper } = await import(urls.wrapper);
       const start = wrapper.initialize({ date: "", filename: "", initialize() {} });
       const message = (promise: Promise<unknown>) => promise.catch((error) => error.message);
       return [await message(start), await message(wrapper.initialize()), wrapper.get_module()];

@@ -1,4 +1,4 @@
-/** Every module, under its key in `moduleindex`. */
+/** Every module, under the name by which menus, jobs and scripts find it. */
 export { ApproximateFieldModule as approximatefield } from "./registration/approximatefield.js";
 export { BackProjectImageModule as backprojectimage } from "./geometry/backprojectimage.js";
 export { BidsModule as bidsconversion } from "./import/qiv_bidsmodule.js";

@@ -7,7 +7,7 @@ import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import { callForRows, callInGroups, callOnSomeVoxels, cropEachVolume } from "./framegroups.js";
-import * as wrapper from "./dovozavadi_wrapper.js";
+import { dovozavadi_wrapper as wrapper } from "./dovozavadi_wrapper.js";
 
 function image(): QivWebImage {
   const result = new QivWebImage();

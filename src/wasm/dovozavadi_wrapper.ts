@@ -1,13 +1,11 @@
-/**
- * The one door to the processing library: its start, and a function for each of its entries. The
- * parameters of the entries and their defaults are told in dovozavadi/ENTRIES.md.
- */
+/** The one door to the processing library: its start, and a function for each of its entries. */
 import { buildSettings } from "../core/buildsettings.js";
 import type { LibraryModule } from "../core/types.js";
 import { refineSpacing } from "../dataobjects/imageorientation.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
-import { callEntry, type EntryDescription, type EntryFunction } from "./entrycall.js";
+import { entries, type Entry } from "./entries.js";
+import { callEntry, type EntryFunction } from "./entrycall.js";
 import {
   callForRows,
   callInGroups,
@@ -38,13 +36,13 @@ async function start(pack?: LibraryPack | null): Promise<LibraryModule> {
 }
 
 /** Starts the library once; everybody gets the same start, also when it fails. */
-export function initialize(pack?: LibraryPack | null): Promise<LibraryModule> {
+function initialize(pack?: LibraryPack | null): Promise<LibraryModule> {
   pendingStart ||= start(pack);
   return pendingStart;
 }
 
 /** Starts over with a new library and new memory. */
-export function reinitialize(): Promise<LibraryModule> {
+function reinitialize(): Promise<LibraryModule> {
   if (library) {
     library.call("delete_all_memory");
     library = 0;
@@ -54,173 +52,35 @@ export function reinitialize(): Promise<LibraryModule> {
 }
 
 /** The started library, else 0. */
-export function get_module(): LibraryModule | 0 {
+function get_module(): LibraryModule | 0 {
   return library;
 }
 
 /** The version that results are signed with. */
-export function get_date(): string {
+function get_date(): string {
   return "03/20/2019";
 }
-
-const imageToImage = ["qivImage", "qivImage", "ParamObj", "debug"] as const;
-
-/** What each entry gives, and then what it takes. */
-const entries = {
-  parseMatlabV6WASM: ["Matrix", "Vector", "ParamObj", "debug"],
-  parseMatrixTextFileWASM: ["Matrix", "String", "debug"],
-  createMatrixTextFileWASM: ["String", "Matrix", "String", "Int", "debug"],
-  parseComboTransformTextFileWASM: ["qivComboTransformation", "String", "debug"],
-  createComboTransformationTextFileWASM: ["String", "qivComboTransformation", "debug"],
-  niftiMat44ToQuaternionWASM: ["Matrix", "Matrix", "debug"],
-  extractImageFrameWASM: imageToImage,
-  extractImageSliceWASM: imageToImage,
-  normalizeImageWASM: imageToImage,
-  thresholdImageWASM: imageToImage,
-  shiftScaleImageWASM: imageToImage,
-  clusterThresholdImageWASM: imageToImage,
-  gaussianSmoothImageWASM: imageToImage,
-  gradientImageWASM: imageToImage,
-  resliceImageWASM: ["qivImage", "qivImage", "qivTransformation", "ParamObj", "debug"],
-  cropImageWASM: imageToImage,
-  flipImageWASM: imageToImage,
-  blankImageWASM: imageToImage,
-  resampleImageWASM: imageToImage,
-  prepareImageForRegistrationWASM: imageToImage,
-  computeDisplacementFieldWASM: ["qivImage", "qivTransformation", "ParamObj", "debug"],
-  sliceBiasFieldCorrectImageWASM: imageToImage,
-  morphologyOperationWASM: imageToImage,
-  seedConnectivityWASM: imageToImage,
-  computeGLMWASM: ["qivImage", "qivImage", "qivImage_opt", "Matrix", "ParamObj", "debug"],
-  computeROIWASM: ["Matrix", "qivImage", "qivImage", "debug"],
-  butterworthFilterWASM: ["Matrix", "Matrix", "ParamObj", "debug"],
-  butterworthFilterImageWASM: imageToImage,
-  computeCorrelationMatrixWASM: ["Matrix", "Matrix", "Vector_opt", "ParamObj", "debug"],
-  weightedRegressOutWASM: ["Matrix", "Matrix", "Matrix", "Vector_opt", "debug"],
-  weightedRegressGlobalSignalWASM: ["Matrix", "Matrix", "Vector_opt", "debug"],
-  addGridToImageWASM: imageToImage,
-  projectImageWASM: ["qivImage", "qivImage", "qivImage_opt", "ParamObj", "debug"],
-  backProjectImageWASM: ["qivImage", "qivImage", "qivImage", "ParamObj", "debug"],
-  test_wasm: ["Int", "message"],
-  redirect_stdout: ["Int", "String", "message"],
-  test_matrix4x4: ["Float", "qivLinearTransformation", "debug"],
-  test_create_4x4matrix: [
-    "qivLinearTransformation",
-    "qivImage",
-    "qivImage",
-    "Vector",
-    "ParamObj",
-    "debug",
-  ],
-  test_eigenUtils: ["Int", "qivLinearTransformation", "Vector", "debug"],
-  test_matlabParse: ["Float", "Vector", "Matrix", "String", "debug"],
-  test_bendingEnergy: ["Int", "qivComboTransformation", "debug"],
-  test_PTZConversions: ["Int", "debug"],
-  test_eigenUtilOperations: ["Int", "debug"],
-  test_mirrorComboTransformTextFileWASM: ["String", "String", "debug"],
-  test_compute_histo_metric: [
-    "Matrix",
-    "qivImage",
-    "qivImage",
-    "qivImage_opt",
-    "qivImage_opt",
-    "Int",
-    "ParamObj",
-    "Int",
-    "debug",
-  ],
-  uses_gpl: ["Int", "message"],
-  runLinearRegistrationWASM: [
-    "qivLinearTransformation",
-    "qivImage",
-    "qivImage",
-    "qivLinearTransformation_opt",
-    "ParamObj",
-    "debug",
-  ],
-  runNonLinearRegistrationWASM: [
-    "qivComboTransformation",
-    "qivImage",
-    "qivImage",
-    "qivLinearTransformation_opt",
-    "ParamObj",
-    "debug",
-  ],
-  approximateDisplacementFieldWASM: [
-    "qivGridTransformation",
-    "qivImage",
-    "qivGridTransformation",
-    "ParamObj",
-    "debug",
-  ],
-  approximateDisplacementFieldWASM2: ["qivGridTransformation", "qivImage", "ParamObj", "debug"],
-  segmentImageWASM: imageToImage,
-  regularizeObjectmapWASM: imageToImage,
-  test_optimizer: ["Int", "Int", "message"],
-  computeDTITensorFitWASM: [
-    "qivImage",
-    "qivImage",
-    "qivImage",
-    "qivImage_opt",
-    "Matrix",
-    "ParamObj",
-    "debug",
-  ],
-  computeTensorEigenSystemWASM: ["qivImage", "qivImage", "qivImage_opt", "debug"],
-  computeDTITensorInvariantsWASM: ["qivImage", "qivImage", "qivImage_opt", "ParamObj", "debug"],
-  computeDTIColorMapImageWASM: [
-    "qivImage",
-    "qivImage",
-    "qivImage_opt",
-    "qivImage_opt",
-    "ParamObj",
-    "debug",
-  ],
-} as const satisfies Record<string, EntryDescription>;
-
-/** Entries that treat every volume of a series alike and by itself. */
-const volumewise = new Set([
-  "blankImageWASM",
-  "flipImageWASM",
-  "gaussianSmoothImageWASM",
-  "gradientImageWASM",
-  "resampleImageWASM",
-  "resliceImageWASM",
-  "shiftScaleImageWASM",
-  "thresholdImageWASM",
-]);
-
-/** Entries that work on the volume that the parameters name, and on no other. */
-const oneVolume = new Set([
-  "clusterThresholdImageWASM",
-  "extractImageFrameWASM",
-  "extractImageSliceWASM",
-  "segmentImageWASM",
-]);
-
-/** Entries that make the grid of their result out of the one that they are given. */
-const regridding = new Set(["cropImageWASM", "resampleImageWASM"]);
 
 /** Works on parts of a series that would fill the library's memory; null where that can't be done. */
 function callInParts(
   library: LibraryModule,
-  name: string,
+  treatment: Entry["series"],
   series: QivWebImage,
   others: unknown[],
   callWith: (...inputs: unknown[]) => unknown,
 ): unknown {
   const callOn = (address: number) => callWith(address, ...others);
-  if (volumewise.has(name))
-    return callInGroups(library, series, callOn as (address: number) => QivWebImage);
-  switch (name) {
-    case "cropImageWASM": {
+  switch (treatment) {
+    case "volumewise":
+      return callInGroups(library, series, callOn as (address: number) => QivWebImage);
+    case "cropped": {
       const [parameters, debug] = others;
       const crop = (address: number, part: object) => callWith(address, part, debug) as QivWebImage;
       return cropEachVolume(library, series, parameters ?? {}, crop);
     }
-    case "computeROIWASM":
+    case "framewise":
       return callForRows(library, series, callOn as (address: number) => QivWebMatrix);
-    case "computeGLMWASM": {
+    case "voxelwise": {
       const [mask, ...model] = others;
       const fit = (...parts: [number, number]) => callWith(...parts, ...model) as QivWebImage;
       return callOnSomeVoxels(library, series, mask instanceof QivWebImage ? mask : 0, fit);
@@ -230,10 +90,10 @@ function callInParts(
   }
 }
 
-function call(name: string, description: EntryDescription, inputs: unknown[]): unknown {
-  const result = callWithinMemory(name, description, inputs);
+function call(name: string, entry: Entry, inputs: unknown[]): unknown {
+  const result = callWithinMemory(name, entry, inputs);
   const [input] = inputs;
-  if (regridding.has(name) && result instanceof QivWebImage && input instanceof QivWebImage) {
+  if (entry.makesGrid && result instanceof QivWebImage && input instanceof QivWebImage) {
     // The library knows the size of the input's voxels as the record rounds it.
     refineSpacing(result.internal, input.internal);
   }
@@ -241,13 +101,13 @@ function call(name: string, description: EntryDescription, inputs: unknown[]): u
 }
 
 /** A series that would fill the library's memory goes through it in parts. */
-function callWithinMemory(name: string, description: EntryDescription, inputs: unknown[]): unknown {
+function callWithinMemory(name: string, entry: Entry, inputs: unknown[]): unknown {
   if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
   const started = library;
-  const callWith = (...given: unknown[]) => callEntry(started, name, description, given);
+  const callWith = (...given: unknown[]) => callEntry(started, name, entry.signature, given);
   const [series, ...others] = inputs;
   if (series instanceof QivWebImage && isSeries(series)) {
-    if (oneVolume.has(name))
+    if (entry.series === "oneVolume")
       return callOnOneVolume(
         started,
         series,
@@ -255,7 +115,7 @@ function callWithinMemory(name: string, description: EntryDescription, inputs: u
         (address) => callWith(address, ...others) as QivWebImage,
       );
     const joined = isTooLongForOneCall(series)
-      ? callInParts(started, name, series, others, callWith)
+      ? callInParts(started, entry.series, series, others, callWith)
       : null;
     if (joined !== null) return joined;
   }
@@ -263,70 +123,20 @@ function callWithinMemory(name: string, description: EntryDescription, inputs: u
 }
 
 type EntryFunctions = {
-  [Name in keyof typeof entries]: EntryFunction<(typeof entries)[Name]>;
+  [Name in keyof typeof entries]: EntryFunction<(typeof entries)[Name]["signature"]>;
 };
 
-export const {
-  parseMatlabV6WASM,
-  parseMatrixTextFileWASM,
-  createMatrixTextFileWASM,
-  parseComboTransformTextFileWASM,
-  createComboTransformationTextFileWASM,
-  niftiMat44ToQuaternionWASM,
-  extractImageFrameWASM,
-  extractImageSliceWASM,
-  normalizeImageWASM,
-  thresholdImageWASM,
-  shiftScaleImageWASM,
-  clusterThresholdImageWASM,
-  gaussianSmoothImageWASM,
-  gradientImageWASM,
-  resliceImageWASM,
-  cropImageWASM,
-  flipImageWASM,
-  blankImageWASM,
-  resampleImageWASM,
-  prepareImageForRegistrationWASM,
-  computeDisplacementFieldWASM,
-  sliceBiasFieldCorrectImageWASM,
-  morphologyOperationWASM,
-  seedConnectivityWASM,
-  computeGLMWASM,
-  computeROIWASM,
-  butterworthFilterWASM,
-  butterworthFilterImageWASM,
-  computeCorrelationMatrixWASM,
-  weightedRegressOutWASM,
-  weightedRegressGlobalSignalWASM,
-  addGridToImageWASM,
-  projectImageWASM,
-  backProjectImageWASM,
-  test_wasm,
-  redirect_stdout,
-  test_matrix4x4,
-  test_create_4x4matrix,
-  test_eigenUtils,
-  test_matlabParse,
-  test_bendingEnergy,
-  test_PTZConversions,
-  test_eigenUtilOperations,
-  test_mirrorComboTransformTextFileWASM,
-  test_compute_histo_metric,
-  uses_gpl,
-  runLinearRegistrationWASM,
-  runNonLinearRegistrationWASM,
-  approximateDisplacementFieldWASM,
-  approximateDisplacementFieldWASM2,
-  segmentImageWASM,
-  regularizeObjectmapWASM,
-  test_optimizer,
-  computeDTITensorFitWASM,
-  computeTensorEigenSystemWASM,
-  computeDTITensorInvariantsWASM,
-  computeDTIColorMapImageWASM,
-} = Object.fromEntries(
-  Object.entries(entries).map(([name, description]) => [
+const entryFunctions = Object.fromEntries(
+  Object.entries(entries).map(([name, entry]) => [
     name,
-    (...inputs: unknown[]) => call(name, description, inputs),
+    (...inputs: unknown[]) => call(name, entry, inputs),
   ]),
 ) as EntryFunctions;
+
+export const dovozavadi_wrapper = {
+  initialize,
+  reinitialize,
+  get_module,
+  get_date,
+  ...entryFunctions,
+};

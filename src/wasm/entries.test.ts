@@ -2,7 +2,7 @@ import { beforeAll, describe, expect, it } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import { entryNames, findAccepted, findFault } from "../../test/entrysamples.js";
 import type { LibraryModule } from "../core/types.js";
-import * as wrapper from "./dovozavadi_wrapper.js";
+import { dovozavadi_wrapper as wrapper } from "./dovozavadi_wrapper.js";
 
 describe("the entries of the processing library", () => {
   let library: LibraryModule;

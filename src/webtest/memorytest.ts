@@ -2,7 +2,7 @@
 import { html } from "lit-html";
 import * as webutil from "../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
-import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper } from "../wasm/dovozavadi_wrapper.js";
 import { deserializeAndDeleteObject, serializeObject } from "../wasm/qiv_wrapperutils.js";
 import { disableServer, getDataFolder, startReport } from "./moduletests.js";
 

@@ -5,7 +5,7 @@ import * as userpreferences from "../core/qivweb_userpreferences.js";
 import { reasonText } from "../core/reasontext.js";
 import * as webfileutil from "../coreweb/qiv_webfileutil.js";
 import * as webutil from "../coreweb/qiv_webutil.js";
-import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper } from "../wasm/dovozavadi_wrapper.js";
 import { qivdate } from "../wasm/qivdate.js";
 import type { WebWorkerController } from "../webcomponents/processing/qivweb_webworkercontroller.js";
 import { readCommand, type ModuleCase } from "./casetext.js";

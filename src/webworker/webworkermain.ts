@@ -9,7 +9,7 @@ import {
 } from "../modules/background/webworkermoduleutil.js";
 import { WorkerPool } from "../modules/background/workerpool.js";
 import { setTaskRunner } from "../modules/framework/tasks.js";
-import * as dovozavadi_wrapper from "../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper } from "../wasm/dovozavadi_wrapper.js";
 
 const send = (message: WorkerMessage, options?: StructuredSerializeOptions) =>
   postMessage(message, options);

@@ -3,6 +3,8 @@ import { COLLECTION, COMBO, GRID, IMAGE, MATRIX, VECTOR } from "../base/block";
 import { allocate, release, releaseAll } from "../base/memory";
 import { readText } from "../base/text";
 
+export { countBlocks, countBytes } from "../base/memory";
+
 /** The loader opens the file, or refuses. */
 declare function openLog(name: string): bool;
 

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { buildSettings } from "../../core/buildsettings.js";
 import { qivdate } from "../../wasm/qivdate.js";
-import * as dovozavadi from "../../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper as dovozavadi } from "../../wasm/dovozavadi_wrapper.js";
 import type { Content } from "./content.js";
 import { alertDialog } from "./questions.js";
 

@@ -3,7 +3,7 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import type { JsonValue } from "../../core/types.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
-import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import * as baseutils from "./baseutils.js";
 import type { ModuleDescription, ParameterItem } from "./description.js";
 import { derivedName } from "./derivedname.js";

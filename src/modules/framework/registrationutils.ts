@@ -1,7 +1,7 @@
 /** What modules that register two images share. */
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import type { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { getDebugParam } from "./descriptionitems.js";
 import type { InputItem, OutputItem, ParameterItem } from "./description.js";
 

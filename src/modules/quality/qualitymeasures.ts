@@ -6,7 +6,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
-import * as library from "../../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper as library } from "../../wasm/dovozavadi_wrapper.js";
 import {
   BaseModule,
   type ModuleDescription,

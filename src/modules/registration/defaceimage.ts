@@ -1,6 +1,6 @@
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import {
   BaseModule,
   type ModuleDescription,

@@ -9,7 +9,7 @@ import * as transformationutil from "../../dataobjects/qiv_transformationutil.js
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
-import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import type { NamedObjects, ParameterValues } from "../framework/basemodule.js";
 import * as moduleindex from "../moduleindex.js";
 

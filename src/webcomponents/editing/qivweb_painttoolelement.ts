@@ -12,8 +12,8 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
-import * as moduleindex from "../../modules/moduleindex.js";
-import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import { getModule, type ModuleKey } from "../../modules/moduleindex.js";
+import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { PaintTool } from "../viewer/pagetools.js";
@@ -43,19 +43,19 @@ const defaultName = "objectmap.nii.gz";
 
 interface ModuleEntry {
   text: string;
-  module: string;
+  module: ModuleKey;
   /** Fields of the module itself. */
   settings?: object;
 }
 
 /** What else changes objectmaps, where the library can do it; null stands for a line. */
 const pluginModules: (ModuleEntry | null)[] = [
-  { text: "Deface Head Image", module: "defaceImage", settings: { outputmask: true } },
+  { text: "Deface Head Image", module: "defaceimage", settings: { outputmask: true } },
   null,
-  { text: "Morphology Operations", module: "morphologyFilter" },
-  { text: "Regularize Objectmap", module: "regularizeObjectmap" },
+  { text: "Morphology Operations", module: "morphologyfilter" },
+  { text: "Regularize Objectmap", module: "regularizeobjectmap" },
   null,
-  { text: "Mask Image", module: "maskImage" },
+  { text: "Mask Image", module: "maskimage" },
 ];
 
 /** A file, or the first one of the input that tells of a choice. */
@@ -371,7 +371,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     this.ownsOverlay = true;
     this.takeOverlay();
     if (!this.algocontroller) return;
-    this.addModule(menu, { text: "Create Objectmap", module: "binaryThresholdImage" });
+    this.addModule(menu, { text: "Create Objectmap", module: "binarythresholdimage" });
     await dovozavadi_wrapper.initialize();
     if (!dovozavadi_wrapper.uses_gpl()) return;
     for (const entry of pluginModules) {
@@ -380,9 +380,8 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     }
   }
 
-  private addModule(menu: HTMLElement, { text, module: name, settings }: ModuleEntry): void {
-    if (!moduleindex.getModuleNames().includes(name.toLowerCase())) return;
-    const module = moduleindex.getModule(name)!;
+  private addModule(menu: HTMLElement, { text, module: key, settings }: ModuleEntry): void {
+    const module = getModule(key)!;
     Object.assign(module, settings);
     const options = { name: text, numViewers: 0, dual: false };
     const panel = createCustom(this.layoutcontroller, this.algocontroller!, module, options);

@@ -1,9 +1,9 @@
 /** Which modules the menus offer, and in what order. */
+import type { ModuleKey } from "../../modules/moduleindex.js";
 
 export interface ModuleEntry {
   text: string;
-  /** As `getModule` takes it. */
-  module: string;
+  module: ModuleKey;
   /** Comes with the plug-in of the processing library only. */
   isPlugin?: boolean;
   /** A line parts the entry from those that follow. */
@@ -11,44 +11,44 @@ export interface ModuleEntry {
 }
 
 export const imageProcessing: ModuleEntry[] = [
-  { text: "Smooth Image", module: "smoothImage" },
-  { text: "Normalize Image", module: "normalizeImage" },
-  { text: "Threshold Image", module: "thresholdImage" },
-  { text: "Cluster Threshold", module: "clusterThreshold" },
-  { text: "Correct Bias Field", module: "sliceBiasCorrect", isEnd: true },
-  { text: "Resample Image", module: "resampleImage" },
-  { text: "Shift+Scale(+Cast) Image", module: "shiftScaleImage" },
-  { text: "Reorient Image", module: "reorientImage" },
-  { text: "Flip Image", module: "flipImage" },
-  { text: "Crop Image", module: "cropImage" },
-  { text: "Blank Image", module: "blankImage" },
-  { text: "Extract Frame", module: "extractFrame", isEnd: true },
-  { text: "Combine Images", module: "combineImages" },
-  { text: "Process 4D Image", module: "process4DImage", isEnd: true },
+  { text: "Smooth Image", module: "smoothimage" },
+  { text: "Normalize Image", module: "normalizeimage" },
+  { text: "Threshold Image", module: "thresholdimage" },
+  { text: "Cluster Threshold", module: "clusterthreshold" },
+  { text: "Correct Bias Field", module: "slicebiascorrect", isEnd: true },
+  { text: "Resample Image", module: "resampleimage" },
+  { text: "Shift+Scale(+Cast) Image", module: "shiftscaleimage" },
+  { text: "Reorient Image", module: "reorientimage" },
+  { text: "Flip Image", module: "flipimage" },
+  { text: "Crop Image", module: "cropimage" },
+  { text: "Blank Image", module: "blankimage" },
+  { text: "Extract Frame", module: "extractframe", isEnd: true },
+  { text: "Combine Images", module: "combineimages" },
+  { text: "Process 4D Image", module: "process4dimage", isEnd: true },
 ];
 
 export const segmentation: ModuleEntry[] = [
-  { text: "Create Mask", module: "binaryThresholdImage" },
-  { text: "Morphology Filter", module: "morphologyFilter" },
-  { text: "Segment Image", module: "segmentImage", isPlugin: true, isEnd: true },
-  { text: "Deface Head Image", module: "defaceImage", isPlugin: true, isEnd: true },
-  { text: "Regularize Objectmap", module: "regularizeObjectmap", isEnd: true },
-  { text: "Mask Image", module: "maskImage" },
+  { text: "Create Mask", module: "binarythresholdimage" },
+  { text: "Morphology Filter", module: "morphologyfilter" },
+  { text: "Segment Image", module: "segmentimage", isPlugin: true, isEnd: true },
+  { text: "Deface Head Image", module: "defaceimage", isPlugin: true, isEnd: true },
+  { text: "Regularize Objectmap", module: "regularizeobjectmap", isEnd: true },
+  { text: "Mask Image", module: "maskimage" },
 ];
 
 export const registration: ModuleEntry[] = [
-  { text: "Reslice Image", module: "resliceImage", isEnd: true },
-  { text: "Manual Registration", module: "manualRegistration", isEnd: true },
-  { text: "Linear Registration", module: "linearRegistration", isPlugin: true },
-  { text: "Non Linear Registration", module: "nonlinearRegistration", isPlugin: true, isEnd: true },
-  { text: "Project Image", module: "projectImage" },
-  { text: "Back-Project Image", module: "backProjectImage", isEnd: true },
-  { text: "Motion Correction", module: "motionCorrection", isPlugin: true },
+  { text: "Reslice Image", module: "resliceimage", isEnd: true },
+  { text: "Manual Registration", module: "manualregistration", isEnd: true },
+  { text: "Linear Registration", module: "linearregistration", isPlugin: true },
+  { text: "Non Linear Registration", module: "nonlinearregistration", isPlugin: true, isEnd: true },
+  { text: "Project Image", module: "projectimage" },
+  { text: "Back-Project Image", module: "backprojectimage", isEnd: true },
+  { text: "Motion Correction", module: "motioncorrection", isPlugin: true },
 ];
 
 /** For those who set the preference `internal`. */
 export const internal: ModuleEntry[] = [
-  { text: "Quality Measures", module: "qualityMeasures" },
-  { text: "Change Header Spacing", module: "changeImageSpacing" },
-  { text: "Fix Zebra Fish Images", module: "preprocessOptical" },
+  { text: "Quality Measures", module: "qualitymeasures" },
+  { text: "Change Header Spacing", module: "changeimagespacing" },
+  { text: "Fix Zebra Fish Images", module: "preprocessoptical" },
 ];

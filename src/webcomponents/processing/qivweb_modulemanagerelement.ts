@@ -8,8 +8,8 @@ import {
 } from "../../coreweb/qivweb_custommodule.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { BaseModule } from "../../modules/framework/basemodule.js";
-import * as moduleindex from "../../modules/moduleindex.js";
-import * as dovozavadi_wrapper from "../../wasm/dovozavadi_wrapper.js";
+import { getModule } from "../../modules/moduleindex.js";
+import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { findPartner } from "../page/partners.js";
 import type { ModuleManager } from "../viewer/pagetools.js";
 import {
@@ -116,16 +116,13 @@ export class ModuleManagerElement
     );
   }
 
-  /** Leaves out what this version or its library can't do, and a line at the end. */
+  /** Leaves out what the library can't do, and a line at the end. */
   private addEntries(entries: ModuleEntry[], index: number, options: CustomModuleOptions): void {
-    const built = moduleindex.getModuleNames();
     const hasPlugin = Boolean(dovozavadi_wrapper.uses_gpl());
-    const offered = entries.filter(
-      ({ module, isPlugin }) => built.includes(module.toLowerCase()) && (hasPlugin || !isPlugin),
-    );
+    const offered = entries.filter(({ isPlugin }) => hasPlugin || !isPlugin);
     for (const { text, module, isEnd } of offered) {
       const separator = isEnd === true && text !== offered.at(-1)!.text;
-      this.createModule(text, index, separator, moduleindex.getModule(module)!, options);
+      this.createModule(text, index, separator, getModule(module)!, options);
     }
   }
 
