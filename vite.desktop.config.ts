@@ -1,4 +1,4 @@
-import { cpSync, existsSync } from "node:fs";
+import { cpSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
 
@@ -30,8 +30,7 @@ export default defineConfig({
         for (const name of ["testdata", "webtestdata", "examplemodel"])
           cpSync(join(here, "test", name), join(dir!, "test", name), { recursive: true });
         // Programs of others, one for each system, which convert DICOM files.
-        const converters = join(here, "dcm2nii_binaries");
-        if (!existsSync(converters)) return;
+        const converters = join(here, "internal/dcm2nii_binaries");
         cpSync(converters, join(dir!, "dcm2nii_binaries"), { recursive: true });
       },
     },

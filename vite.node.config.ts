@@ -15,6 +15,8 @@ export default defineConfig({
       writeBundle({ dir }) {
         cpSync(join(here, "src/images"), join(dir!, "images"), { recursive: true });
         cpSync(join(here, "build/wasm/dovozavadi.wasm"), join(dir!, "dovozavadi.wasm"));
+        const converters = join(here, "internal/dcm2nii_binaries");
+        cpSync(converters, join(dir!, "dcm2nii_binaries"), { recursive: true });
       },
     },
   ],

@@ -40,6 +40,8 @@ interface Row<Node> {
   node: Node;
   ancestors: Node[];
   siblings: Node[];
+  /** Among the siblings, from 0. */
+  position: number;
 }
 
 type DropPlace = "before" | "into" | "after";
@@ -108,8 +110,8 @@ export class TreeView<Node extends TreeNode<Node>> {
   }
 
   private listRows(siblings: Node[], ancestors: Node[] = []): Row<Node>[] {
-    return siblings.flatMap((node) => [
-      { node, ancestors, siblings },
+    return siblings.flatMap((node, position) => [
+      { node, ancestors, siblings, position },
       ...(this.openNodes.has(node) ? this.listRows(node.children ?? [], [...ancestors, node]) : []),
     ]);
   }
@@ -124,7 +126,7 @@ export class TreeView<Node extends TreeNode<Node>> {
     );
   }
 
-  private drawRow({ node, ancestors, siblings }: Row<Node>, isWithKeys: boolean) {
+  private drawRow({ node, ancestors, siblings, position }: Row<Node>, isWithKeys: boolean) {
     const { iconOf, menuOf, onMove } = this.options;
     const isopen = this.openNodes.has(node);
     const arrow = isopen ? "chevron-down" : "chevron-right";
@@ -134,7 +136,7 @@ export class TreeView<Node extends TreeNode<Node>> {
         tabindex=${isWithKeys ? 0 : -1}
         draggable=${onMove ? "true" : "false"}
         aria-level=${ancestors.length + 1}
-        aria-posinset=${siblings.indexOf(node) + 1}
+        aria-posinset=${position + 1}
         aria-setsize=${siblings.length}
         aria-selected=${node === this.selectedNode}
         aria-expanded=${node.children?.length ? isopen : nothing}
@@ -281,8 +283,8 @@ export class TreeView<Node extends TreeNode<Node>> {
     return ![node, ...ancestors].includes(this.dragged!.node);
   }
 
-  private move({ node, ancestors, siblings }: Row<Node>, target: Row<Node>, place: DropPlace) {
-    const position = siblings.indexOf(node);
+  private move(row: Row<Node>, target: Row<Node>, place: DropPlace) {
+    const { node, ancestors, siblings, position } = row;
     siblings.splice(position, 1);
     if (place === "into") {
       (target.node.children ??= []).push(node);

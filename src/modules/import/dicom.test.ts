@@ -120,25 +120,50 @@ describe("sorting converted images", () => {
     }
   });
 
+  // How the converter writes these names itself.
+  it.each([
+    ["Bold", "Bold"],
+    ["Jörg Bold", "JA_rg_Bold"],
+    ["Ása  asl & Söhne", "A_sa_asl_&_SA_hne"],
+    ["史密斯bold", "a_a_a_bold"],
+    ["12345678414578", "12345678414578"],
+  ])("judges scans of %s by what follows the name", async (scansName, written) => {
+    const time = "20190305140709_1.nii.gz";
+    const params = fill([`${written}_t1_${time}`, `${written}_rest_bold_${time}`]);
+    const source = await new BidsModule().directInvokeAlgorithm({ ...params, scansName });
+    expect(readdirSync(join(source, "anat"))).toEqual([`${written}_t1_${time}`]);
+    expect(readdirSync(join(source, "func"))).toEqual([`${written}_rest_bold_${time}`]);
+    const { description } = JSON.parse(readFileSync(join(source, "dicom_job.json"), "utf8"));
+    expect(description).toContain("03/05, 2019 at 14:07");
+  });
+
   it("dates the study by its first image, and fails without images", async () => {
     const params = fill(["a_20190305140709.nii.gz"]);
     const source = String(await new BidsModule().execute({}, params));
     const { description } = JSON.parse(readFileSync(join(source, "dicom_job.json"), "utf8"));
     expect(description).toBe("DICOM Dataset generated on 03/05, 2019 at 14:07");
     const empty = { ...params, inputDirectory: folder };
-    await expect(new BidsModule().execute({}, empty)).rejects.toThrow("An error occured during conversion"); // prettier-ignore
+    await expect(new BidsModule().execute({}, empty)).rejects.toThrow("No data to convert in");
   });
 });
 
 describe("converting DICOM files", () => {
   let progress = 0;
+  let module: DicomModule;
+  beforeEach(() => vi.stubEnv("TMPDIR", folder));
+  afterEach(() => {
+    vi.unstubAllEnvs();
+    const left = readdirSync(folder).filter((name) => name.startsWith("dicom_"));
+    expect(left).toEqual([]);
+  });
+
   /** Stands in for the converter: writes what its script says into the folder that it is given. */
   function convertWith(script: string, convertbids: boolean) {
     const program = join(folder, "converter");
     writeFileSync(program, `#!${process.execPath}\nconst [,, ...args] = process.argv;\n${script}`, {
       mode: 0o755,
     });
-    const module = new DicomModule();
+    module = new DicomModule();
     module.getdcm2niibinary = async () => program;
     module.onProgress = (fraction) => (progress = fraction);
     const [input, output] = ["Aslan Kim", "out"].map((name) => join(folder, name));
@@ -151,15 +176,22 @@ describe("converting DICOM files", () => {
     const output = join(folder, "out");
     await expect(convertWith(write, false)).resolves.toBe(output);
     await expect(convertWith("process.exit(0)", false)).resolves.toBe(output);
-    const failure = `console.log("No DICOM here"); process.exit(2)`;
+    const failure = `console.error("Error: No DICOM here"); console.log("v1.0"); process.exit(2)`;
     await expect(convertWith(failure, false)).rejects.toThrow("No DICOM here");
     await expect(convertWith(`${write} process.exit(8)`, false)).resolves.toBe(output);
     const report = `console.log("Found 4 DICOM file(s)\\nConvert 1 DICOM as a\\nConvert 2 DICOM as b");`;
     await convertWith(report, false);
     expect(progress).toBe(0.75);
+    expect(module.rest).toMatch(/^Only 3 of 4 /);
     await expect(convertWith(write, true)).resolves.toBe(join(output, "source"));
     expect(readdirSync(join(output, "source/anat"))).toHaveLength(1);
     await expect(convertWith(failure, true)).rejects.toThrow("No DICOM here");
+  });
+
+  it("takes series whose names hold the mark between two names", async () => {
+    const script = write.replace("_t1_", "_T1&&T2_");
+    const source = String(await convertWith(script, true));
+    expect(readdirSync(join(source, "anat"))).toEqual(["Aslan_Kim_T1_T2_20190305140709.nii.gz"]);
   });
 
   it("refuses folders that aren't there or aren't named", async () => {
@@ -167,5 +199,7 @@ describe("converting DICOM files", () => {
     await expect(module.execute()).rejects.toThrow("No input or output directory specified.");
     const nowhere = { inputDirectory: folder, outputDirectory: join(folder, "a/b") };
     await expect(module.execute({}, nowhere)).rejects.toThrow("Bad output directory");
+    const missing = { inputDirectory: join(folder, "a"), outputDirectory: folder };
+    await expect(module.execute({}, missing)).rejects.toThrow("There is no directory");
   });
 });

@@ -41,22 +41,39 @@ function asArgument(name: string): string {
   return name.startsWith("-") ? `./${name}` : name;
 }
 
-/** The images in a folder and when they were written. */
-async function listImages({ fs, path }: LocalMachine, folder: string): Promise<Set<string>> {
+/** The files in a folder, each with the time when it was written. */
+async function listFiles({ fs, path }: LocalMachine, folder: string): Promise<Map<string, number>> {
   const names = await fs.promises.readdir(folder);
-  const images = names.filter((name) => name.endsWith(".nii.gz"));
-  const times = images.map(async (name) => {
-    const { mtimeMs } = await fs.promises.stat(path.join(folder, name));
-    return `${name} ${mtimeMs}`;
-  });
-  return new Set(await Promise.all(times));
+  const stats = await Promise.all(names.map((name) => fs.promises.stat(path.join(folder, name))));
+  return new Map(names.map((name, i) => [name, stats[i].mtimeMs]));
 }
 
-/** Which part of the files the converter has reached, by what it has said so far. */
-function readProgress(log: string): number {
+/** How many files the converter has found and made images of, by what it has said so far. */
+function countFiles(log: string): { found: number; converted: number } {
   const found = Number(/Found (\d+) DICOM/.exec(log)?.[1] ?? 0);
   const counts = [...log.matchAll(/^Convert (\d+) DICOM/gm)].map(([, count]) => Number(count));
-  return found && counts.reduce((sum, count) => sum + count, 0) / found;
+  return { found, converted: counts.reduce((sum, count) => sum + count, 0) };
+}
+
+const mostReasons = 3;
+
+/** Why files could not be read, in the words of the converter, which also warns of much else. */
+function findReasons(log: string): string {
+  const complaint =
+    /^(?:Error: (?!Converted)|Warning: (?=Unsupported|File not large enough))(.*)$/gm;
+  const reasons = new Set([...log.matchAll(complaint)].map(([, reason]) => reason));
+  return [...reasons].slice(0, mostReasons).join(". ");
+}
+
+/**
+ * What a conversion has left out, by all that the converter said; empty when it took everything. Its
+ * exit code doesn't tell: series in an unknown packing are left out as if all were well.
+ */
+export function describeRest(log: string): string {
+  const { found, converted } = countFiles(log);
+  if (converted >= found) return "";
+  const reasons = findReasons(log) || "The others hold no image that the converter can read";
+  return `Only ${converted} of ${found} DICOM files became images. ${reasons}.`;
 }
 
 /** Turns a folder of DICOM files into images, with a program that does this well. */
@@ -64,6 +81,8 @@ export class DicomModule extends BaseModule {
   override name = "Dicom Conversion";
   /** It works on the disk and starts a program. */
   override useworker = false;
+  /** What the last run has left out, for the user; empty when it took everything. */
+  rest = "";
 
   override createDescription(): ModuleDescription {
     return {
@@ -98,17 +117,15 @@ export class DicomModule extends BaseModule {
       return false;
     }
     const program = converters[system];
-    const places = ["", "../../web", "../web"].map((folder) =>
-      path.resolve(platform.programFolder ?? "", folder, converterFolder, program),
-    );
-    const found = places.find((place) => fs.existsSync(place));
-    if (found) {
-      const { size } = await fs.promises.stat(found);
-      console.log(`....\n.... dcm2niix binary found=${found} size=${size / 1024}Kb`);
-      return found;
+    // Nowhere else: into other folders somebody else may have put a program of this name.
+    const own = path.join(platform.programFolder!, converterFolder, program);
+    if (fs.existsSync(own)) {
+      const { size } = await fs.promises.stat(own);
+      console.log(`....\n.... dcm2niix binary found=${own} size=${size / 1024}Kb`);
+      return own;
     }
     if (system === "linux" && isInstalled(local, "dcm2niix")) return "dcm2niix";
-    throw new Error(`The program that converts DICOM files is missing: ${places[0]}`);
+    throw new Error(`The program that converts DICOM files is missing: ${own}`);
   }
 
   /** Gives the folder of the images. */
@@ -121,8 +138,14 @@ export class DicomModule extends BaseModule {
     );
     if (!input || !output) throw new Error("No input or output directory specified.");
     if (!filesystemutils.validateFilename(input)) throw new Error(`Bad Input directory ${input}`);
-    if (!filesystemutils.validateFilename(output))
+    // Files are copied there by pairs of names, with "&&" between them.
+    if (output.includes("&&") || !filesystemutils.validateFilename(output))
       throw new Error(`Bad output directory ${output}`);
+    const isFolder = await local.fs.promises.stat(input).then(
+      (stats) => stats.isDirectory(),
+      () => false,
+    );
+    if (!isFolder) throw new Error(`There is no directory ${input}`);
     await genericio.makeDirectory(output).catch((cause) => {
       throw new Error(`Failed to create output directory ${output}`, { cause });
     });
@@ -133,16 +156,19 @@ export class DicomModule extends BaseModule {
       return output;
     }
     const temporary = await makeTemporaryFolder(local);
-    await this.convert(input, temporary);
-    const result = await new BidsModule().directInvokeAlgorithm({
-      inputDirectory: temporary,
-      outputDirectory: output,
-      scansName: local.path.basename(input),
-    });
-    console.log(".... removing temporary directory = ", temporary);
-    await genericio.deleteDirectory(temporary);
-    console.log(".... all done (bids), returning output path = ", output);
-    return result;
+    try {
+      await this.convert(input, temporary);
+      const result = await new BidsModule().directInvokeAlgorithm({
+        inputDirectory: temporary,
+        outputDirectory: output,
+        scansName: local.path.basename(input),
+      });
+      console.log(".... all done (bids), returning output path = ", output);
+      return result;
+    } finally {
+      console.log(".... removing temporary directory = ", temporary);
+      await local.removetree(temporary);
+    }
   }
 
   private async convert(input: string, target: string): Promise<void> {
@@ -158,21 +184,39 @@ export class DicomModule extends BaseModule {
       asArgument(input),
     ];
     console.log(".... executing :", command.join(" "), "\n....");
-    const before = await listImages(local, target);
+    const before = await listFiles(local, target);
     let said = "";
     const log = await executeCommandAndLog(command, local.path.resolve(), (text) => {
       said += text;
-      this.onProgress?.(readProgress(said));
+      const { found, converted } = countFiles(said);
+      this.onProgress?.(found && converted / found);
     });
     if (platform.environment === "desktop") console.log(log);
+    const after = await listFiles(local, target);
+    const added = [...after].filter(([name, time]) => before.get(name) !== time);
+    const names = added.map(([name]) => name);
     // The code also tells of partial success: some folders hold files that are no images.
     const code = log.slice(log.lastIndexOf("=") + 1);
-    const after = await listImages(local, target);
-    const hasNewImage = [...after].some((image) => !before.has(image));
-    if (code !== "0" && !hasNewImage) {
+    if (code !== "0" && !names.some((name) => name.endsWith(".nii.gz"))) {
       const lastWords = log.split("\n exit code =")[0].trim().split("\n").at(-1);
-      throw new Error(`The DICOM files could not be converted: ${lastWords || `code ${code}`}`);
+      const reason = findReasons(log) || lastWords || `code ${code}`;
+      throw new Error(`The DICOM files could not be converted: ${reason}`);
     }
+    this.rest = describeRest(log);
+    if (this.rest) console.log("----", this.rest);
+    await separateNames(local, target, names);
+  }
+}
+
+/** Whoever moves or copies files names two of them with "&&" between: no name may hold that itself. */
+async function separateNames(
+  { fs, path }: LocalMachine,
+  folder: string,
+  names: string[],
+): Promise<void> {
+  for (const name of names.filter((each) => each.includes("&&"))) {
+    const [from, to] = [name, name.replace(/&{2,}/g, "_")].map((each) => path.join(folder, each));
+    await fs.promises.rename(from, to);
   }
 }
 

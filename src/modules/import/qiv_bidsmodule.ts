@@ -76,9 +76,7 @@ export class BidsModule extends BaseModule {
     const [indir, outdir] = [vals.inputDirectory, vals.outputDirectory].map(String);
     const scansName = String(vals.scansName ?? "");
     const result = await dicom2BIDS({ indir, outdir, scansName });
-    if (result !== getSourceDirectory(outdir)) {
-      throw new Error("An error occured during conversion", { cause: result });
-    }
+    if (result !== getSourceDirectory(outdir)) throw new Error(result);
     return result;
   }
 }

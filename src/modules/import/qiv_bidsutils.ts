@@ -1,7 +1,6 @@
 /** Sorts the images that the DICOM converter wrote into folders by their kind. */
 import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
-import { tempdir } from "../../core/qiv_filesystemutils.js";
 import { reasonText } from "../../core/reasontext.js";
 
 const kinds = ["func", "anat", "diff", "localizer"] as const;
@@ -61,25 +60,27 @@ async function calculateChecksums(paths: string[]): Promise<string[]> {
   return hashes;
 }
 
-/** Kinds in the name of a folder, and not only letters of a name such as Aslan. */
-const kindAsWord = /(?<![a-z])(bold|asl|localizer)(?![a-z])/i;
-
 /**
- * What a path says about its scan. The temporary folder bears the name of the user, and that of the
- * DICOM files often the patient's.
+ * What an image's name says about its scan, in small letters. The converter begins it with the name
+ * of the folder, often the patient's, in which it spells all but plain letters in its own way.
  */
-function withoutPeople(path: string, scansName: string): string {
-  const own = tempdir && path.startsWith(tempdir) ? path.slice(tempdir.length) : path;
-  const basename = genericio.getBaseName(own);
-  const asWritten = (name: string) => name.replace(/[^a-z\d]/gi, "_");
-  const isNamedAfter = scansName && asWritten(basename).startsWith(asWritten(scansName));
-  if (!isNamedAfter || kindAsWord.test(scansName)) return own;
-  return own.slice(0, own.length - basename.length) + basename.slice(scansName.length);
+function describeScan(basename: string, folderName: string): string {
+  const name = basename.toLowerCase();
+  let end = 0;
+  let hasOwnSpelling = false;
+  for (const character of folderName.toLowerCase()) {
+    if (character > "\x7f") hasOwnSpelling = true;
+    if (!/[a-z\d]/.test(character)) continue;
+    const next = name.indexOf(character, end);
+    const isNamedAfter = hasOwnSpelling || !/[a-z\d]/.test(name.slice(end, next));
+    if (next < 0 || !isNamedAfter) return name;
+    end = next + 1;
+  }
+  return name.slice(end);
 }
 
-function chooseKind(path: string, listing: Set<string>, scansName: string): Kind {
-  const words = withoutPeople(path, scansName).toLowerCase();
-  const holds = (word: string) => words.indexOf(word) > 0;
+function chooseKind(path: string, description: string, listing: Set<string>): Kind {
+  const holds = (word: string) => description.includes(word);
   if (holds("bold") || holds("asl")) return "func";
   if (holds("localizer")) return "localizer";
   const bvalues = `${path.slice(0, -imageEnding.length)}.bval`;
@@ -105,17 +106,21 @@ function sortScans(images: string[], listing: string[], scansName: string): Scan
       imageNames.has(nameToEnding(file))
         ? nameToEnding(file) === nameToEnding(basename)
         : nameToFirstDot(file) === nameToFirstDot(basename);
-    const kind = chooseKind(path, present, scansName);
+    const kind = chooseKind(path, describeScan(basename, scansName), present);
     return { path, basename, kind, sideFiles: candidates.filter(belongs) };
   });
 }
 
-/** Images of one series carry the time of its acquisition as fourteen digits. */
-function describe(firstImage: string): string {
-  const time = /(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)\d\d/.exec(firstImage);
-  if (!time) return "DICOM Dataset";
-  const [, year, month, day, hour, minute] = time;
-  return `DICOM Dataset generated on ${month}/${day}, ${year} at ${hour}:${minute}`;
+/** The converter writes the time of a series as fourteen digits, but numbers of patients are long too. */
+function describeStudy(scan: string): string {
+  for (const [digits] of scan.matchAll(/\d+/g)) {
+    const [, year, month, day, hour, minute] =
+      /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)\d\d$/.exec(digits) ?? [];
+    const time = new Date(`${year}-${month}-${day}T${hour}:${minute}`);
+    if (Number.isNaN(time.getTime())) continue;
+    return `DICOM Dataset generated on ${month}/${day}, ${year} at ${hour}:${minute}`;
+  }
+  return "DICOM Dataset";
 }
 
 function makeEntry({ basename, kind, sideFiles }: Scan, hash: string, source: string): JobEntry {
@@ -173,7 +178,7 @@ async function convert(indir: string, outdir: string, scansName: string): Promis
   const job = {
     qivformat: "DICOMImport",
     bidsversion: "1.1.0",
-    description: describe(images[0]),
+    description: describeStudy(describeScan(scans[0].basename, scansName)),
     job: scans.map((scan, i) => makeEntry(scan, hashes[i], source)),
   };
   const target = genericio.joinFilenames(source, jobFile);

@@ -1,4 +1,5 @@
 import { html, nothing } from "lit-html";
+import { platform } from "#platform";
 import { buildSettings } from "../../core/buildsettings.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
@@ -6,7 +7,7 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { finishBeforeLeaving } from "../../coreweb/unsavedwork.js";
-import { DicomModule } from "../../modules/import/dicommodule.js";
+import { DicomModule, describeRest } from "../../modules/import/dicommodule.js";
 import { requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { SideTool } from "../viewer/pagetools.js";
@@ -43,10 +44,22 @@ function describeConverter() {
   `;
 }
 
-/** The folder itself, or the one that holds a file. */
+/** The folder itself, or the one that holds a file. Fails for a name that leads nowhere. */
 async function asFolder(name: string): Promise<string> {
-  const isFolder = await genericio.isDirectory(name).catch(() => false);
-  return isFolder ? name : genericio.getDirectoryName(genericio.getNormalizedFilename(name));
+  const { local } = platform;
+  // A link to a folder is as good as the folder.
+  const isFolder = local
+    ? (await local.fs.promises.stat(name)).isDirectory()
+    : await genericio.isDirectory(name);
+  if (isFolder) return name;
+  await genericio.getFileSize(name);
+  return genericio.getDirectoryName(genericio.getNormalizedFilename(name));
+}
+
+/** The folder of the images, and what the conversion has left out. */
+interface Conversion {
+  images: string;
+  rest: string;
 }
 
 /**
@@ -117,11 +130,12 @@ export class DicomImportElement extends HTMLElement implements SideTool {
     try {
       const [input, output] = await Promise.all([inputDirectory, outputDirectory].map(asFolder));
       const params = { inputDirectory: input, outputDirectory: output, convertbids: doBIDS };
-      const images = await finishBeforeLeaving(() => this.convert(params, showProgress));
+      const { images, rest } = await finishBeforeLeaving(() => this.convert(params, showProgress));
       endWork();
       webutil.dismissAlerts();
       await this.filetreepanel.importFilesFromDirectory(images);
       this.filetreepanel.showTreePanel();
+      if (rest) webutil.createAlert(rest, true);
     } catch (error) {
       endWork();
       console.log("An error occured during file conversion", error);
@@ -129,19 +143,18 @@ export class DicomImportElement extends HTMLElement implements SideTool {
     }
   }
 
-  /** Gives the folder of the images. */
   private async convert(
     params: { inputDirectory: string; outputDirectory: string; convertbids: boolean },
     onProgress: (fraction: number) => void,
-  ): Promise<string> {
+  ): Promise<Conversion> {
+    if (genericio.getenvironment() === "browser") {
+      const result = await genericio.runFileConversion({ fileType: "dicom", ...params });
+      return { images: String(result.output), rest: describeRest(result.log) };
+    }
     const module = new DicomModule();
     module.onProgress = onProgress;
-    const result =
-      genericio.getenvironment() === "browser"
-        ? await genericio.runFileConversion({ fileType: "dicom", ...params })
-        : await module.execute({}, params);
-    const isRecord = typeof result === "object" && result !== null && "output" in result;
-    return String(isRecord ? result.output : result);
+    const images = String(await module.execute({}, params));
+    return { images, rest: module.rest };
   }
 }
 

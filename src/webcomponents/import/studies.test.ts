@@ -26,6 +26,14 @@ describe("the tree of a study", () => {
     }
   });
 
+  it("is there at once for a folder of very many files", () => {
+    const many = Array.from({ length: 50_000 }, (_, i) => `/data/a/${i}.nii.gz`);
+    const start = performance.now();
+    expect(treeOfFiles(many, "/data")[0].children).toHaveLength(many.length);
+    // Half a minute when each file was compared with all before it.
+    expect(performance.now() - start).toBeLessThan(3000);
+  });
+
   it.each([
     { baseDirectory: "/data", contents: [{ text: ".." }] },
     { baseDirectory: "/data", contents: [{ text: "a", children: [{ text: "b/../../c" }] }] },

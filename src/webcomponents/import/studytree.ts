@@ -30,23 +30,25 @@ export interface Study {
 /** The tree of files that lie below a folder. */
 export function treeOfFiles(files: string[], baseDirectory: string): StudyNode[] {
   const top: StudyNode[] = [];
+  /** What each folder holds, by its path: studies may have many thousands of files. */
+  const folders = new Map([["", top]]);
   for (const file of files) {
     const parts = filenameWindowsToUnix(file).replace(baseDirectory, "").split("/");
     if (parts[0] === "") parts.shift();
-    let level = top;
-    parts.forEach((text, i) => {
-      const present = level.find((node) => node.text === text);
-      if (present?.children) {
-        level = present.children;
-        return;
+    const text = parts.pop() ?? "";
+    let [path, level] = ["", top];
+    for (const name of parts) {
+      path += `/${name}`;
+      let children = folders.get(path);
+      if (!children) {
+        children = [];
+        folders.set(path, children);
+        level.push({ text: name, type: "directory", children });
       }
-      const isLast = i === parts.length - 1;
-      const isPicture = ["gz", "nii"].includes(text.split(".").at(-1)!);
-      const node: StudyNode = { text, type: isPicture ? "picture" : "file" };
-      if (!isLast) Object.assign(node, { type: "directory", children: [] });
-      level.push(node);
-      level = node.children ?? level;
-    });
+      level = children;
+    }
+    const isPicture = ["gz", "nii"].includes(text.split(".").at(-1)!);
+    level.push({ text, type: isPicture ? "picture" : "file" });
   }
   return top.length === 1 && top[0].text === "" ? (top[0].children ?? []) : top;
 }
