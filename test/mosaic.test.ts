@@ -290,6 +290,7 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
     await look();
     seen.push(titles.at(-1));
     orthogonal.clearobjectmap();
+    await new Promise(requestAnimationFrame);
     seen.push(titles.at(-1));
     orthogonal.setimage(make("series", "short", 4));
     await look();

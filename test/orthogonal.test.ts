@@ -384,10 +384,11 @@ test("a state without an overlay takes away the one that is shown", async () => 
 });
 
 test("beside the read-out nothing is left of the frames of the views", async () => {
-  const left = await page.evaluate(() => {
+  const left = await page.evaluate(async () => {
     const { layout, viewers, makeImage } = viewerpage;
     viewers[0].setimage(makeImage([20, 20, 20]));
     viewers[0].setRenderMode(5);
+    await new Promise(requestAnimationFrame);
     const { width, height } = layout.canvas;
     const [x, y] = [Math.round(0.3 * width), Math.round(0.96 * height)];
     const { data } = layout.context.getImageData(x, y, width - x, height - y);

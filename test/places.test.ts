@@ -110,6 +110,7 @@ test.each([
       viewers[0].setimage(images[0]);
       viewers[0].setobjectmap(images[1]);
       viewers[0].setcoordinates(cursor);
+      await new Promise(requestAnimationFrame);
       return written.filter((line) => line.includes("Img")).at(-1)!;
     },
     { urls: [place.image, place.overlay].map(urlOf), cursor: place.cursor },

@@ -15,6 +15,7 @@ import { qiv_mni2tal } from "../../algorithms/connectivity/qiv_mni2tal.js";
 import { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { createPlaceTable } from "../page/placetable.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { Painter } from "../page/sharedcanvas.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
 import { BrainScene, lobeoffset, readBrainSurface } from "./brainscene.js";
@@ -115,12 +116,14 @@ export class ConnectivityControl {
   private nodeRequest = 0;
   private matrixRequest = 0;
 
-  private readonly context: CanvasRenderingContext2D;
-  private readonly overlaycontext: CanvasRenderingContext2D;
-  /** Ten thousands of curves take seconds where no graphics card draws them, but not in memory. */
-  private readonly curves = document
+  /**
+   * The circle and its curves, as they shall stand on the layout's canvas. Ten thousands of curves take
+   * seconds where no graphics card draws them, but not in memory.
+   */
+  private readonly circle = document
     .createElement("canvas")
     .getContext("2d", { willReadFrequently: true })!;
+  private hasCircle = false;
   private readonly surface: HTMLElement;
 
   constructor(
@@ -136,15 +139,14 @@ export class ConnectivityControl {
       createlines: () => this.createlines(),
       removelines: () => this.removelines(),
     });
-    this.context = layoutmanager.getcanvas().getContext("2d")!;
-    this.overlaycontext = layoutmanager.getoverlaycanvas().getContext("2d")!;
     this.surface = layoutmanager.getrenderer().domElement;
   }
 
   connect(): void {
     this.orthoviewer.addMouseObserver(this);
     this.orthoviewer.addResizeObserver(this);
-    this.orthoviewer.addImageChangedObserver(this);
+    this.layoutmanager.lowerCanvas.add(this.paintCircle);
+    this.layoutmanager.upperCanvas.add(this.paintMarks);
     this.surface.addEventListener("pointerdown", this.handleMouseEvent);
     window.addEventListener("keydown", this.handleKeyEvent, { capture: true });
   }
@@ -152,7 +154,8 @@ export class ConnectivityControl {
   disconnect(): void {
     this.orthoviewer.removeMouseObserver(this);
     this.orthoviewer.removeResizeObserver(this);
-    this.orthoviewer.removeImageChangedObserver(this);
+    this.layoutmanager.lowerCanvas.remove(this.paintCircle);
+    this.layoutmanager.upperCanvas.remove(this.paintMarks);
     this.surface.removeEventListener("pointerdown", this.handleMouseEvent);
     window.removeEventListener("keydown", this.handleKeyEvent, { capture: true });
   }
@@ -193,11 +196,6 @@ export class ConnectivityControl {
     }
   }
 
-  /** The viewer clears the canvas on which the circle stands, too. */
-  handleViewerImageChanged(): void {
-    this.update(true);
-  }
-
   handleresize(): void {
     this.applyMode();
   }
@@ -209,7 +207,7 @@ export class ConnectivityControl {
     this.brain?.showPoint(this.mni);
     this.orthoviewer.requestDraw();
     this.showNodeInform();
-    this.updatetext();
+    this.layoutmanager.upperCanvas.requestPaint();
   }
 
   // Node definitions
@@ -471,14 +469,9 @@ export class ConnectivityControl {
     this.mni = [x, y, z, index];
     this.showNodeInform();
     this.orthoviewer.setcoordinates(this.mni2tal.getMMCoordinates(this.mni));
-    if (this.showlegend) {
-      parcellation.drawPoint(index, this.overlaycontext);
-      this.brain?.showPoint(this.mni);
-    } else {
-      this.brain?.hidePoint();
-    }
-    drawLegends(this.overlaycontext, parcellation, this.conndata, this.showlegend);
-    this.updatetext();
+    if (this.showlegend) this.brain?.showPoint(this.mni);
+    else this.brain?.hidePoint();
+    this.layoutmanager.upperCanvas.requestPaint();
     this.orthoviewer.requestDraw();
   }
 
@@ -497,18 +490,12 @@ export class ConnectivityControl {
     this.form.show();
   }
 
-  private updatetext(): void {
-    const { parcellation, mni } = this;
-    if (!parcellation || !this.showlegend) return;
-    drawNodeText(this.overlaycontext, parcellation, describeNode(parcellation, this.conndata, mni));
-  }
-
   private readonly handleMouseEvent = (event: PointerEvent): void => {
     const { left, top } = this.surface.getBoundingClientRect();
     const node = this.parcellation?.findPoint(
       event.clientX - left,
       event.clientY - top,
-      this.overlaycontext,
+      this.circle,
     );
     if (node !== undefined && node >= 0) this.setnode(node);
   };
@@ -583,9 +570,9 @@ export class ConnectivityControl {
   }
 
   private update(skip3d = false): void {
-    const { parcellation, context, overlaycontext, brain } = this;
+    const { parcellation, circle, brain, layoutmanager } = this;
     if (!parcellation) return;
-    const curves = this.drawCircle(parcellation) ? this.clearCurves() : null;
+    this.hasCircle = this.drawCircle(parcellation);
     if (!skip3d) brain?.clearConnections();
     brain?.hidePoint();
     for (const set of this.linestack) {
@@ -595,10 +582,10 @@ export class ConnectivityControl {
       }
       const positive = showsPositive(set) ? this.createPairs(set, 0) : [];
       const negative = showsNegative(set) ? this.createPairs(set, 1) : [];
-      if (curves) {
+      if (this.hasCircle) {
         const bend = set.length * parcellation.scalefactor;
         const draw = (pairs: NodePair[], color: string) =>
-          this.conndata.drawLines(parcellation, pairs, color, curves, bend, set.thickness);
+          this.conndata.drawLines(parcellation, pairs, color, circle, bend, set.thickness);
         draw(positive, set.poscolor);
         draw(negative, set.negcolor);
       }
@@ -606,35 +593,35 @@ export class ConnectivityControl {
         brain?.addConnections(this.conndata.draw3DLines(parcellation, positive, negative), set);
       }
     }
-    if (curves) context.drawImage(curves.canvas, 0, 0);
     if (this.showlegend) brain?.showPoint(this.mni);
-    drawLegends(overlaycontext, parcellation, this.conndata, this.showlegend);
-    if (this.showlegend) parcellation.drawPoint(this.mni[3], overlaycontext);
-    this.updatetext();
+    layoutmanager.lowerCanvas.requestPaint();
+    layoutmanager.upperCanvas.requestPaint();
     this.orthoviewer.requestDraw();
   }
 
-  /** Empty, and as large as the canvas on which the curves shall stand. */
-  private clearCurves(): CanvasRenderingContext2D {
-    const { width, height } = this.context.canvas;
-    Object.assign(this.curves.canvas, { width, height });
-    return this.curves;
-  }
-
-  /** Gives whether there is a circle. */
+  /** Gives whether there is room for it. */
   private drawCircle(parcellation: QivParcellation): boolean {
-    const { context, overlaycontext } = this;
-    // All of it: the circle may have stood in another place before.
-    const { width, height } = overlaycontext.canvas;
-    overlaycontext.clearRect(0, 0, width, height);
+    const { circle } = this;
+    const { width, height } = this.layoutmanager.getcanvas();
+    Object.assign(circle.canvas, { width, height });
     const { x0, x1 } = parcellation.viewport;
-    // The viewer has cleared the other canvas, and written there which side is which.
-    if (x0 === x1) return false;
-    const bounds = parcellation.clearCanvas(context);
-    if (bounds[2] <= 0) return false;
-    parcellation.drawCircles(context);
+    if (x0 === x1 || parcellation.clearCanvas(circle)[2] <= 0) return false;
+    parcellation.drawCircles(circle);
     return true;
   }
+
+  private readonly paintCircle: Painter = (context) => {
+    if (this.hasCircle) context.drawImage(this.circle.canvas, 0, 0);
+  };
+
+  /** What changes with the chosen node, and stands above the circle and beside it. */
+  private readonly paintMarks: Painter = (context) => {
+    const { parcellation, conndata, showlegend, mni } = this;
+    if (!parcellation) return;
+    if (showlegend) parcellation.drawPoint(mni[3], context);
+    drawLegends(context, parcellation, conndata, showlegend);
+    if (showlegend) drawNodeText(context, parcellation, describeNode(parcellation, conndata, mni));
+  };
 
   private createFlags(parcellation: QivParcellation, set: LineSet): boolean {
     const { mode, singlevalue, attribcomponent, degreethreshold, filter } = set;
@@ -666,7 +653,7 @@ export class ConnectivityControl {
     const { parcellation, conndata } = this;
     if (!parcellation || !this.hasMatrices()) return;
     const margin = 30;
-    const width = 0.9 * this.context.canvas.width;
+    const width = 0.9 * this.layoutmanager.getcanvas().width;
     const size = (width - 3 * margin) / 2;
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width, height: size + 1.5 * margin });

@@ -8,7 +8,7 @@ import {
   type Qiv_SubViewer,
 } from "../../coreweb/qiv_3dorthogonalslice.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import type { Qiv_Viewport } from "../../coreweb/viewgeometry.js";
+import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import { buildMosaicControls } from "./mosaiccontrols.js";
@@ -178,48 +178,51 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   /** Names the views and what lies at their sides. */
-  override drawlabels(): void {
+  protected override paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void {
     const { volume, layoutcontroller, showdecorations } = this.internal;
-    if (!volume) return;
-    const { context, canvas } = layoutcontroller!;
-    const [start, share] = this.cleararea;
-    const { width, height } = canvas;
-    context.clearRect(Math.floor(start * width), 0, Math.floor(share * width), height);
-    if (showdecorations) {
-      context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dd7700" : "#884400";
-      for (let view = 0; view < this.getmaxviewers(); view++) this.labelView(view, volume, context);
-      if (!hasLabels(this.computeviewport(0), canvas)) this.labelGrid(volume, context);
+    if (!volume || !showdecorations) return;
+    context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dd7700" : "#884400";
+    for (let view = 0; view < this.getmaxviewers(); view++) {
+      this.labelView(view, volume, context, size);
     }
-    this.drawcolorscale();
+    if (!hasLabels(this.computeviewport(0), size)) this.labelGrid(volume, context, size);
   }
 
-  private labelGrid(volume: QivWebImage, context: CanvasRenderingContext2D): void {
+  private labelGrid(
+    volume: QivWebImage,
+    context: CanvasRenderingContext2D,
+    size: SurfaceSize,
+  ): void {
     const first = this.computeviewport(0);
     const last = this.computeviewport(this.getmaxviewers() - 1);
     const grid = { x0: first.x0, y0: first.y0, x1: last.x1, y1: last.y1 };
     const { letters } = nameSlice(volume, this.internal.plane, 0);
-    const fontsize = Math.max(webutil.getfontsize(context.canvas), smallestLabel);
+    const fontsize = Math.max(webutil.getfontsize(size), smallestLabel);
     context.font = `${fontsize}px Arial`;
-    writeLabels(context, labelGrid(grid, context.canvas, letters, fontsize));
+    writeLabels(context, labelGrid(grid, size, letters, fontsize));
   }
 
-  private labelView(view: number, volume: QivWebImage, context: CanvasRenderingContext2D): void {
+  private labelView(
+    view: number,
+    volume: QivWebImage,
+    context: CanvasRenderingContext2D,
+    size: SurfaceSize,
+  ): void {
     const { plane, imagedim, frame, maxnumframes, objectmap } = this.internal;
     const slice = this.computeslice(view);
     if (slice < 0 || slice >= imagedim[plane]) return;
     const { name, letters, half } = nameSlice(volume, plane, slice);
-    const { canvas } = context;
     const viewport = this.computeviewport(view);
-    if (!hasLabels(viewport, canvas)) {
+    if (!hasLabels(viewport, size)) {
       context.font = `${smallestLabel}px Arial`;
-      return writeLabels(context, [labelHalf(viewport, canvas, half)]);
+      return writeLabels(context, [labelHalf(viewport, size, half)]);
     }
     // The frames of an overlay that was cleared can still be chosen, but show nothing of their own.
     const frames = objectmap ? maxnumframes : imagedim[3];
     const frameName = frames > 1 ? ` (fr=${Math.min(frame, frames - 1)})` : "";
     const title = `${name}=${slice}${half && ` (${half})`}${frameName}`;
-    const usualFont = webutil.getfontsize(canvas);
-    const { labels, fontsize } = labelView(viewport, canvas, title, letters, usualFont);
+    const usualFont = webutil.getfontsize(size);
+    const { labels, fontsize } = labelView(viewport, size, title, letters, usualFont);
     context.font = `${fontsize}px Arial`;
     writeLabels(context, labels);
   }

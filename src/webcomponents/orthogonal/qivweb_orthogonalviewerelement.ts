@@ -556,12 +556,16 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // What stands around the views
 
+  protected override paintLabels(context: CanvasRenderingContext2D): void {
+    this.decorations.paintLabels(context);
+  }
+
   drawtext(): void {
-    this.decorations.showCursor();
+    this.repaintLabels();
   }
 
   override drawlabels(): void {
-    this.decorations.drawLabels();
+    super.drawlabels();
     this.decorations.placeButtons();
     this.createmidline();
   }

@@ -3,14 +3,8 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { DragListeners, DragMode, DraggableLine } from "../page/draggableline.js";
 import { nameSlice, smallestLabel, type SliceNames } from "../viewer/anatomy.js";
-import {
-  isStripWide,
-  readoutBase,
-  readoutTop,
-  readoutWidth,
-  stripTop,
-} from "../viewer/bottomstrip.js";
-import { writeLabels, type ViewLabel } from "../viewer/viewlabel.js";
+import { isStripWide, readoutBase, readoutWidth, stripTop } from "../viewer/bottomstrip.js";
+import { writeLabels } from "../viewer/viewlabel.js";
 import { ArrowButtons, firstMovieButton } from "./arrowbuttons.js";
 import { describeCursor, type ReadableImage } from "./cursorreadout.js";
 import type { PlacedViewport } from "./displaymodes.js";
@@ -37,8 +31,6 @@ export class ViewDecorations {
   private divider: DraggableLine | null = null;
   /** The line on the canvas, for those who have it read out to them. */
   private readonly readout = document.createElement("output");
-  /** As they stand beside the views. */
-  private slices: SliceNames[] = [];
 
   constructor(private readonly viewer: OrthogonalViewerElement) {}
 
@@ -55,35 +47,22 @@ export class ViewDecorations {
 
   // The read-out
 
-  /** Writes what has changed with the cursor. */
-  showCursor(): void {
-    const { volume } = this.viewer.internal;
-    if (!volume) return;
-    const slices = this.nameSlices(volume);
-    if (slices.some(({ half }, i) => half !== this.slices[i]?.half)) this.renameSlices(slices);
-    this.drawReadout(volume);
-  }
-
   /** Writes the cursor and the values beneath it at the bottom of the viewer. */
-  private drawReadout(volume: QivWebImage): void {
-    const { showdecorations, simplemode } = this.viewer.internal;
-    if (!showdecorations || simplemode) return;
+  private paintReadout(context: CanvasRenderingContext2D, volume: QivWebImage): void {
     const { left, width, height } = this.getShare();
     if (width < 200) return;
-    const { context, canvas } = this.layout;
+    const { canvas } = this.layout;
     const text = this.describe(volume);
     this.showReadoutText(text);
     const crowding = Math.min(width / text.length / 20, 1);
     const fontsize = Math.max(Math.round(webutil.getfontsize(canvas) * crowding), smallestReadout);
-    const room = readoutWidth(width);
-    // Nothing may stay before the colour scale's half: snapshots would take it for content.
-    context.clearRect(left, readoutTop * height, room + 1, (1 - readoutTop) * height);
     context.font = `${fontsize}px Arial`;
     context.fillStyle = this.layout.isCanvasDark() ? "#dddddd" : "#222222";
     context.textAlign = "left";
     context.textBaseline = "alphabetic";
     const margin = 0.01 * canvas.width;
-    context.fillText(text, left + margin, readoutBase * height, room - margin - 4);
+    const room = readoutWidth(width) - margin - 4;
+    context.fillText(text, left + margin, readoutBase * height, room);
   }
 
   private showReadoutText(text: string): void {
@@ -127,74 +106,31 @@ export class ViewDecorations {
     return ([0, 1, 2] as const).map((plane) => nameSlice(volume, plane, slicecoord[plane]));
   }
 
-  private getLabels(): ViewLabel[] {
-    const { viewer, slices } = this;
-    const { canvas } = this.layout;
-    // In simple mode no read-out stands below the views.
-    const lowest = viewer.internal.simplemode ? canvas.height - 2 : undefined;
-    return labelSlices(viewer.getPlacedViewports(), canvas, slices, this.getFontSize(), lowest);
-  }
-
-  /** Clears the viewer's part of the canvas and writes everything anew. */
-  drawLabels(): void {
-    const { viewer } = this;
-    const { volume, showdecorations } = viewer.internal;
-    if (!volume) return;
-    const { left, width, height } = this.getShare();
-    this.slices = this.nameSlices(volume);
-    this.layout.context.clearRect(Math.floor(left), 0, Math.floor(width), height);
-    if (showdecorations) {
-      this.drawViewFrames();
-      this.drawReadout(volume);
-    }
-    // It stands in the part that was cleared.
-    viewer.drawcolorscale();
-  }
-
-  private drawViewFrames(): void {
+  paintLabels(context: CanvasRenderingContext2D): void {
     const { viewer, layout } = this;
-    const { context, canvas } = layout;
-    context.font = `${this.getFontSize()}px Arial`;
-    context.fillStyle = viewer.internal.simplemode ? "#884400" : "#cc6600";
-    context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
-    context.lineWidth = 1;
-    viewer.getPlacedViewports().forEach((view, index) => {
-      if (isVisible(view, canvas)) this.strokeFrame(index === 3 ? view.old : view);
-    });
-    writeLabels(context, this.getLabels());
-  }
-
-  /** Draws only where a name changes: pages have drawings of their own on the canvas. */
-  private renameSlices(slices: SliceNames[]): void {
-    const { context, canvas } = this.layout;
-    const before = this.getLabels();
-    this.slices = slices;
-    if (!this.viewer.internal.showdecorations) return;
+    const { canvas } = layout;
+    const { volume, simplemode, showdecorations } = viewer.internal;
+    if (!volume || !showdecorations) return;
     const fontsize = this.getFontSize();
-    context.save();
     context.font = `${fontsize}px Arial`;
-    context.beginPath();
-    this.getLabels().forEach(({ text, x, y }, i) => {
-      if (text === before[i]?.text) return;
-      const texts = [text, before[i]?.text ?? ""];
-      const width = Math.max(...texts.map((name) => context.measureText(name).width));
-      context.rect(
-        Math.floor(x) - 1,
-        Math.floor(y - fontsize),
-        Math.ceil(width) + 3,
-        1.5 * fontsize,
-      );
+    context.fillStyle = simplemode ? "#884400" : "#cc6600";
+    context.strokeStyle = layout.isCanvasDark() ? "#222222" : "#dddddd";
+    const views = viewer.getPlacedViewports();
+    views.forEach((view, index) => {
+      if (isVisible(view, canvas)) this.strokeFrame(context, index === 3 ? view.old : view);
     });
-    context.clip();
-    context.clearRect(0, 0, canvas.width, canvas.height);
-    this.drawViewFrames();
-    context.restore();
+    // In simple mode no read-out stands below the views.
+    const lowest = simplemode ? canvas.height - 2 : undefined;
+    writeLabels(context, labelSlices(views, canvas, this.nameSlices(volume), fontsize, lowest));
+    if (!simplemode) this.paintReadout(context, volume);
   }
 
   /** Along the inner edge of a view: a line beyond it would belong to the colour scale's strip. */
-  private strokeFrame({ x0, y0, x1, y1 }: PlacedViewport["old"]): void {
-    const { context, canvas } = this.layout;
-    const { width, height } = canvas;
+  private strokeFrame(
+    context: CanvasRenderingContext2D,
+    { x0, y0, x1, y1 }: PlacedViewport["old"],
+  ): void {
+    const { width, height } = this.layout.canvas;
     // Between two rows of pixels a line would be blurred.
     const [left, top] = [Math.floor(x0 * width) + 0.5, Math.floor((1 - y1) * height) + 0.5];
     const [right, bottom] = [Math.floor(x1 * width) - 1.5, Math.floor((1 - y0) * height) - 1.5];

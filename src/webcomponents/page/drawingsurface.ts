@@ -3,7 +3,8 @@ import type { WebGLRenderer } from "three";
 import { WEBGL } from "../../coreweb/qiv_3dvolrenutils.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { createRenderer } from "../../coreweb/scenerenderer.js";
-import type { Box } from "./pagelayout.js";
+import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
+import { SharedCanvas, type Painter } from "./sharedcanvas.js";
 
 const noWebglText = html`Your browser does not support WEBGL (even v1).<br />
   We can not proceeed.<br />
@@ -11,25 +12,26 @@ const noWebglText = html`Your browser does not support WEBGL (even v1).<br />
 
 /** What the viewers of a layout draw with: one renderer, above two canvases of the same size. */
 export class DrawingSurface {
-  /** Below what the renderer draws: labels, read-outs and colour scales. */
-  readonly canvas = document.createElement("canvas");
-  readonly context = this.canvas.getContext("2d")!;
-  /** Between `canvas` and what the renderer draws; those who use it take their own context. */
-  readonly overlaycanvas = document.createElement("canvas");
+  /** Labels, read-outs, colour scales, and diagrams in the place of a view. */
+  readonly lower = new SharedCanvas();
+  /** What changes more often than the diagrams below it. */
+  readonly upper = new SharedCanvas();
   /** They lie over each other, the renderer's above. */
   readonly elements = {
     renderer: webutil.creatediv({ classname: "qivlayoutpart qivlayoutrenderer" }),
     canvases: webutil.creatediv({ classname: "qivlayoutpart qivlayoutcanvases" }),
   };
   private webglrenderer: WebGLRenderer | null = null;
+  private prompt = "";
   private darkcanvas = true;
   private isAlwaysBright = false;
 
   constructor() {
-    this.elements.canvases.append(this.canvas, this.overlaycanvas);
-    this.canvas.role = "img";
-    this.canvas.ariaLabel = "Labels and colour scale";
-    this.overlaycanvas.ariaHidden = "true";
+    const { lower, upper } = this;
+    this.elements.canvases.append(lower.canvas, upper.canvas);
+    lower.canvas.role = "img";
+    lower.canvas.ariaLabel = "Labels and colour scale";
+    upper.canvas.ariaHidden = "true";
   }
 
   /** Gives whether there is a graphics processor to draw with; else the user is told. */
@@ -53,15 +55,15 @@ export class DrawingSurface {
     return this.webglrenderer;
   }
 
-  /** Also clears the canvases. */
-  setSize({ width, height }: Box): void {
-    this.fitRenderer(width, height);
-    for (const canvas of [this.canvas, this.overlaycanvas])
-      Object.assign(canvas, { width, height });
+  setSize(size: SurfaceSize): void {
+    this.fitRenderer(size);
+    this.lower.remove(this.paintPrompt);
+    this.lower.setSize(size);
+    this.upper.setSize(size);
   }
 
   /** Draws as finely as the screen can show. */
-  private fitRenderer(width: number, height: number): void {
+  private fitRenderer({ width, height }: SurfaceSize): void {
     if (!this.webglrenderer) return;
     const { devicePixelRatio } = window;
     const { domElement } = this.webglrenderer;
@@ -84,22 +86,24 @@ export class DrawingSurface {
   }
 
   /** Says how to begin, until the next change of size. */
-  drawPrompt(text: string): void {
-    const { context, canvas } = this;
-    const write = (line: string, x: number, y: number) =>
-      context.fillText(line, x, y, canvas.width - x);
+  showPrompt(text: string): void {
+    this.prompt = text;
+    this.lower.add(this.paintPrompt);
+  }
+
+  private readonly paintPrompt: Painter = (context, { width, height }) => {
+    const write = (line: string, x: number, y: number) => context.fillText(line, x, y, width - x);
     context.font = "20px Arial";
-    context.textAlign = "left";
-    if (text.length >= 5) {
+    if (this.prompt.length >= 5) {
       context.fillStyle = "#888888";
-      write(text, canvas.width / 2, canvas.height / 2);
+      write(this.prompt, width / 2, height / 2);
       return;
     }
     context.fillStyle = this.darkcanvas ? "#dd7700" : "#884400";
     write("Load (or Drag) an Image (.nii.gz or .nii)", 20, 100);
     write(" or an application viewer file (.qivwebstate)", 20, 140);
     write("and it will appear here!", 30, 180);
-  }
+  };
 
   // The background
 

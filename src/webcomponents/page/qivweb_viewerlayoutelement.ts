@@ -64,12 +64,15 @@ function keepWheelForScrolling(part: HTMLElement): void {
  */
 export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   private readonly surface = new DrawingSurface();
-  /** Those of the surface, where viewers and snapshots find them. */
-  readonly canvas = this.surface.canvas;
-  readonly context = this.surface.context;
-  readonly overlaycanvas = this.surface.overlaycanvas;
+  /** Whoever shows something on the viewer area adds a painter to one of these. */
+  readonly lowerCanvas = this.surface.lower;
+  readonly upperCanvas = this.surface.upper;
+  /** For reading only: what others draw here is gone with the next painting. */
+  readonly canvas = this.lowerCanvas.canvas;
+  readonly context = this.lowerCanvas.context;
+  readonly overlaycanvas = this.upperCanvas.canvas;
   /** That of `canvas`: colour scales stand beside the labels. */
-  readonly overlaycontext = this.surface.context;
+  readonly overlaycontext = this.context;
   private allowsVolumes = false;
 
   private dockpanelwidth = 300;
@@ -181,7 +184,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
 
   /** Says how to begin, until the next layout pass. */
   drawPrompt(): void {
-    this.surface.drawPrompt(this.getAttribute("qiv-defaulttext") ?? "");
+    this.surface.showPrompt(this.getAttribute("qiv-defaulttext") ?? "");
   }
 
   /** Shared by all viewers of this layout, and transparent where nothing is drawn. */
@@ -272,7 +275,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.viewerArea.left;
   }
 
-  /** Lays the page out again, which clears the canvases. */
+  /** Lays the page out again. */
   handleresize(): void {
     const width = this.getInnerWidth();
     const height = this.getInnerHeight() - (this.noresize ? 0 : this.topheight + barsHeight);

@@ -187,27 +187,11 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   private compose(picture: HTMLImageElement, hasColorbar: boolean): HTMLCanvasElement {
-    const { layout } = this;
     const { scale, dowhite, crop } = this.settings;
-    const compose = () => this.createOutputCanvas(picture, hasColorbar, scale, dowhite, crop);
-    if (layout.isCanvasDark() !== dowhite) return compose();
-    try {
-      return layout.withBackground(!dowhite, () => {
-        this.drawlabels();
-        return compose();
-      });
-    } finally {
-      this.drawlabels();
-    }
+    return this.createOutputCanvas(picture, hasColorbar, scale, dowhite, crop);
   }
 
-  /** Text for a dark background can't be read on a white one. */
-  private drawlabels(): void {
-    const { viewer } = this;
-    for (const shown of [viewer, viewer.master_viewer, viewer.slave_viewer]) shown?.drawlabels();
-  }
-
-  /** Lays the picture over what the layout's canvases show. */
+  /** Lays the picture over what stands on the layout's canvases. */
   createOutputCanvas(
     picture: CanvasImageSource,
     hasColorbar = false,
@@ -215,13 +199,16 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     dowhite = false,
     crop = false,
   ): HTMLCanvasElement {
-    const { canvas, overlaycanvas } = this.layout;
-    const { width, height } = canvas;
+    const { layout } = this;
+    const { width, height } = layout.canvas;
     const background = dowhite ? "#ffffff" : "#000000";
     const [composed, context] = createCanvas(width, height, background);
-    for (const layer of [canvas, overlaycanvas, picture]) {
-      context.drawImage(layer, 0, 0, width, height);
-    }
+    // Text for a dark background can't be read on a white one.
+    const canvases = layout.withBackground(!dowhite, () => [
+      layout.lowerCanvas.takePicture(),
+      layout.upperCanvas.takePicture(),
+    ]);
+    for (const layer of [...canvases, picture]) context.drawImage(layer, 0, 0, width, height);
     if (crop) return this.autoCrop(composed, dowhite, hasColorbar, scale);
     const [output, magnified] = createCanvas(scale * width, scale * height, background);
     magnified.drawImage(composed, 0, 0, output.width, output.height);

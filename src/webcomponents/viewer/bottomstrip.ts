@@ -9,8 +9,7 @@ export const stripPart = 0.09;
 /** A little below the views, as a part of the canvas's height from its top. */
 export const stripTop = 0.92;
 
-/** Likewise what the read-out may fill, and the line on which it is written. */
-export const readoutTop = 0.95;
+/** Likewise the line on which the read-out is written. */
 export const readoutBase = 0.99;
 
 /** Likewise the lowest place for a letter below a view. */

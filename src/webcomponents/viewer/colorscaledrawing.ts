@@ -1,43 +1,13 @@
 import * as util from "../../core/qiv_util.js";
 import type { ColorMapperFunction } from "../../core/qiv_util.js";
-import * as webutil from "../../coreweb/qiv_webutil.js";
-import { isStripWide, readoutWidth, stripTop } from "./bottomstrip.js";
-import { baseline, layOutColorScale, tickEnd, type ScaleSpace } from "./colorscale.js";
+import { getfontsize } from "../../core/fontsize.js";
+import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
+import { isStripWide } from "./bottomstrip.js";
+import { baseline, layOutColorScale, tickEnd } from "./colorscale.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
 /** Smaller figures can't be read, in pixels. */
 const smallestFont = 10;
-
-function spaceOf(viewer: BaseViewerElement): ScaleSpace {
-  const [start, share] = viewer.cleararea;
-  const [width, canvasHeight] = viewer.getViewerDimensions();
-  const { ismosaic, layoutcontroller } = viewer.internal;
-  const ownWidth = share * width;
-  const fontsize = Math.min(ownWidth / 1700, 1) * webutil.getfontsize(layoutcontroller!.canvas);
-  return {
-    left: start * width,
-    width: ownWidth,
-    canvasHeight,
-    ismosaic,
-    fontsize: Math.max(Math.round(fontsize), smallestFont),
-  };
-}
-
-/** The viewers with a scale on show. */
-const scaled = new WeakSet<BaseViewerElement>();
-
-/** Clears the strip at the bottom of the viewer's part of the layout. */
-export function clearColorScale(viewer: BaseViewerElement): void {
-  // In simple mode views stand there, too.
-  if (!scaled.delete(viewer) && viewer.internal.simplemode) return;
-  const { left, width, canvasHeight, ismosaic } = spaceOf(viewer);
-  if (!isStripWide(width)) return;
-  const top = stripTop * canvasHeight - 5;
-  const { overlaycontext } = viewer.internal.layoutcontroller!;
-  // A mosaic has no read-out beside its colour scale.
-  const start = ismosaic ? 0 : readoutWidth(width);
-  overlaycontext.clearRect(left + start, top, width - start, canvasHeight - top);
-}
 
 function colorOf(mapper: ColorMapperFunction, value: number): string {
   const color = new Uint8ClampedArray(4);
@@ -46,21 +16,36 @@ function colorOf(mapper: ColorMapperFunction, value: number): string {
 }
 
 /** Shows the colours of a functional overlay with their values. */
-export function drawColorScale(viewer: BaseViewerElement): void {
-  clearColorScale(viewer);
-  const { objectmap, objectmaptransferinfo, objectmaptransferfunction } = viewer.internal;
-  const space = spaceOf(viewer);
-  if (!objectmap || !objectmaptransferinfo.isfunctional || !isStripWide(space.width)) return;
-
-  scaled.add(viewer);
-  const { bars, top, cellWidth, height } = layOutColorScale(objectmaptransferinfo, space);
+export function paintColorScale(
+  context: CanvasRenderingContext2D,
+  size: SurfaceSize,
+  viewer: BaseViewerElement,
+): void {
+  const {
+    objectmap,
+    objectmaptransferinfo,
+    objectmaptransferfunction,
+    ismosaic,
+    layoutcontroller,
+  } = viewer.internal;
+  const [start, share] = viewer.cleararea;
+  const width = share * size.width;
+  if (!objectmap || !objectmaptransferinfo.isfunctional || !isStripWide(width)) return;
+  const usualFont = Math.min(width / 1700, 1) * getfontsize(size);
+  const fontsize = Math.max(Math.round(usualFont), smallestFont);
+  const { bars, top, cellWidth, height } = layOutColorScale(objectmaptransferinfo, {
+    left: start * size.width,
+    width,
+    canvasHeight: size.height,
+    ismosaic,
+    fontsize,
+  });
   const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;
-  const layout = viewer.internal.layoutcontroller!;
-  const context = layout.overlaycontext;
-  const grey = layout.isCanvasDark() ? "#888888" : "#555555";
-  context.font = `${space.fontsize}px Arial`;
+  const grey = layoutcontroller!.isCanvasDark() ? "#888888" : "#555555";
+  context.font = `${fontsize}px Arial`;
   context.textBaseline = "alphabetic";
   context.strokeStyle = grey;
+  context.lineWidth = 3;
 
   for (const { left, values, labels } of bars) {
     context.fillStyle = grey;
@@ -72,13 +57,12 @@ export function drawColorScale(viewer: BaseViewerElement): void {
     context.fillStyle = grey;
     for (const { cell, text, x, align } of labels) {
       const middle = left + cell * cellWidth + 0.5 * (cellWidth - 1);
-      context.lineWidth = 3;
       context.beginPath();
       context.moveTo(middle, top + 0.9 * height);
       context.lineTo(middle, top + tickEnd * height);
       context.stroke();
       context.textAlign = align;
-      context.fillText(text, x, space.canvasHeight - baseline);
+      context.fillText(text, x, size.height - baseline);
     }
   }
 }

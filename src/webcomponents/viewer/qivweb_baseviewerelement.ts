@@ -5,9 +5,11 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
+import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import { requirePartner } from "../page/partners.js";
+import type { Painter } from "../page/sharedcanvas.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
-import { clearColorScale, drawColorScale } from "./colorscaledrawing.js";
+import { paintColorScale } from "./colorscaledrawing.js";
 import { FrameMovie } from "./framemovie.js";
 import type { Viewer } from "./viewer.js";
 import { createViewerFields, type ViewerFields } from "./viewerfields.js";
@@ -60,6 +62,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   private connection = new AbortController();
   /** Where this viewer's part of the layout starts and how wide it is, both from 0 to 1. */
   cleararea: [start: number, width: number] = [0, 1];
+  private showsColorScale = true;
 
   abstract setimage(image: QivWebImage): unknown;
   abstract setobjectmap(
@@ -79,7 +82,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     mousestate: CursorState,
   ): void;
   /** Writes everything that stands around the views, in colours that suit the canvas. */
-  abstract drawlabels(): void;
+  protected abstract paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void;
 
   // Connection
 
@@ -100,6 +103,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       links.master = requirePartner<BaseViewerElement>(this, "qiv-otherviewer");
       links.master.setSlaveViewer(this);
     }
+    layout.lowerCanvas.add(this.paint);
     // A viewer that is moved within the page goes on.
     this.scenes.takeInput(true);
     if (internal.volume) this.handleresize();
@@ -107,6 +111,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   disconnectedCallback(): void {
     this.connection.abort();
+    this.internal.layoutcontroller?.lowerCanvas.remove(this.paint);
     this.scenes.takeInput(false);
     this.playStopMovie(false);
     this.links.master?.links.removeSlave();
@@ -233,9 +238,9 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   /** Frees the overlay and what shows it. */
   deleteoldobjectmap(): void {
     const { internal } = this;
-    this.clearcolorscale();
     this.scenes.releaseOverlay();
     internal.objectmap = internal.overlayMapping = null;
+    this.repaintLabels();
   }
 
   /** Frees what shows the image. Only with `samesize` do the views and the overlay stay. */
@@ -271,6 +276,32 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   renderloop(): 0 {
     this.scenes.draw();
     return 0;
+  }
+
+  private readonly paint: Painter = (context, size) => {
+    if (!this.internal.volume) return;
+    this.paintLabels(context, size);
+    if (this.showsColorScale) paintColorScale(context, size, this);
+  };
+
+  /** To be called after a change in what stands around the views. */
+  protected repaintLabels(): void {
+    this.internal.layoutcontroller?.lowerCanvas.requestPaint();
+  }
+
+  drawlabels(): void {
+    this.repaintLabels();
+  }
+
+  /** Hides what the colours of a functional overlay mean, until `drawcolorscale`. */
+  clearcolorscale(): void {
+    this.showsColorScale = false;
+    this.repaintLabels();
+  }
+
+  drawcolorscale(): void {
+    this.showsColorScale = true;
+    this.repaintLabels();
   }
 
   resetViewers(): void {
@@ -367,15 +398,6 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     if (!controller) return;
     controller.setElementState({ ...controller.getElementState(), clustersize: 0 });
     controller.updateTransferFunctions(true);
-  }
-
-  clearcolorscale(): void {
-    clearColorScale(this);
-  }
-
-  /** Shows what the colours of a functional overlay mean. */
-  drawcolorscale(): void {
-    drawColorScale(this);
   }
 
   // Observers
