@@ -67,6 +67,26 @@ test("labels an empty background with the darkest of three classes", () => {
   expect(new Set(halves.slice(0, 600))).toEqual(new Set([0]));
 });
 
+test.each([
+  { levels: [0, 100, 200], numclasses: 3 },
+  { levels: [0, 60, 120, 180], numclasses: 4 },
+  { levels: [0, 40, 110, 150, 200], numclasses: 5 },
+])("finds the levels $levels, with the empty background as one of them", (sample) => {
+  const { levels, numclasses } = sample;
+  const random = randomNumbers();
+  const wanted = Array.from({ length: 8000 }, (_, n) =>
+    Math.max((n % (2 * numclasses)) - numclasses, 0),
+  );
+  const data = Float32Array.from(wanted, (level) =>
+    Math.max(levels[level] + 20 * (random() - 0.5), 0),
+  );
+  const image = { data, dimensions: [20, 20, 20], spacing: [1, 1, 1] };
+  for (const robust of [true, false]) {
+    const labels = call(library, "segmentImageWASM", image, { numclasses, robust }, 0).data;
+    expect([...labels]).toEqual(wanted);
+  }
+});
+
 test("takes dark tissue for none of the emptiness around a head", () => {
   const random = randomNumbers();
   const levels = Array.from({ length: 8000 }, (_, n) => Math.max((n % 8) - 4, 0));

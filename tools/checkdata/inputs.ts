@@ -114,19 +114,22 @@ function makeBrains(template: QivWebImage, save: Save): void {
   const checked = fillImage(shaded, (i, j, k) => 10 * gain(i, j, k) * sample(placeOf(i, j, k)));
   save("new/checked.nii.gz", packImage(checked));
 
-  // Background, fluid, grey and white matter, each of one brightness, in a noisy scan.
+  // Background, fluid, grey and white matter, each of one brightness, in a clear and a noisy scan.
   const levels = [15, 62, 98];
   const tissueAt = (...voxel: number[]) => {
     const value = sample(placeOf(voxel[0], voxel[1], voxel[2]));
     return levels.filter((level) => value > level).length;
   };
   save("new/tissue.nii.gz", packImage(fillImage(grid, tissueAt)));
-  const noise = makeNoise(5);
-  const scan = fillImage(grid, (...voxel) => {
-    const scatter = noise() + noise() + noise() - 1.5;
-    return Math.max(0, 10 + 60 * tissueAt(...voxel) + 30 * scatter);
-  });
-  save("new/noisy.nii.gz", packImage(scan));
+  const scan = (strength: number) => {
+    const noise = makeNoise(5);
+    return fillImage(grid, (...voxel) => {
+      const scatter = noise() + noise() + noise() - 1.5;
+      return Math.max(0, 10 + 60 * tissueAt(...voxel) + strength * scatter);
+    });
+  };
+  save("new/clear.nii.gz", packImage(scan(10)));
+  save("new/noisy.nii.gz", packImage(scan(30)));
 
   /** Degrees to one side, and as many millimetres. */
   const frames = [0, 7, -6];

@@ -6,7 +6,7 @@ import { release } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { IntensityRange, RobustRange } from "../base/range";
 import { Classes } from "../segmentation/classes";
-import { Histogram, Piece } from "../segmentation/histogram";
+import { Histogram, Piece, surprise } from "../segmentation/histogram";
 import { IntensityField } from "../segmentation/intensityfield";
 import { LabelField } from "../segmentation/labelfield";
 import { takeBack, withMargin } from "../segmentation/margin";
@@ -32,8 +32,8 @@ function settle(
 }
 
 /**
- * The intensities of each class. One more piece than `count` means that an empty background comes
- * first: it would take a class away from what it surrounds.
+ * The intensities of each class. One more piece than `count` means that the first is an empty
+ * background, and counts as the darkest class together with the second.
  */
 function findPieces(volume: ImageBlock, count: i32, options: Parameters): Piece[] {
   const bins = options.integer("numbins", 256);
@@ -52,10 +52,26 @@ function findPieces(volume: ImageBlock, count: i32, options: Parameters): Piece[
   const histogram = new Histogram(volume, low, high, bins, smooth);
   const end = count > 2 ? histogram.background : 0;
   if (end > 0) {
-    const rest = new Histogram(volume, histogram.edge(end), high, bins, smooth).pieces(count);
-    if (rest.length === count) return [histogram.piece(0, end)].concat(rest);
+    const background = [histogram.piece(0, end)];
+    const rest = new Histogram(volume, histogram.edge(end), high, bins, smooth);
+    const alone = background.concat(rest.pieces(count - 1));
+    const joined = background.concat(rest.pieces(count));
+    const isAlone = alone.length === count;
+    if (joined.length > count && !(isAlone && standsAlone(alone, joined))) return joined;
+    if (isAlone) return alone;
   }
   return histogram.pieces(count);
+}
+
+/**
+ * Whether an empty background is a class of its own. It would take one away from the three tissues of
+ * a brain, so three classes have it only with two levels beside it. More have it unless the noise
+ * that it has left over would then be a class as well.
+ */
+function standsAlone(alone: Piece[], joined: Piece[]): bool {
+  if (alone.length === 3) return alone[1].standsApartFrom(alone[2]);
+  const darkest = joined[0].joinedWith(joined[1]);
+  return surprise(alone) < surprise([darkest].concat(joined.slice(2)));
 }
 
 export function segmentImageWASM(image: usize, parameters: usize, debug: i32): usize {

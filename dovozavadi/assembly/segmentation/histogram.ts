@@ -9,11 +9,10 @@ const FIELDS: i32 = 3;
 /** Weights of neighbouring bins in a smoothed histogram. */
 const SMOOTH: StaticArray<f64> = [1 / 16, 4 / 16, 6 / 16, 4 / 16, 1 / 16];
 
-/**
- * An empty background takes up at least this share of the voxels, and they differ by less than this
- * part of the distance to what it surrounds.
- */
+/** An empty background takes up at least this share of the voxels. */
 const BACKGROUND: f64 = 0.3;
+
+/** The voxels of a clear level differ by less than this part of the distance to the next one. */
 const NARROW: f64 = 0.25;
 
 /**
@@ -39,6 +38,31 @@ export class Piece {
     readonly mean: f64,
     readonly deviation: f64,
   ) {}
+
+  /** Whether this and a brighter one are clear levels. Tissues of a brain lie closer to each other. */
+  standsApartFrom(brighter: Piece): bool {
+    const widest = max(this.deviation, brighter.deviation);
+    return widest < NARROW * (brighter.mean - this.mean);
+  }
+
+  joinedWith(other: Piece): Piece {
+    const count = this.count + other.count;
+    const share = other.count / count;
+    const gap = other.mean - this.mean;
+    const within = (1 - share) * this.deviation ** 2 + share * other.deviation ** 2;
+    const deviation = Math.sqrt(within + share * (1 - share) * gap * gap);
+    return new Piece(count, this.mean + share * gap, deviation);
+  }
+}
+
+/** The lower, the likelier are the voxels' intensities if those of each piece are distributed normally. */
+export function surprise(pieces: Piece[]): f64 {
+  let sum: f64 = 0;
+  for (let n = 0; n < pieces.length; n++) {
+    const piece = pieces[n];
+    sum += piece.count * Math.log(piece.deviation / piece.count);
+  }
+  return sum;
 }
 
 export class Histogram {
