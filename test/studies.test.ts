@@ -122,6 +122,8 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
   const node = (name: string) => page.getByRole("treeitem").filter({ hasText: name });
   await node("t1_2019").dblclick();
   await expect.poll(() => dimensions(page, 0)).toEqual([91, 109, 91]);
+  // The tree stands below the viewer in a window of this size.
+  await expect.poll(() => page.evaluate(() => scrollY)).toBe(0);
 
   await node("rest_bold").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Set Tag" }).click();

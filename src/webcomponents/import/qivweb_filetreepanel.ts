@@ -59,6 +59,7 @@ async function exists(name: string): Promise<boolean> {
  */
 export class FileTreePanel extends HTMLElement {
   private panel: QivWebPanel | null = null;
+  private layout: ViewerLayoutElement | null = null;
   private app: ImageLoader | null = null;
   private hasTwoViewers = false;
   private baseDirectory = "";
@@ -79,6 +80,7 @@ export class FileTreePanel extends HTMLElement {
     webutil.runAfterAllLoaded(() => {
       if (this.panel || !this.isConnected) return;
       const layout = findPartner<ViewerLayoutElement>(this.getAttribute("qiv-layoutwidgetid"))!;
+      this.layout = layout;
       this.app = findPartner(this.getAttribute("qiv-viewerapplicationid"));
       this.hasTwoViewers = findPartner(this.getAttribute("qiv-viewerid2")) !== null;
       this.panel = new QivWebPanel(layout, {
@@ -174,7 +176,7 @@ export class FileTreePanel extends HTMLElement {
       iconOf: ({ type = "" }) => (Object.hasOwn(icons, type) ? icons[type] : "file-earmark"),
       menuOf: (node) => this.listActions(node),
       onSelect: () => this.showTag(),
-      onActivate: (node) => node.type === "picture" && this.loadImageFromTree(),
+      onActivate: (node) => node.type === "picture" && void this.loadImageFromTree(),
       onMove: (move) => void this.moveFile(move),
     });
     if (this.contents.length === 0) this.treeArea.append("There are no images.");
@@ -222,10 +224,16 @@ export class FileTreePanel extends HTMLElement {
     return selected ? this.pathOf(this.fileTree!.getPath(selected)) : "";
   }
 
-  loadImageFromTree(viewer = 0): void {
+  async loadImageFromTree(viewer = 0): Promise<void> {
     const name = this.constructNodeName();
-    // The application tells of failures.
-    if (name) this.app?.loadImage(name, viewer).catch(() => {});
+    if (!name) return;
+    try {
+      await this.app?.loadImage(name, viewer);
+      // In a small window the tree stands far below the viewers.
+      this.layout?.canvas.scrollIntoView({ block: "center" });
+    } catch {
+      // The application has told of it.
+    }
   }
 
   async showInfoModal(): Promise<void> {
