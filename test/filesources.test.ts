@@ -358,7 +358,8 @@ test("images come from cloud drives whose keys are there", async () => {
     "/dropins.js": () =>
       script(`globalThis.Dropbox = {
         choose: ({ success, extensions: [ending] }) => success([{
-          link: "https://dl.dropboxusercontent.com/1/view/x/" + ending.slice(1) + "/brain.nii.gz",
+          link: "https://dl.dropboxusercontent.com/1/view/hidden/" + ending.slice(1) + "/brain.nii.gz",
+          name: "brain.nii.gz",
         }]),
         save: ({ success }) => success(),
       };`),
@@ -393,12 +394,21 @@ test("images come from cloud drives whose keys are there", async () => {
     route.fulfill({ contentType: "text/javascript", body: `export default ${keys}` }),
   );
   const { page } = await openPage(context, "viewer.html");
+  const logged: string[] = [];
+  page.on("console", (message) => logged.push(message.text()));
   await page.getByRole("button", { name: "Do not show this next time" }).click();
   const loaded = page.getByText(/Image loaded from .*(brain|drive).nii.gz/);
   for (const name of ["Dropbox", "Google Drive", "OneDrive"]) {
     await setFileSource(page, `${name} (Load Only)`);
     await choose(page, "File", "Load Image");
     await loaded.waitFor();
+    const image = await page.evaluate(() =>
+      JSON.stringify(
+        document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getCommentList(),
+      ),
+    );
+    // Whoever knows the link can read the file.
+    expect([image, ...logged].filter((text) => /hidden|key=1/.test(text))).toEqual([]);
     await page.getByRole("alert").getByRole("button", { name: "Close" }).click();
   }
   const saved = await page.evaluate(

@@ -5,15 +5,21 @@ import { filenameWindowsToUnix } from "./qiv_util.js";
 const dropboxDownloads = "dl.dropboxusercontent.com";
 const nameMark = "?=realname=";
 
+/** The address itself, of one that carries the name of its file. */
+export function withoutName(address: string): string {
+  return address.split(nameMark)[0];
+}
+
 /**
  * A web address without what follows its "?", and without a name and password before the host: both
- * let others in, and must not end up in logs and files. Addresses of picked files give the name that
- * they carry.
+ * let others in, and must not end up in logs and files. So does the path of a Dropbox link, of which
+ * only the file's name is left. Addresses of picked files give the name that they carry.
  */
 export function publicName(address: string): string {
   const mark = address.indexOf(nameMark);
   if (mark > 0) return address.slice(mark + nameMark.length);
-  return address.split("?")[0].replace(/^(https?:\/\/)[^/#]*@/i, "$1");
+  const open = address.split("?")[0].replace(/^(https?:\/\/)[^/#]*@/i, "$1");
+  return open.includes(dropboxDownloads) ? open.split("/").at(-1)! : open;
 }
 
 /** The name under which a loaded file is shown. */
@@ -23,10 +29,7 @@ export function getFixedLoadFileName(handle: FileHandle | null | undefined): str
     return ("filename" in handle && handle.filename) || nameIn(handle);
   if (!handle.startsWith("http") && handle.indexOf(nameMark) <= 0) return handle;
   const name = publicName(handle);
-  if (!name.startsWith("http")) return name;
-  const parts = name.split("/");
-  if (!handle.includes(dropboxDownloads)) return parts[parts.length - 1];
-  return ["dropbox/", ...parts.slice(6)].join("/");
+  return name.startsWith("http") ? name.split("/").at(-1)! : name;
 }
 
 function nameIn(handle: object): string {

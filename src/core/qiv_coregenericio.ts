@@ -1,7 +1,7 @@
 import { reasonText } from "./reasontext.js";
 import { platform } from "#platform";
 import { openBlob } from "./blobfiles.js";
-import { publicName } from "./filenames.js";
+import { publicName, withoutName } from "./filenames.js";
 import { openLocalFile, writeLocalFile } from "./localfiles.js";
 import type { OpenedFile } from "./openedfile.js";
 import type { Environment, LocalMachine } from "./platform/types.js";
@@ -172,7 +172,8 @@ async function openAddress(
   const mayTell = token && /^https:/i.test(address);
   const headers = mayTell ? { Authorization: `Bearer ${token}` } : undefined;
   const shown = publicName(address);
-  const source = pageAddress ? new URL(address, pageAddress) : address;
+  const named = withoutName(address);
+  const source = pageAddress ? new URL(named, pageAddress) : named;
   const unreachable = (cause: unknown) => {
     throw new Error(`Failed to get url=${shown}`, { cause });
   };

@@ -276,7 +276,7 @@ test("names are shown and cut as users expect", () => {
     ["https://a.org/dir/a.nii.gz", "a.nii.gz"],
     ["https://a.org/dir/?=realname=b.nii", "b.nii"],
     ["https://a.org/dir/", ""],
-    ["https://dl.dropboxusercontent.com/1/view/x/y/z.nii", "dropbox//y/z.nii"],
+    ["https://dl.dropboxusercontent.com/1/view/secret/y/z.nii", "z.nii"],
     ["?=realname=b.nii", "?=realname=b.nii"],
     [{ name: "picked.nii" }, "picked.nii"],
     [{ filename: "/a/b", title: "", filters: [] }, "/a/b"],

@@ -3,7 +3,7 @@ import { extensionList, vendorScript } from "./vendorscript.js";
 
 interface DropboxDropIns {
   choose(options: {
-    success(files: { link: string }[]): void;
+    success(files: { link: string; name: string }[]): void;
     cancel(): void;
     linkType: "direct";
     multiselect: false;
@@ -27,7 +27,7 @@ const start = vendorScript("https://www.dropbox.com/static/api/2/dropins.js", {
   "data-app-key": qiv_keystore.DropboxAppKey,
 });
 
-/** Calls back with the address of the file that the user picks. */
+/** Calls back with the address of the file that the user picks, with its name at the end. */
 export async function pickReadFile(
   fileopts: { suffix?: string },
   callback: (address: string) => unknown,
@@ -35,7 +35,7 @@ export async function pickReadFile(
   const extensions = extensionList(fileopts.suffix);
   await start();
   Dropbox!.choose({
-    success: ([file]) => callback(file.link),
+    success: ([{ link, name }]) => callback(`${link}?=realname=${name}`),
     cancel() {},
     linkType: "direct",
     multiselect: false,
