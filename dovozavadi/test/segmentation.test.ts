@@ -192,6 +192,16 @@ describe("regularised objectmaps", () => {
     expect(run({ smoothness: 0.9 })).toEqual(kept);
   });
 
+  test.each([
+    [40000, "5 to 40000"],
+    [1e30, "5 to "],
+    [-32769, "-32769 to 9"],
+  ])("refuse the label %i, which would become another one", (label, range) => {
+    const data = map.data.map((old, n) => (n === middle ? label : old));
+    const refusal = () => call(library, "regularizeObjectmapWASM", { ...map, data }, {}, 0);
+    expect(refusal).toThrow(`Labels must not be above 32767; this objectmap has ${range}`);
+  });
+
   test("give each voxel the cheapest of the labels around it", () => {
     let seed = 7;
     const labels = data.map(() => [-2, 0, 3, 700][(seed = (seed * 48271) % 2147483647) % 4]);

@@ -117,6 +117,11 @@ export function segmentImageWASM(image: usize, parameters: usize, debug: i32): u
 export function regularizeObjectmapWASM(image: usize, parameters: usize, debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
+  const range = new IntensityRange(input);
+  if (range.high > 32767 || range.low < -32768) {
+    const labels = `${<i64>range.low} to ${<i64>range.high}`;
+    throw new Error(`Labels must not be above 32767; this objectmap has ${labels}.`);
+  }
   const result = createLike(input, INT16);
   const chunks = new Chunks<f64>(input);
   for (let start: u32 = 0; start < input.length; start += CHUNK) {
