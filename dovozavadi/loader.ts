@@ -17,7 +17,7 @@ interface LibraryEntries {
 
 /** The library together with what its loader adds. */
 export interface LoadedLibrary extends LibraryModule {
-  /** Why the last call found nothing to give. */
+  /** Why the last call found nothing to give, in the library's words; empty when it broke off. */
   failure: string;
   /** What a log file would hold where there are no files. */
   messages: string[];
@@ -35,8 +35,8 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
   const { instance } = await WebAssembly.instantiate(bytes, {
     env: {
       abort(message: number, file: number, line: number) {
-        const reason = readOwnText(entries.memory, message) || "Failed check";
-        throw new Error(reason, { cause: `${readOwnText(entries.memory, file)}:${line}` });
+        library.failure = readOwnText(entries.memory, message) || "Failed check";
+        throw new Error(library.failure, { cause: `${readOwnText(entries.memory, file)}:${line}` });
       },
       "console.log": (text: number) => print(readOwnText(entries.memory, text)),
     },
@@ -85,7 +85,6 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
       } catch (error) {
         result = entries.resultOfFailure();
         const { message, cause = "library" } = error as Error;
-        library.failure = message;
         // The debug flag comes last.
         if (Number(inputs[inputs.length - 1]) > 0) print(`${entry}: ${message} (${cause})`);
       }

@@ -12,6 +12,7 @@ import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../src/dataobjects/qivweb_matrix.js";
 import { dovozavadi_wrapper as wrapper } from "../src/wasm/dovozavadi_wrapper.js";
 import type { entries } from "../src/wasm/entries.js";
+import { LibraryError } from "../src/wasm/qiv_wrapperutils.js";
 
 type Voxel = (i: number, j: number, k: number, frame: number) => number;
 
@@ -407,7 +408,7 @@ export function findAccepted(name: EntryName): string {
       const result = call(name, inputs);
       return typeof result !== "number" || isAsExpected(result, samples[name]);
     } catch (error) {
-      return !String(error).includes("Bad output from calling");
+      return !(error instanceof LibraryError);
     }
   });
   return accepted < 0 ? "" : `${name} accepts unfit inputs (${accepted})`;

@@ -2,6 +2,7 @@ import { binaryToComments, commentsToBinary, hasEntries, swapEntries } from "./h
 import { defaultFields, niftiheaderspec, type FieldSpec, type NiftiFields } from "./niftifields.js";
 import type { JsonRecord, JsonValue } from "./types.js";
 import {
+  describeForeignType,
   findVoxelType,
   swapBytes,
   type VoxelArrayConstructor,
@@ -84,7 +85,10 @@ export class QivHeader {
     );
 
     const voxelType = findVoxelType(this.struct.datatype);
-    if (!voxelType) throw new Error(`Voxels of data type ${this.struct.datatype} can't be read.`);
+    if (!voxelType) {
+      const content = describeForeignType(this.struct.datatype);
+      throw new Error(`The image holds ${content}, which can't be read.`);
+    }
     this.struct.bitpix = 8 * voxelType.size;
 
     this.extensions = null;

@@ -76,7 +76,7 @@ export interface LibraryModule {
   readonly memory: WebAssembly.Memory;
   /** When the library was built; absent on the command side. */
   qivdate?: string;
-  /** Why the last call found nothing to give. */
+  /** Why the last call found nothing to give, if the library knows. */
   readonly failure?: string;
   /** Asked when the library shall log into a file: gives what writes a line, or null to refuse. */
   openLog(filename: string): ((text: string) => void) | null;

@@ -50,6 +50,24 @@ export function findVoxelType(nameOrCode: string | number): VoxelType | null {
   return voxelTypes.find((type) => type.name === alias) ?? null;
 }
 
+/** Kinds of voxels in the files of other programs that can't be read, by their NIfTI-1 codes. */
+const foreignTypes: Record<number, string> = {
+  1: "single bits",
+  32: "complex numbers",
+  128: "colours",
+  1024: "64-bit integers",
+  1280: "64-bit integers without a sign",
+  1536: "128-bit numbers",
+  1792: "complex numbers",
+  2048: "complex numbers",
+  2304: "colours",
+};
+
+/** Says what a file holds that can't be read, for people who don't know the codes. */
+export function describeForeignType(code: number): string {
+  return foreignTypes[code] ?? `voxels of an unknown type (${code})`;
+}
+
 /** Turns the byte order of every voxel, in place. */
 export function swapBytes(bytes: Uint8Array, voxelSize: number): void {
   if (voxelSize === 1) return;

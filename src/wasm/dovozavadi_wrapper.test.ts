@@ -78,9 +78,9 @@ describe("the door to the processing library", () => {
     expect(library.call("countBlocks")).toBe(1);
   });
 
-  it("frees its blocks when the call, or the packing of a later input, fails", () => {
+  it("frees its blocks when the call, or the packing of a later input, fails, and says why", () => {
     expect(() => wrapper.shiftScaleImageWASM(image(), { datatype: "complex" })).toThrow(
-      /^Bad output from calling WebAssembly function. Perhaps this function is not available. .*complex/,
+      /^Unknown data type: complex$/,
     );
     const empty = new QivWebImage();
     expect(() => wrapper.backProjectImageWASM(image(), empty)).toThrow();

@@ -153,10 +153,14 @@ function createResult(tag: string): QivWebImage | QivWebMatrix | QivWebBaseTrans
   }
 }
 
-/** Says, after the common sentence, why the last call failed, if the library tells. */
-function noResult(library: LibraryModule): Error {
-  const message = `Bad output from calling ${codeFormat} function. Perhaps this function is not available.`;
-  return new Error([message, library.failure].filter(Boolean).join(" "));
+/** The library could not do what it was asked for, and says why if it knows. */
+export class LibraryError extends Error {
+  constructor({ failure }: LibraryModule) {
+    super(
+      failure ||
+        `Bad output from calling ${codeFormat} function. Perhaps this function is not available.`,
+    );
+  }
 }
 
 /**
@@ -169,15 +173,16 @@ export function deserializeAndDeleteObject(
   tag: string,
   like: unknown = 0,
 ): QivWebDataObject | string | 0 {
-  if (address === 0) throw noResult(library);
+  if (address === 0) throw new LibraryError(library);
   if (tag === "String") {
     const { data_array } = unpackStructureAndDelete(library, address);
-    if (data_array === 0) throw noResult(library);
+    if (data_array === 0) throw new LibraryError(library);
     return map_array_to_string(data_array);
   }
   const result = createResult(tag);
   if (!result) return 0;
   const reference = like instanceof QivWebDataObject ? like : 0;
-  if (!result.deserializeWasmAndDelete(library, address, reference)) throw noResult(library);
+  if (!result.deserializeWasmAndDelete(library, address, reference))
+    throw new LibraryError(library);
   return result;
 }
