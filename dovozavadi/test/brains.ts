@@ -1,5 +1,5 @@
 /** Brains that lie to each other in a known way, for tests and benchmarks of registration. */
-import { join } from "node:path";
+import { resolve } from "node:path";
 import { inverse, Matrix } from "ml-matrix";
 import { release_memory } from "../../src/core/qiv_wasmutils.js";
 import type { QivWebBaseTransformation } from "../../src/dataobjects/qivweb_basetransformation.js";
@@ -17,11 +17,11 @@ export interface Brain extends Values {
 export type Point = [number, number, number];
 type Mapping = (point: Point) => Point;
 
-const images = join(import.meta.dirname, "../../src/images");
+const images = resolve(import.meta.dirname, "../../src/images");
 
 export async function readBrain(name: string): Promise<Brain> {
   const image = new QivWebImage();
-  await image.load(join(images, name));
+  await image.load(resolve(images, name));
   return {
     data: Float32Array.from(image.voxels),
     dimensions: image.getDimensions().slice(0, 3),
