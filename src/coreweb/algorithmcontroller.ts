@@ -16,6 +16,13 @@ export interface UpdateOptions {
   inputinfo?: { description: string };
 }
 
+/** What a viewer showed at a time, and how often people had changed the overlay by hand. */
+export interface Glance {
+  image: QivWebImage | null;
+  overlay: QivWebImage | null;
+  edits: number;
+}
+
 /** Stands between the panels of the modules and the viewers of a page. */
 export interface AlgorithmController {
   getImage(viewername: string, kind?: string): QivWebImage | null;
@@ -23,11 +30,13 @@ export interface AlgorithmController {
   getTransform(key?: string): QivWebBaseTransformation;
   /** Voxel indices and frame. */
   getViewerCrossHairs(viewername: string): readonly number[] | null;
+  /** What a viewer shows now, for `objectionTo` at the end of a module's run. */
+  lookAt(viewername: string): Glance;
   /**
-   * How many images a viewer has got from elsewhere than a module. What a module makes belongs to
-   * the count at its start.
+   * Why a result can't simply take its place, which may have changed since the module started; ""
+   * when it can.
    */
-  countArrivals(viewername: string): number;
+  objectionTo(result: QivWebImage, options: UpdateOptions, before: Glance): string;
   handleUpdate(object: QivWebDataObject | null, options?: UpdateOptions): Promise<string>;
   /**
    * Shows an image without keeping what it replaces. A tool that owns the overlay puts a function of
@@ -36,4 +45,6 @@ export interface AlgorithmController {
   sendImageToViewer(image: QivWebImage, options?: UpdateOptions): boolean;
   /** Steps back through the images that were replaced, or forward again. */
   undoImage(undo?: boolean): boolean;
+  /** The same, unless people want to keep what they have changed by hand since. */
+  stepThroughImages(undo: boolean): Promise<void>;
 }

@@ -1,4 +1,7 @@
-/** What people have made on a page and no file has yet, so that nobody loses it without a word. */
+/**
+ * The door for what people have made on a page and no file has yet. Whatever replaces or removes
+ * such work passes through `replaceWork`, so that nobody loses it without a word.
+ */
 import { html } from "lit-html";
 import { showDialog } from "./toolkit/modals.js";
 
@@ -11,12 +14,29 @@ type Work = MadeObject | null;
 type Holder = () => Iterable<Work>;
 
 const unsaved = new WeakSet<object>();
+/** How often people have changed an object themselves. */
+const edits = new WeakMap<object, number>();
 const holders = new Set<Holder>();
 let tasksUnderWay = 0;
 let hasAgreedToLeave = false;
 
 export function markAsUnsaved(work: object): void {
   unsaved.add(work);
+}
+
+/** For what people have changed by hand, which no program can make again. */
+export function markAsEdited(work: object): void {
+  edits.set(work, countEdits(work) + 1);
+  markAsUnsaved(work);
+}
+
+export function countEdits(work: object | null): number {
+  return (work && edits.get(work)) ?? 0;
+}
+
+/** Whether somebody has changed it by hand, and has not saved it since. */
+export function isHandwork(work: Work): boolean {
+  return isUnsaved(work) && countEdits(work) > 0;
 }
 
 export function markAsSaved(work: object): void {
@@ -78,6 +98,26 @@ export async function mayLose(work: Work[]): Promise<boolean> {
       ],
     }).on("hidden", () => resolve(agreed));
   });
+}
+
+/**
+ * Replaces or removes work, all of which `goes` names. Asks first when a part of it is in no file and
+ * at no other place of the page, and asks again when more of it has come while the question stood.
+ * False says that it was to stay, and that nothing has happened.
+ */
+export async function replaceWork(
+  goes: () => Iterable<Work>,
+  replace: () => unknown,
+): Promise<boolean> {
+  let agreed: Work[] | null = null;
+  for (;;) {
+    const work = [...goes()];
+    if (agreed && work.every((part) => agreed!.includes(part))) break;
+    if (!(await mayLose(work))) return false;
+    agreed = work;
+  }
+  await replace();
+  return true;
 }
 
 /** The page asks before it closes until the task is done. */

@@ -29,7 +29,8 @@ describe("transformation files", () => {
     { name: "a.matr", saved: linear(1, 2, 3, 4), form: /^1\.000 0\.000/ },
     { name: "a.MATR", saved: linear(1, 2, 3, 4), form: /^\{"qivformat":"QivLinear/ },
     { name: "a.matr.gz", saved: linear(1, 2, 3, 4), form: /^\{"qivformat":"QivLinear/ },
-    { name: "b.grd", saved: linear(1), form: /^\{"qivformat":"QivLinear/, fails: true },
+    { name: "b.grd", saved: linear(1), form: /^\{"qivformat":"QivLinear/ },
+    { name: "b.matr", saved: grid, form: /^\{"qivformat":"QivGrid/ },
     {
       name: "c.grd",
       saved: transformationutil.createComboTransformation(linear(7)),
@@ -37,16 +38,11 @@ describe("transformation files", () => {
     },
     { name: "d.qivxform", saved: grid, form: /^\{"qivformat":"QivGrid/ },
     { name: "e.json", saved: collection, form: /^\{"qivformat":"QivTransformationColl/ },
-  ])("$name", async ({ name, saved, form, fails }) => {
+  ])("$name", async ({ name, saved, form }) => {
     const file = join(folder, name);
     await transformationutil.saveTransformation(file, saved);
     expect(readFileSync(file, "utf8")).toMatch(form);
-    const loading = transformationutil.loadTransformation(file);
-    if (fails) {
-      await expect(loading).rejects.toThrow(`Failed to read transformation from the file:${file}`);
-      return;
-    }
-    const { data, filename } = await loading;
+    const { data, filename } = await transformationutil.loadTransformation(file);
     expect(filename).toBe(file);
     expect(data.getFilename()).toBe(file);
     expect(data.constructor).toBe(saved.constructor);

@@ -4,7 +4,7 @@ import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
 import type { JsonRecord, ReadResult } from "../core/types.js";
-import type { QivWebBaseTransformation } from "./qivweb_basetransformation.js";
+import { isDocument, type QivWebBaseTransformation } from "./qivweb_basetransformation.js";
 import { QivWebComboTransformation } from "./qivweb_combotransformation.js";
 import { QivWebGridTransformation } from "./qivweb_gridtransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
@@ -36,7 +36,10 @@ function parseRecord(text: string): JsonRecord | null {
   }
 }
 
-/** False when the text is no document at all, null when it holds no transformation. */
+/**
+ * False when the text is no document at all, null when it holds no transformation. What the text is
+ * decides, since people save transformations of each kind under all endings.
+ */
 export function parseTransformationFromText(
   text: string,
   filename: string,
@@ -44,9 +47,9 @@ export function parseTransformationFromText(
   const extension = util.fileExtension(filename);
   let transformation: QivWebBaseTransformation | null;
   let parsed: boolean;
-  if (extension === "matr" || extension === "grd") {
-    transformation =
-      extension === "matr" ? createLinearTransformation() : createComboTransformation();
+  if ((extension === "matr" || extension === "grd") && !isDocument(text)) {
+    const hasTitle = text.trimStart().startsWith("#");
+    transformation = hasTitle ? createComboTransformation() : createLinearTransformation();
     parsed = transformation.legacyParseFromText(text, filename);
   } else {
     const record = parseRecord(text);

@@ -69,18 +69,26 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
   }
 
   getUndo(): Entry | null {
-    if (this.done <= this.offset) return null;
+    const record = this.peek(true);
+    if (!record) return null;
     this.walking = true;
     this.done--;
     this.lastWalked = this.done - this.offset;
-    return this.records[this.lastWalked];
+    return record;
   }
 
   getRedo(): Entry | null {
-    if (!this.walking || this.done === this.records.length) return null;
+    const record = this.peek(false);
+    if (!record) return null;
     this.lastWalked = this.done;
     this.done++;
-    return this.records[this.lastWalked];
+    return record;
+  }
+
+  /** The record that undoing or redoing would give. */
+  peek(undo: boolean): Entry | null {
+    if (undo) return this.done > this.offset ? this.records[this.done - 1 - this.offset] : null;
+    return this.walking ? (this.records[this.done] ?? null) : null;
   }
 
   /**

@@ -13,6 +13,11 @@ function nameOf(file: FileHandle): string {
   return "name" in file ? file.name : file.filename;
 }
 
+/** Whether a text is a document, and not one of the older text forms. */
+export function isDocument(text: string): boolean {
+  return text.trimStart().startsWith("{");
+}
+
 /** A list of at least `count` numbers out of a document. */
 export function readNumbers(value: unknown, count: number, what: string): number[] {
   if (!Array.isArray(value) || value.length < count || !value.every(Number.isFinite)) {
@@ -106,7 +111,7 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
   }
 
   parseFromText(text: string, file: FileHandle = ""): boolean {
-    return this.hasLegacyName(file)
+    return this.hasLegacyName(file) && !isDocument(text)
       ? this.legacyParseFromText(text, nameOf(file))
       : this.parseFromJSON(text);
   }

@@ -6,7 +6,7 @@ import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectc
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import * as baseutils from "./baseutils.js";
 import type { ModuleDescription, ParameterItem } from "./description.js";
-import { derivedName } from "./derivedname.js";
+import { derivedName, nameBeside } from "./derivedname.js";
 import { isAcceptable } from "./parametercheck.js";
 import { emptyRecord, type NamedObjects, type ParameterValues } from "./records.js";
 
@@ -333,13 +333,23 @@ export abstract class BaseModule {
     return output.save(filename);
   }
 
-  /** Saves the outputs that have a name here, and the required ones under derived names. */
-  saveOutputs(inputparameters: Record<string, string | null | undefined> = {}): Promise<unknown[]> {
+  /**
+   * Saves the outputs that have a name here, and the required ones under derived names, but never
+   * over a file that the run has read.
+   */
+  async saveOutputs(
+    inputparameters: Record<string, string | null | undefined> = {},
+  ): Promise<unknown[]> {
+    const read = Object.values(this.inputs).flatMap((input) => input?.getFilename() ?? []);
     const saves: Promise<unknown>[] = [];
     for (const { varname, type, required } of this.getDescription().outputs) {
-      const derived = required ? this.getOutputFilename(varname) : "";
+      const output = this.getOutputObject(varname);
+      if (!output) continue;
+      const derived = required
+        ? await nameBeside(this.getOutputFilename(varname), read, output.getExtension())
+        : "";
       const filename = inputparameters[varname] || derived;
-      if (!filename || !this.getOutputObject(varname)) continue;
+      if (!filename) continue;
       console.log(`.... Queuing writing of ${type} ${varname} from: ${filename}`);
       saves.push(this.saveSingleOutput(varname, filename));
     }

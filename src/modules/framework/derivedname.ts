@@ -1,8 +1,27 @@
+import * as genericio from "../../core/qiv_genericio.js";
+
 /** What lies before the last point of a name, ".gz" left aside; nothing in a name without one. */
 function stem(name: string, separator: RegExp): string {
   const unpacked = name.endsWith(".gz") ? name.slice(0, -3) : name;
   const point = unpacked.lastIndexOf(".");
   return point < 0 || separator.test(unpacked.slice(point)) ? "" : unpacked.slice(0, point);
+}
+
+async function exists(name: string): Promise<boolean> {
+  return genericio.getFileSize(name).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** The name itself unless it is one of `read`; else the first free one of those that count on. */
+export async function nameBeside(name: string, read: string[], extension: string): Promise<string> {
+  if (!read.includes(name)) return name;
+  const start = name.slice(0, name.length - extension.length);
+  for (let number = 2; ; number++) {
+    const next = `${start}_${number}${extension}`;
+    if (!read.includes(next) && !(await exists(next))) return next;
+  }
 }
 
 /**

@@ -7,7 +7,7 @@ import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as apputilities from "../../coreweb/qivweb_apputilities.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { leaveFor, mayLose } from "../../coreweb/unsavedwork.js";
+import { leaveFor, replaceWork } from "../../coreweb/unsavedwork.js";
 import { attempt } from "./attempt.js";
 import { findPartner } from "../page/partners.js";
 import type { Grapher, PaintTool, SideTool } from "../viewer/pagetools.js";
@@ -68,9 +68,12 @@ function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewe
     save: (file) => app.saveOverlay(file, viewerno),
     name: () => app.getSaveOverlayInitialFilename(viewerno),
   });
-  createMenuItem(menu, "Clear Overlay", async () => {
+  createMenuItem(menu, "Clear Overlay", () => {
     const viewer = app.VIEWERS[viewerno];
-    if (await mayLose([viewer.getobjectmap()])) viewer.clearobjectmap();
+    return replaceWork(
+      () => [viewer.getobjectmap()],
+      () => viewer.clearobjectmap(),
+    );
   });
   if (app.application.reslicesOverlay) {
     createMenuItem(menu);

@@ -3,7 +3,7 @@ import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as apputilities from "../../coreweb/qivweb_apputilities.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { mayLose } from "../../coreweb/unsavedwork.js";
+import { replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
@@ -43,11 +43,14 @@ export class ImageFiles {
         if (asked < this.askedAt[viewerno]) throw new Declined("A later choice is on show.");
       };
       giveWayToLater();
-      const overlay = viewer.keepsOverlay(image) ? null : viewer.getobjectmap();
-      const isFree = await mayLose([viewer.getimage(), overlay]);
-      if (!isFree) throw new Declined("The image on show was to stay.");
-      giveWayToLater();
-      viewer.setimage(image);
+      const isShown = await replaceWork(
+        () => [viewer.getimage(), viewer.keepsOverlay(image) ? null : viewer.getobjectmap()],
+        () => {
+          giveWayToLater();
+          viewer.setimage(image);
+        },
+      );
+      if (!isShown) throw new Declined("The image on show was to stay.");
       this.askedAt[viewerno] = asked;
       const kept = viewer.getobjectmap()?.getFilename();
       const rest = kept === undefined ? "" : `. The overlay ${kept} is still shown on it.`;
@@ -61,11 +64,13 @@ export class ImageFiles {
     return openImage(file, async (image) => {
       await Promise.allSettled([this.arrivals[viewerno]]);
       const viewer = this.app.VIEWERS[viewerno];
-      const previous = viewer.getobjectmap();
-      if (!(await mayLose([previous]))) throw new Declined("The overlay on show was to stay.");
-      viewer.setobjectmap(image, false);
+      const isFree = await replaceWork(
+        () => [viewer.getobjectmap()],
+        () => viewer.setobjectmap(image, false),
+      );
+      if (!isFree) throw new Declined("The overlay on show was to stay.");
       // A viewer that refuses an overlay says why.
-      if (viewer.getobjectmap() === previous) return;
+      if (viewer.getobjectmap() !== image) return;
       webutil.createAlert(`Objectmap loaded from ${image.getDescription()}`);
     });
   }

@@ -1,5 +1,5 @@
 import { reasonText } from "../../core/reasontext.js";
-import { offerLateResult } from "../../coreweb/lateresult.js";
+import { offerResult } from "../../coreweb/resultoffer.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { markAsUnsaved } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -29,7 +29,7 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     const put = () => void viewer.setobjectmap(overlay, false);
     const isAwaited = viewer.getimage() === reference && viewer.getobjectmap() === input;
     if (isAwaited) put();
-    else offerLateResult(overlay, put);
+    else offerResult(overlay, "its viewer shows other images by now", put);
   };
   await webutil.withProgress("Reslicing the overlay", reslice).catch((error: unknown) => {
     webutil.createAlert(`Failed to reslice the overlay (${reasonText(error)})`, true);

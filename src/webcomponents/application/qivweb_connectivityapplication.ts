@@ -130,7 +130,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     createMenuItem(edit, "Reset Display Parameters", () => control.resetdefault());
     createMenuItem(edit);
     createMenuItem(edit, "Store Application State", () => this.storeState());
-    createMenuItem(edit, "Retrieve Application State", () => this.restoreState());
+    createMenuItem(edit, "Retrieve Application State", () => this.stateFiles.retrieve());
 
     const view = createTopMenuBarMenu("View", menubar);
     createMenuItem(view, "Info about Loaded Data", () => control.info());

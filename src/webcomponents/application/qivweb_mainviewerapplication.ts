@@ -115,6 +115,15 @@ export class ViewerApplicationElement extends HTMLElement {
     return this.findLandmarkEditor()?.getPointSets() ?? [];
   }
 
+  /** What would be lost with the restoring of a state. */
+  getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
+    const hasImages = state.viewer1?.image || state.viewer2?.image || state.spect;
+    return [
+      ...(hasImages ? this.getShownImages() : []),
+      ...(state.landmarkcontrol ? this.getPointSets() : []),
+    ];
+  }
+
   private findLandmarkEditor(): LandmarkEditor | null {
     return findPartner(this.getAttribute("qiv-landmarkcontrolid"));
   }

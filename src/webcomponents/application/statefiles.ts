@@ -5,12 +5,8 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as clipboard from "../../coreweb/qivweb_clipboard.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { mayLose, saveWork } from "../../coreweb/unsavedwork.js";
-import {
-  readApplicationDocument,
-  type ApplicationDocument,
-  type ApplicationState,
-} from "./applicationdocument.js";
+import { replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import { readApplicationDocument, type ApplicationDocument } from "./applicationdocument.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
 /** Whether there surely is no such page; where nobody answers, a kept copy may open. */
@@ -81,8 +77,11 @@ export class StateFiles {
       return "Done";
     }
     try {
-      const isRestored =
-        (await this.mayRestore(stored.params)) && this.app.restoreState(stored.params, stored.app);
+      let isRestored = false;
+      await replaceWork(
+        () => this.app.getWorkReplacedBy(stored.params),
+        () => (isRestored = this.app.restoreState(stored.params, stored.app)),
+      );
       if (isRestored) webutil.createAlert(`Application state loaded from ${name}`);
       return "Done";
     } catch (error) {
@@ -91,13 +90,15 @@ export class StateFiles {
     }
   }
 
-  private mayRestore(state: Partial<ApplicationState>): Promise<boolean> {
+  /** Brings back the state that was stored last. */
+  async retrieve(): Promise<void> {
     const { app } = this;
-    const hasImages = state.viewer1?.image || state.viewer2?.image || state.spect;
-    return mayLose([
-      ...(hasImages ? app.getShownImages() : []),
-      ...(state.landmarkcontrol ? app.getPointSets() : []),
-    ]);
+    const state = app.saveState;
+    if (!state) return;
+    await replaceWork(
+      () => app.getWorkReplacedBy(state),
+      () => app.restoreState(),
+    );
   }
 
   /** Keeps the state for the application that wrote it, and shows the way there. */

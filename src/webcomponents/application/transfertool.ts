@@ -1,6 +1,6 @@
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { mayLose } from "../../coreweb/unsavedwork.js";
+import { replaceWork } from "../../coreweb/unsavedwork.js";
 import type { ModuleManager } from "../viewer/pagetools.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
@@ -8,17 +8,21 @@ type Row = [type: webutil.WidgetStyle, buttons: Record<string, () => unknown>];
 
 /** What images and overlays can be moved between two viewers, or within one. */
 function transferRows(app: ViewerApplicationElement, manager: ModuleManager): Row[] {
-  const toImage = (from: number, to: number) => async () => {
-    if (await mayLose([app.VIEWERS[to].getimage()])) manager.transferOverlayToImage(from, to);
-  };
-  const toOverlay = (from: number, to: number) => async () => {
-    if (await mayLose([app.VIEWERS[to].getobjectmap()])) manager.transferImageToOverlay(from, to);
-  };
-  const all = (from: number, to: number) => async () => {
-    const viewer = app.VIEWERS[to];
-    const isFree = await mayLose([viewer.getimage(), viewer.getobjectmap()]);
-    if (isFree) manager.transferImages(from, to);
-  };
+  const toImage = (from: number, to: number) => () =>
+    replaceWork(
+      () => [app.VIEWERS[to].getimage()],
+      () => manager.transferOverlayToImage(from, to),
+    );
+  const toOverlay = (from: number, to: number) => () =>
+    replaceWork(
+      () => [app.VIEWERS[to].getobjectmap()],
+      () => manager.transferImageToOverlay(from, to),
+    );
+  const all = (from: number, to: number) => () =>
+    replaceWork(
+      () => [app.VIEWERS[to].getimage(), app.VIEWERS[to].getobjectmap()],
+      () => manager.transferImages(from, to),
+    );
   if (app.num_independent_viewers < 2) {
     return [
       ["info", { "Copy Image → Overlay": toOverlay(0, 0) }],
@@ -64,11 +68,12 @@ export function createTransferTool(
   const name = manager ? "Advanced Transfer Tool" : "App State Manager";
   const layout = app.getViewer(0).getLayoutController()!;
   const panel = new QivWebPanel(layout, { name, width: 300, dual: isDual });
-  const undo = (isUndo: boolean) => () => manager?.getAlgorithmController()?.undoImage(isUndo);
+  const undo = (isUndo: boolean) => () =>
+    manager?.getAlgorithmController()?.stepThroughImages(isUndo);
   const rows: Row[] = [
     [
       "default",
-      { "Store State": () => app.storeState(), "Retrieve State": () => app.restoreState() },
+      { "Store State": () => app.storeState(), "Retrieve State": () => app.stateFiles.retrieve() },
     ],
   ];
   if (manager) rows.push(...transferRows(app, manager));

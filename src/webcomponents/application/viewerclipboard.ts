@@ -2,7 +2,7 @@
 import { reasonText } from "../../core/reasontext.js";
 import * as clipboard from "../../coreweb/qivweb_clipboard.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { mayLose } from "../../coreweb/unsavedwork.js";
+import { replaceWork } from "../../coreweb/unsavedwork.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 
 export async function copyViewer(viewer: BaseViewerElement): Promise<void> {
@@ -21,8 +21,10 @@ export async function pasteViewer(viewer: BaseViewerElement): Promise<void> {
   try {
     const stored = await clipboard.getItem("viewer");
     if (!stored) return webutil.createAlert("No viewer was copied yet");
-    if (!(await mayLose([viewer.getimage(), viewer.getobjectmap()]))) return;
-    await webutil.withProgress("Pasting the viewer", () => viewer.setElementState(stored));
+    await replaceWork(
+      () => [viewer.getimage(), viewer.getobjectmap()],
+      () => webutil.withProgress("Pasting the viewer", () => viewer.setElementState(stored)),
+    );
   } catch (error) {
     webutil.createAlert(`Failed to paste a viewer (${reasonText(error)})`, true);
   }

@@ -10,7 +10,7 @@ import {
   holdWork,
   markAsSaved,
   markAsUnsaved,
-  mayLose,
+  replaceWork,
   saveWork,
 } from "../../coreweb/unsavedwork.js";
 import { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
@@ -235,7 +235,9 @@ export class LandmarkControlElement
   }
 
   private showEdit(): void {
-    markAsUnsaved(this.points);
+    // An emptied set holds nothing to lose.
+    if (this.points.getnumpoints() > 0) markAsUnsaved(this.points);
+    else markAsSaved(this.points);
     this.updatedisplay(true);
     this.updategui();
   }
@@ -360,8 +362,11 @@ export class LandmarkControlElement
     const { points } = this;
     try {
       const { data, filename } = await genericio.read(file);
-      if (!(await mayLose([points]))) return;
-      points.deserialize(data, filename);
+      const isFree = await replaceWork(
+        () => [points],
+        () => points.deserialize(data, filename),
+      );
+      if (!isFree) return;
       markAsSaved(points);
       points.filename = filename;
       const count = points.getnumpoints();

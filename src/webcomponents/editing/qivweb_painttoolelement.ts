@@ -9,7 +9,7 @@ import { createCustom, type CustomModule } from "../../coreweb/qivweb_custommodu
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
+import { markAsEdited, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { getModule, type ModuleKey } from "../../modules/moduleindex.js";
@@ -239,7 +239,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   }
 
   private showEdit(): void {
-    if (this.objectmap) markAsUnsaved(this.objectmap);
+    if (this.objectmap) markAsEdited(this.objectmap);
     this.orthoviewer.updateobjectmapdisplay();
   }
 
@@ -317,8 +317,10 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
       const image = new QivWebImage();
       await image.load(file);
       // One that doesn't fit takes nothing away.
-      const isFree = this.objectionTo(image) !== null || (await mayLose([this.objectmap]));
-      if (isFree) await this.safeSetNewObjectmap(image);
+      await replaceWork(
+        () => (this.objectionTo(image) === null ? [this.objectmap] : []),
+        () => this.safeSetNewObjectmap(image),
+      );
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     } finally {

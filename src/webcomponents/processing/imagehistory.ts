@@ -1,4 +1,6 @@
 import type { UpdateOptions } from "../../coreweb/algorithmcontroller.js";
+import { isHandwork, markAsEdited } from "../../coreweb/unsavedwork.js";
+import { packImage, unpackImage, type PackedImage } from "../../dataobjects/packedimage.js";
 import { UndoStack } from "../../dataobjects/qiv_undostack.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
@@ -9,32 +11,59 @@ export interface PlacedImage {
   options: UpdateOptions;
 }
 
+interface KeptImage extends PlacedImage {
+  /** In place of an overlay that is large as it is; objectmaps pack to almost nothing. */
+  packed?: PackedImage;
+  isHandwork?: boolean;
+}
+
 /** Bytes of voxels; the history leaves out images of this size. */
 const largestKept = 50 * 1024 * 1024;
 
-const isTooLarge = ({ image }: PlacedImage) =>
+export const isTooLarge = (image: QivWebImage | null): boolean =>
   image !== null && image.getMemorySize() >= largestKept;
+
+/** What the history keeps of an image, or null when that would be too much. */
+function keepImage({ image, options }: PlacedImage): KeptImage | null {
+  if (!isTooLarge(image)) return { image, options };
+  const packed = options.viewersource === "overlay" ? packImage(image!, largestKept) : null;
+  return packed && { image: null, options, packed, isHandwork: isHandwork(image) };
+}
+
+function takeOut({ image, options, packed, isHandwork }: KeptImage): PlacedImage {
+  if (!packed) return { image, options };
+  const unpacked = unpackImage(packed);
+  if (isHandwork) markAsEdited(unpacked);
+  return { image: unpacked, options };
+}
 
 /**
  * The images that modules have replaced in the viewers. Each step holds what one module replaced in
  * one viewer: the image first, if it is among them.
  */
 export class ImageHistory {
-  private readonly steps = new UndoStack<PlacedImage[]>(5, 1, 0);
+  private readonly steps = new UndoStack<KeptImage[]>(5, 1, 0);
 
   /**
    * Keeps a step, and gives the images that were too large for that. Without the first one the step
    * can't be undone, and neither can those before it.
    */
   keep(images: PlacedImage[]): QivWebImage[] {
-    if (isTooLarge(images[0])) this.forget(images[0].options.viewername);
-    else this.steps.addOperation(images.filter((image) => !isTooLarge(image)));
-    return images.filter(isTooLarge).map(({ image }) => image!);
+    const kept = images.map(keepImage);
+    if (kept[0]) this.steps.addOperation(kept.filter((image) => image !== null));
+    else this.forget(images[0].options.viewername);
+    return images.filter((_, i) => !kept[i]).map(({ image }) => image!);
+  }
+
+  /** The places whose images the next step back, or forward, would exchange. */
+  nextPlaces(undo: boolean): UpdateOptions[] {
+    return (this.steps.peek(undo) ?? []).map(({ options }) => options);
   }
 
   /** The images of the next step back, or of the next one forward; null when there is none. */
   walk(undo: boolean): PlacedImage[] | null {
-    return undo ? this.steps.getUndo() : this.steps.getRedo();
+    const step = undo ? this.steps.getUndo() : this.steps.getRedo();
+    return step && step.map(takeOut);
   }
 
   /** What the images of the last walk have replaced: walking the other way brings it back. */

@@ -1,6 +1,10 @@
-import type { AlgorithmController, UpdateOptions } from "../../coreweb/algorithmcontroller.js";
+import type {
+  AlgorithmController,
+  Glance,
+  UpdateOptions,
+} from "../../coreweb/algorithmcontroller.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { markAsUnsaved } from "../../coreweb/unsavedwork.js";
+import { countEdits, isHandwork, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -8,7 +12,7 @@ import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartrans
 import { findPartner } from "../page/partners.js";
 import type { Viewer } from "../viewer/viewer.js";
 import type { ImageChange, ImageChangedObserver } from "../viewer/viewerobservers.js";
-import { ImageHistory, type PlacedImage } from "./imagehistory.js";
+import { ImageHistory, isTooLarge, type PlacedImage } from "./imagehistory.js";
 import type { CollectionElement } from "./qivweb_collectionelement.js";
 
 declare global {
@@ -38,7 +42,6 @@ export class SimpleAlgorithmControllerElement
 {
   private readonly viewers: Viewers = { viewer1: null, viewer2: null };
   private readonly history = new ImageHistory();
-  private readonly arrivals = { viewer1: 0, viewer2: 0 };
   private readonly identity = new QivWebLinearTransformation();
   private transformController: CollectionElement | null = null;
   private matrixController: CollectionElement | null = null;
@@ -76,14 +79,8 @@ export class SimpleAlgorithmControllerElement
   handleViewerImageChanged(viewer: Viewer, source: ImageChange): void {
     if (this.blockUpdates) return;
     for (const name of ["viewer1", "viewer2"] as const) {
-      if (this.viewers[name] !== viewer) continue;
-      this.history.forget(name, source === "overlay");
-      if (source === "image") this.arrivals[name]++;
+      if (this.viewers[name] === viewer) this.history.forget(name, source === "overlay");
     }
-  }
-
-  countArrivals(viewername: string): number {
-    return viewername === "viewer2" ? this.arrivals.viewer2 : this.arrivals.viewer1;
   }
 
   getViewers(): Viewers {
@@ -203,6 +200,25 @@ export class SimpleAlgorithmControllerElement
     }
   }
 
+  lookAt(viewername: string): Glance {
+    const [image, overlay] = ["image", "overlay"].map((kind) => this.getImage(viewername, kind));
+    return { image, overlay, edits: countEdits(overlay) };
+  }
+
+  objectionTo(result: QivWebImage, options: UpdateOptions, before: Glance): string {
+    const { viewername = "viewer1", viewersource } = options;
+    const now = this.lookAt(viewername);
+    if (now.image !== before.image) return "its viewer shows another image by now";
+    if (viewersource === "overlay") {
+      const isSame = now.overlay === before.overlay && now.edits === before.edits;
+      return isSame ? "" : "the overlay in its place has been changed since it was started";
+    }
+    // The history can't bring back an overlay without its image.
+    const isSwept = isTooLarge(now.image) && !this.findViewer(viewername)?.keepsOverlay(result);
+    if (!isSwept || !isHandwork(now.overlay)) return "";
+    return `${now.overlay!.getFilename()}, which has not been saved, doesn't fit it and would be lost`;
+  }
+
   // The history of images
 
   /** False without an image; one that is too large to keep is reported. */
@@ -231,9 +247,18 @@ export class SimpleAlgorithmControllerElement
     return true;
   }
 
+  async stepThroughImages(undo: boolean): Promise<void> {
+    const handwork = () =>
+      this.history
+        .nextPlaces(undo)
+        .map(({ viewername = "viewer1", viewersource }) => this.getImage(viewername, viewersource))
+        .filter(isHandwork);
+    await replaceWork(handwork, () => this.undoImage(undo));
+  }
+
   createMenuItems(menu: HTMLElement): void {
-    webutil.createMenuItem(menu, "Undo", () => this.undoImage(true));
-    webutil.createMenuItem(menu, "Redo", () => this.undoImage(false));
+    webutil.createMenuItem(menu, "Undo", () => this.stepThroughImages(true));
+    webutil.createMenuItem(menu, "Redo", () => this.stepThroughImages(false));
   }
 }
 

@@ -4,7 +4,7 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { finishBeforeLeaving, markAsUnsaved, mayLose } from "../../coreweb/unsavedwork.js";
+import { finishBeforeLeaving, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
@@ -266,10 +266,17 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   /** Nothing of one patient may stand under the name of another. */
   private async setPatient(facts: PatientFacts): Promise<void> {
+    const { patient_name, patient_number } = this.patient;
+    if (patient_name === facts.patient_name && patient_number === facts.patient_number) return;
+    await replaceWork(
+      () => this.getShownImages(),
+      () => this.refusesWork() || this.startPatient(facts),
+    );
+  }
+
+  private startPatient(facts: PatientFacts): void {
     const { patient, spectModule } = this;
     const { patient_name, patient_number } = patient;
-    if (patient_name === facts.patient_name && patient_number === facts.patient_number) return;
-    if (!(await mayLose(this.getShownImages())) || this.refusesWork()) return;
     const hadName = !["", "No Name"].includes(patient_name) || !["", "0"].includes(patient_number);
     spectModule.clearSlots(
       hadName
@@ -297,9 +304,12 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     return this.doStep(`Loading the ${name} image from ${filename}`, async () => {
       const image = new QivWebImage();
       await image.load(file);
-      this.patient[name] = image;
-      this.spectModule.clearSlots(this.spectModule.clearList);
-      this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
+      const take = () => {
+        this.patient[name] = image;
+        this.spectModule.clearSlots(this.spectModule.clearList);
+        this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
+      };
+      await replaceWork(() => this.getShownImages(), take);
     });
   }
 

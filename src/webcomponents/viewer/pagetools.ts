@@ -61,7 +61,7 @@ export interface ModuleManager extends HTMLElement {
   transferImageToOverlay(from: number, to: number): unknown;
   transferOverlayToImage(from: number, to: number): unknown;
   swapImages(): unknown;
-  getAlgorithmController(): { undoImage(undo?: boolean): unknown } | null;
+  getAlgorithmController(): { stepThroughImages(undo: boolean): unknown } | null;
 }
 
 /** Shows how regions of the brain are connected. */

@@ -27,6 +27,8 @@ export interface Viewer extends HTMLElement {
   /** The image that is shown. Who changes its voxels shows it again with `setimage`. */
   getimage(): QivWebImage | null;
   setimage(image: QivWebImage): unknown;
+  /** Whether the overlay would stay if `setimage` got this image. */
+  keepsOverlay(image: QivWebImage): boolean;
   getobjectmap(): QivWebImage | null;
   /**
    * Shows an overlay. `plainmode` says that it holds labels, and null that the colour mode decides

@@ -5,10 +5,10 @@ import * as webfileutil from "./qiv_webfileutil.js";
 import { showDialog } from "./toolkit/modals.js";
 
 /**
- * Asks what becomes of a result whose viewer has got another image since its module started, which
- * may be that of another person.
+ * Asks what becomes of a result that can't simply take its place: its viewer may show another person
+ * by now, or hold work that would be lost. `objection` says why, after "… is ready, but".
  */
-export function offerLateResult(result: QivWebImage, show: () => void): void {
+export function offerResult(result: QivWebImage, objection: string, show: () => void): void {
   const name = result.getFilename();
   const save = () => {
     webfileutil.genericFileCallback(
@@ -24,10 +24,8 @@ export function offerLateResult(result: QivWebImage, show: () => void): void {
     return false;
   };
   showDialog({
-    title: "Result for an image that is gone",
-    message: html`
-      <p><strong>${name}</strong> is ready, but its viewer shows another image by now.</p>
-    `,
+    title: "Where shall the result go?",
+    message: html` <p><strong>${name}</strong> is ready, but ${objection}.</p> `,
     buttons: [
       // The dialog stays, for those who then don't find a place.
       { name: "Save", type: "primary", callback: save },

@@ -1,0 +1,79 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { LandmarkSet } from "../dataobjects/qiv_landmarks.js";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
+import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import type { DialogOptions, ModalDialog } from "./toolkit/modals.js";
+import * as unsavedwork from "./unsavedwork.js";
+
+const { holdWork, markAsEdited, markAsSaved, markAsUnsaved, replaceWork } = unsavedwork;
+
+/** What people answer to each question, one after the other; what happens while it stands. */
+let answers: { button: number; meanwhile?: () => void }[] = [];
+
+vi.mock("./toolkit/modals.js", () => ({
+  showDialog({ buttons }: DialogOptions): Pick<ModalDialog, "on"> {
+    const { button, meanwhile } = answers.shift()!;
+    meanwhile?.();
+    buttons[button].callback?.();
+    return { on: (_event, callback) => void callback() };
+  },
+}));
+
+const [stay, goOn] = [0, 1].map((button) => ({ button }));
+
+beforeEach(() => {
+  vi.stubGlobal("window", new EventTarget());
+  answers = [];
+});
+
+/** Whether a page that closes now would ask. */
+function asksBeforeClosing(): boolean {
+  return !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+}
+
+test.each<[string, object & { filename: string }, (work: object) => void]>([
+  ["an image that a module has made", new QivWebImage(), markAsUnsaved],
+  ["a painted objectmap", new QivWebImage(), markAsEdited],
+  ["a set of landmarks", new LandmarkSet(), markAsUnsaved],
+  ["a matrix", new QivWebMatrix(), markAsUnsaved],
+  ["a transformation", new QivWebLinearTransformation(), markAsUnsaved],
+])("%s goes only with a word", async (_kind, work, make) => {
+  let place: typeof work | null = work;
+  const release = holdWork(() => [place]);
+  const replace = vi.fn(() => (place = null));
+  const pass = () => replaceWork(() => [place], replace);
+
+  make(work);
+  expect(asksBeforeClosing()).toBe(true);
+  answers = [stay];
+  expect(await pass()).toBe(false);
+  expect(replace).not.toHaveBeenCalled();
+
+  // At another place of the page nothing is lost.
+  const releaseCopy = holdWork(() => [work]);
+  expect(await pass()).toBe(true);
+  releaseCopy();
+  place = work;
+
+  answers = [goOn];
+  expect(await pass()).toBe(true);
+  place = work;
+  markAsSaved(work);
+  expect(await pass()).toBe(true);
+  expect(asksBeforeClosing()).toBe(false);
+  release();
+});
+
+test("what came while the question stood is asked about as well", async () => {
+  const [scan, mask] = [new QivWebImage(), new QivWebImage()];
+  const places = [scan];
+  const release = holdWork(() => places);
+  markAsUnsaved(scan);
+  markAsUnsaved(mask);
+  const meanwhile = () => void places.push(mask);
+  answers = [{ ...goOn, meanwhile }, stay];
+  expect(await replaceWork(() => places, expect.unreachable)).toBe(false);
+  expect(answers).toEqual([]);
+  release();
+});
