@@ -105,6 +105,21 @@ const unsafeProperties = [
   "srcdoc",
 ];
 
+/** What a viewer shows may be somebody's work. */
+const replacements = {
+  selector:
+    "CallExpression[callee.property.name=/^(setimage|setobjectmap|clearobjectmap)$/]" +
+    ":not(CallExpression[callee.name='replaceWork'] CallExpression)",
+  message: "Replace what a viewer shows within replaceWork(), which asks before work is lost.",
+};
+
+/** Those who keep what they replace, in a history or a record, and the viewers themselves. */
+const keepers = [
+  "src/webcomponents/{colors,viewer,orthogonal,mosaic,spect,connectivity,import}/**",
+  "src/webcomponents/processing/qivweb_{simplealgorithmcontroller,modulemanager}element.ts",
+  "src/webcomponents/editing/qivweb_painttoolelement.ts",
+];
+
 export default tseslint.config(
   { ignores: ["build/", "node_modules/", "dovozavadi/assembly/", "src/images/", "test/fixtures/"] },
   ...tseslint.configs.recommended,
@@ -151,6 +166,11 @@ export default tseslint.config(
       "no-eval": "error",
       "no-new-func": "error",
     },
+  },
+  {
+    files: ["src/webcomponents/**"],
+    ignores: [...keepers, "**/*.test.ts"],
+    rules: { "no-restricted-syntax": ["error", replacements] },
   },
   {
     files: ["*.config.*", "tools/**", "bench/**"],

@@ -46,6 +46,32 @@ test("the history keeps the last ten images, and ends at one that is too large",
   await page.close();
 });
 
+test("an objectmap is kept whatever its size", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const kept = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    const create = (name: string) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "uchar", dimensions: [1024, 1024, 51], orientation: "LPS" });
+      image.setFilename(name);
+      return image;
+    };
+    viewer.setimage(create("head"));
+    const painted = create("painted");
+    painted.voxels.fill(7, 1_000_000, 1_000_003);
+    viewer.setobjectmap(painted, true);
+    await controller.handleUpdate(create("mask"), { viewersource: "overlay" });
+    const isUndone = controller.undoImage();
+    const { voxels } = viewer.getobjectmap()!;
+    const isSame = voxels.every((label, i) => label === painted.voxels[i]);
+    return [isUndone, viewer.getobjectmap()!.getDescription(), painted.getDescription(), isSame];
+  });
+  expect(kept).toEqual([true, kept[2], expect.stringContaining("LPS"), true]);
+  await page.close();
+});
+
 test("undo takes a first overlay away, and brings back one that a new size swept away", async () => {
   const { page } = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();

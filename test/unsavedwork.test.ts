@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { alertOf, dropFiles, returningUser } from "./applications.js";
 import { launchBrowser } from "./browser.js";
 import { controlOf, openImages, panelOf, press } from "./dock.js";
-import { drag, openEditor } from "./editor.js";
+import { drag, labelsOf, openEditor } from "./editor.js";
 import { choose } from "./gallery.js";
 
 const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
@@ -27,6 +27,24 @@ const shownIn = (page: Page) =>
 async function smooth(page: Page): Promise<void> {
   await choose(page, "Image Processing", "Smooth Image");
   await press(page, "Smooth Image", "Smooth");
+}
+
+/** Lets the next job of the background worker wait until `go`. */
+async function holdJobs(page: Page) {
+  await page.evaluate(() => {
+    const workers = document.querySelector("qivweb-webworkercontroller")!;
+    const execute = workers.executeModule.bind(workers);
+    workers.executeModule = async (...job) => {
+      document.body.dataset.job = "held";
+      await new Promise((resolve) => window.addEventListener("release", resolve, { once: true }));
+      delete document.body.dataset.job;
+      return execute(...job);
+    };
+  });
+  return {
+    isHeld: () => page.locator("[data-job=held]").waitFor(),
+    go: () => page.evaluate(() => window.dispatchEvent(new Event("release"))),
+  };
 }
 
 test("a result that is in no file is lost only to those who agree", async () => {
@@ -130,30 +148,30 @@ test("what was painted and marked belongs to what may be lost", async () => {
   await saveBy(() => press(page, "Landmark Editor", "Save"));
   await drag(page, 2, [[30, 60, 45]]);
   await saveBy(() => choose(page, "File", "Save Application State"));
+
+  // The state that was saved last can be brought back, but takes nothing away without a word.
+  await drag(page, 2, [[20, 60, 45]]);
+  await choose(page, "Edit", "App State Manager");
+  await press(page, "App State Manager", "Retrieve State");
+  const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(await asksBeforeClosing(page)).toBe(true);
   await page.close();
 });
 
 test("a result whose viewer got another scan meanwhile is not shown in its place", async () => {
   const page = await openImages(user, `viewer.html?image=${coarse}`);
   await page.locator(".navbar").getByText("Image Processing").waitFor();
-  await page.evaluate(() => {
-    const workers = document.querySelector("qivweb-webworkercontroller")!;
-    const execute = workers.executeModule.bind(workers);
-    workers.executeModule = async (...job) => {
-      await new Promise((resolve) => window.addEventListener("release", resolve, { once: true }));
-      return execute(...job);
-    };
-  });
+  const jobs = await holdJobs(page);
   const finishAfterNewScan = async (name: string) => {
-    const started = page.waitForEvent("console", (message) => /in Web Worker/.test(message.text()));
     await smooth(page);
-    await started;
+    await jobs.isHeld();
     expect(await asksBeforeClosing(page)).toBe(true);
     await dropFiles(page, [{ name, buffer: readFileSync(`src/${atlas}`) }]);
     await expect.poll(() => shownIn(page)).toBe(name);
     await page.getByText("Image loaded from").waitFor();
     expect(await page.getByText("Invoking Module smoothImage").count()).toBe(1);
-    await page.evaluate(() => window.dispatchEvent(new Event("release")));
+    await jobs.go();
     return page.locator(".modal.show", { hasText: "its viewer shows another image by now" });
   };
 
@@ -166,5 +184,54 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
   const second = await finishAfterNewScan("third.nii.gz");
   await second.getByRole("button", { name: "Show all the same" }).click();
   await expect.poll(() => shownIn(page)).toMatch(/second/);
+  await page.close();
+});
+
+test("hand-made corrections are not swept away by a module", async () => {
+  const page = await openEditor(user, coarse);
+  const question = page.locator(".modal.show");
+  const answer = async (text: string, name: string) => {
+    const dialog = question.filter({ hasText: text });
+    await dialog.getByRole("button", { name, exact: true }).click();
+    await dialog.waitFor({ state: "detached" });
+  };
+  const paint = panelOf(page, "Paint Tool").getByLabel("Enable");
+  const labels = async () => (await labelsOf(page))[1];
+  const show = (panel: string) => panelOf(page, panel).locator(".accordion-button").click();
+  const paintAt = async (i: number) => {
+    await show("Paint Tool");
+    await paint.check();
+    await drag(page, 2, [[i, 5, 45]]);
+    await show("Create Objectmap");
+  };
+  await choose(page, "Tools", "Create Objectmap");
+  await paintAt(5);
+  expect(await labels()).toBe(9);
+
+  // Somebody goes on painting while the module runs.
+  const jobs = await holdJobs(page);
+  const create = async (meanwhile = async () => {}) => {
+    await press(page, "Create Objectmap", "Create");
+    await jobs.isHeld();
+    await meanwhile();
+    await jobs.go();
+  };
+  await create(() => paintAt(10));
+  await answer("the overlay in its place has been changed since it was started", "Discard");
+  expect(await labels()).toBe(18);
+
+  // The result keeps the painting to be undone, and a correction of it is asked about.
+  await create();
+  await expect.poll(labels).toBeGreaterThan(1000);
+  const made = await labels();
+  await press(page, "Create Objectmap", "Undo");
+  await expect.poll(labels).toBe(18);
+  await create();
+  await expect.poll(labels).toBe(made);
+  await paintAt(5);
+  expect(await labels()).toBe(made + 9);
+  await press(page, "Create Objectmap", "Undo");
+  await answer("has not been saved and would be lost", "Cancel");
+  expect(await labels()).toBe(made + 9);
   await page.close();
 });

@@ -8,7 +8,7 @@ import { showDialog } from "./toolkit/modals.js";
  * Asks what becomes of a result that can't simply take its place: its viewer may show another person
  * by now, or hold work that would be lost. `objection` says why, after "… is ready, but".
  */
-export function offerResult(result: QivWebImage, objection: string, show: () => void): void {
+export function offerResult(result: QivWebImage, objection: string, show: () => unknown): void {
   const name = result.getFilename();
   const save = () => {
     webfileutil.genericFileCallback(

@@ -137,13 +137,14 @@ it("works on files, and keeps parameters in files of its own", async () => {
 
   // A second run on a module's own result has the same name for it.
   await module.execute({ ...inputs("", "x"), input: saved });
-  for (const name of ["a__w__off_2.nii.gz", "a__w__off_3.nii.gz"]) {
-    await module.saveOutputs();
-    await saved.load(join(folder, name));
-    expect(saved.voxels[0]).toBe(5);
-  }
-  await saved.load(join(folder, "a__w__off.nii.gz"));
-  expect(saved.voxels[0]).toBe(4);
+  await module.saveOutputs();
+  await module.saveOutputs();
+  const firstVoxels = ["", "_2", "_3"].map(async (number) => {
+    const file = new QivWebImage();
+    await file.load(join(folder, `a__w__off${number}.nii.gz`));
+    return file.voxels[0];
+  });
+  expect(await Promise.all(firstVoxels)).toEqual([4, 5, 5]);
 
   const file = join(folder, "my.param");
   const values = { offSet: 3, debug: true };

@@ -1,7 +1,7 @@
 import { reasonText } from "../../core/reasontext.js";
 import { offerResult } from "../../coreweb/resultoffer.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { markAsUnsaved } from "../../coreweb/unsavedwork.js";
+import { markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
@@ -26,9 +26,13 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     const { output } = await runTask(task);
     const overlay = output as QivWebImage;
     markAsUnsaved(overlay);
-    const put = () => void viewer.setobjectmap(overlay, false);
+    const put = () =>
+      replaceWork(
+        () => [viewer.getobjectmap()],
+        () => viewer.setobjectmap(overlay, false),
+      );
     const isAwaited = viewer.getimage() === reference && viewer.getobjectmap() === input;
-    if (isAwaited) put();
+    if (isAwaited) await put();
     else offerResult(overlay, "its viewer shows other images by now", put);
   };
   await webutil.withProgress("Reslicing the overlay", reslice).catch((error: unknown) => {

@@ -4,6 +4,7 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import { createFileMenuItem, type FileOptions } from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { objectionToLabels } from "../../algorithms/connectivity/nodecreation.js";
 import { requirePartner } from "../page/partners.js";
@@ -200,11 +201,16 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
           loadImage(systemImage(name)),
         ),
       );
-      this.viewer.setimage(template);
-      this.viewer.setcoordinates(origin);
-      const objection = objectionToLabels(regions);
-      if (objection) void webutil.alertDialog(objection);
-      else this.viewer.setobjectmap(regions, true);
+      await replaceWork(
+        () => this.getShownImages(),
+        () => {
+          this.viewer.setimage(template);
+          this.viewer.setcoordinates(origin);
+          const objection = objectionToLabels(regions);
+          if (objection) void webutil.alertDialog(objection);
+          else this.viewer.setobjectmap(regions, true);
+        },
+      );
     } catch (error) {
       showLoadError(error);
       throw error;
