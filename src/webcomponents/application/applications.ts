@@ -8,6 +8,8 @@ export interface Application {
   manual?: string;
   /** Brings files in through menus of its own; the others are left out. */
   hasFewMenus?: true;
+  /** Has no use for the images that the desktop program was called with. */
+  ignoresCommandLine?: true;
   /** Can put the overlay on the grid of the image. */
   reslicesOverlay?: true;
   /** One of the system's images: a state that shows what the application can do. */
@@ -28,9 +30,9 @@ const applications: Record<string, Application> = {
     hasFollower: true,
   },
   editor: { manual: "imageeditor.html" },
-  connviewer: { manual: "tools/conncontrol.html" },
+  connviewer: { manual: "tools/conncontrol.html", ignoresCommandLine: true },
   spectviewer: { hasFewMenus: true, stateExtension: "diffspect" },
-  paravision: {},
+  paravision: { ignoresCommandLine: true },
 };
 
 /** Any other page with an application element offers what all have. */

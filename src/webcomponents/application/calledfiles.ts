@@ -90,19 +90,21 @@ export function openQueryParameters(
   }
 }
 
-/** Lets the user drop a state, or an image and its overlay, on a viewer. */
-export function acceptDrops(app: ViewerApplicationElement): HTMLElement {
-  return webutil.createDragAndCropController(([image, overlay], { clientX }) => {
-    const [first] = app.VIEWERS;
-    const canvas = first.getLayoutController()!.getcanvas();
-    // Beside the viewers, too, a file must not fall into one that is hidden.
-    const [, share] = first.cleararea;
-    const isBelow = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
-    const viewerno = share === 1 || isBelow ? 0 : 1;
-    const open = async () => {
-      const kind = await openFile(app, image, viewerno);
-      if (kind === "image" && overlay) await app.loadOverlay(overlay, viewerno);
-    };
-    attempt(open());
-  });
+/** Opens a state, or an image and its overlay in the viewer that they were dropped on. */
+export function openDropped(
+  app: ViewerApplicationElement,
+  [image, overlay]: FileList,
+  { clientX }: DragEvent,
+): void {
+  const [first] = app.VIEWERS;
+  const canvas = first.getLayoutController()!.getcanvas();
+  // Beside the viewers, too, a file must not fall into one that is hidden.
+  const [, share] = first.cleararea;
+  const isBelow = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
+  const viewerno = share === 1 || isBelow ? 0 : 1;
+  const open = async () => {
+    const kind = await openFile(app, image, viewerno);
+    if (kind === "image" && overlay) await app.loadOverlay(overlay, viewerno);
+  };
+  attempt(open());
 }

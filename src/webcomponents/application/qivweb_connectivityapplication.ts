@@ -8,7 +8,6 @@ import { replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { objectionToLabels } from "../../algorithms/connectivity/nodecreation.js";
 import { requirePartner } from "../page/partners.js";
-import type { TopMenuBarElement } from "../page/qivweb_components.js";
 import type { ConnectivityTool } from "../viewer/pagetools.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { ApplicationState } from "./applicationdocument.js";
@@ -66,25 +65,19 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
   private control!: ConnectivityTool;
   private viewer!: CursorViewer;
 
-  override connectedCallback(): void {
-    this.setExternalAndImagePath();
-    this.savelightstate = this.getAttribute("qiv-extrastatesave");
-    this.control = requirePartner(this, "qiv-connectivitycontrolid");
-    this.findViewers();
+  override findViewers(): void {
+    super.findViewers();
     this.viewer = requirePartner(this, "qiv-viewerid");
-    const menubar = requirePartner<TopMenuBarElement>(this, "qiv-menubarid").getMenuBar()!;
-    this.createMenus(menubar);
-    this.fixMobileMouseHandling();
-    const drops = webutil.createDragAndCropController(([file]) => this.openDropped(file));
-    this.connections.push(
-      () => drops.remove(),
-      () => menubar.replaceChildren(),
-    );
-    this.applicationInitializedPromiseList.push(this.loadDefaultData());
-    this.finalizeConnectedEvent();
+    this.control = requirePartner(this, "qiv-connectivitycontrolid");
   }
 
-  private createMenus(menubar: HTMLElement): void {
+  /** What the page opens comes after the template and its regions. */
+  override finalizeConnectedEvent(): void {
+    this.applicationInitializedPromiseList.push(this.loadDefaultData());
+    super.finalizeConnectedEvent();
+  }
+
+  protected override createMenus(menubar: HTMLElement): void {
     const { control } = this;
     const { createMenuItem, createTopMenuBarMenu } = webutil;
     const addViews = (menu: HTMLElement) => {
@@ -167,10 +160,9 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
       loadWith((handle) => this.importImage(handle)),
       { title: "Node definitions image", suffix: "NII" },
     );
-    if (!this.externalMode) this.addSamples(this.createHelpMenu(menubar));
   }
 
-  private addSamples(menu: HTMLElement): void {
+  protected override addHelpEntries(menu: HTMLElement): void {
     const { createMenuItem } = webutil;
     createMenuItem(menu);
     const { parcellations } = buildSettings;
@@ -217,7 +209,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     }
   }
 
-  private openDropped(file: File): void {
+  protected override openDropped([file]: FileList): void {
     switch (genericio.getFixedLoadFileName(file).split(".").at(-1)!.toLowerCase()) {
       case "qivwebstate":
       case "connstate":

@@ -251,8 +251,15 @@ export class ViewerApplicationElement extends HTMLElement {
   }
 
   attachDragAndDrop(): void {
-    const drops = calledFiles.acceptDrops(this);
+    const drops = webutil.createDragAndCropController((files, event) =>
+      this.openDropped(files, event),
+    );
     this.connections.push(() => drops.remove());
+  }
+
+  /** Takes files that the user drops on the page: a state, or an image and its overlay. */
+  protected openDropped(files: FileList, event: DragEvent): void {
+    calledFiles.openDropped(this, files, event);
   }
 
   // Tabs
@@ -270,23 +277,21 @@ export class ViewerApplicationElement extends HTMLElement {
 
   // Connection
 
+  /**
+   * The one start of all applications. Subclasses change what they offer by overriding the steps:
+   * `createMenus`, `createExtraMenu`, `addHelpEntries` and `openDropped`.
+   */
   connectedCallback(): void {
     this.setExternalAndImagePath();
-    const painttoolid = this.getAttribute("qiv-painttoolid");
     this.savelightstate = this.getAttribute("qiv-extrastatesave");
     this.findViewers();
     const menubar = requirePartner<TopMenuBarElement>(this, "qiv-menubarid").getMenuBar()!;
-    this.createApplicationMenu(this.createFileAndOverlayMenus(menubar, painttoolid));
-    const editmenu = this.simpleFileMenus
-      ? this.createSimpleEditMenu(menubar)
-      : this.createToolMenus(menubar, painttoolid);
-    this.addSideTools(editmenu);
-    if (webutil.inDesktopApp()) this.parseDesktopArguments();
+    this.createMenus(menubar);
     this.createExtraMenu(menubar);
+    if (!this.externalMode) this.addHelpEntries(this.createHelpMenu(menubar));
+    const hasArguments = webutil.inDesktopApp() && !this.application.ignoresCommandLine;
+    if (hasArguments) this.parseDesktopArguments();
     this.attachDragAndDrop();
-    if (!this.externalMode) {
-      this.addSampleEntry(this.createHelpMenu(menubar));
-    }
     this.fixMobileMouseHandling();
     window.addEventListener("resize", this.repeatPrompt);
     this.connections.push(
@@ -323,6 +328,16 @@ export class ViewerApplicationElement extends HTMLElement {
     if (this.syncmode) webutil.setAlertTop(alertTopBelowTabs);
   }
 
+  /** All menus before those of `createExtraMenu`. */
+  protected createMenus(menubar: HTMLElement): void {
+    const painttoolid = this.getAttribute("qiv-painttoolid");
+    this.createApplicationMenu(this.createFileAndOverlayMenus(menubar, painttoolid));
+    const editmenu = this.simpleFileMenus
+      ? this.createSimpleEditMenu(menubar)
+      : this.createToolMenus(menubar, painttoolid);
+    this.addSideTools(editmenu);
+  }
+
   /** The menus between those of files and Help; gives the Edit menu. */
   private createToolMenus(menubar: HTMLElement, painttoolid: string | null): HTMLElement {
     const modulemanager = findPartner<ModuleManager>(this.getAttribute("qiv-modulemanagerid"));
@@ -330,15 +345,26 @@ export class ViewerApplicationElement extends HTMLElement {
     const editmenu = this.createEditMenu(menubar);
     this.createAdvancedTransferTool(modulemanager, editmenu);
     if (isDual) this.createDisplayMenu(menubar, null);
-    modulemanager?.initializeElements(menubar, this.VIEWERS).catch((error: unknown) => {
-      webutil.createAlert(`The processing modules can't be offered (${reasonText(error)})`, true);
-    });
+    if (modulemanager) {
+      this.addModules(modulemanager, menubar, editmenu).catch((error: unknown) => {
+        webutil.createAlert(`The processing modules can't be offered (${reasonText(error)})`, true);
+      });
+    }
     if (!isDual) this.createDisplayMenu(menubar, editmenu);
 
     const painttool = findPartner<PaintTool>(painttoolid);
     const landmarks = this.findLandmarkEditor();
     if (painttool || landmarks) void this.createToolsMenu(menubar, painttool, landmarks);
     return editmenu;
+  }
+
+  /** Adds the menus of the processing modules at once, their entries when the library has started. */
+  protected async addModules(
+    modulemanager: ModuleManager,
+    menubar: HTMLElement,
+    _editmenu: HTMLElement,
+  ): Promise<(HTMLElement | null)[]> {
+    return modulemanager.initializeElements(menubar, this.VIEWERS);
   }
 
   private async createToolsMenu(
@@ -380,7 +406,8 @@ export class ViewerApplicationElement extends HTMLElement {
     for (const layout of layouts) layout?.drawPrompt();
   };
 
-  private addSampleEntry(helpMenu: HTMLElement): void {
+  /** Adds what only this application helps with. */
+  protected addHelpEntries(helpMenu: HTMLElement): void {
     const { sampleState } = this.application;
     if (!sampleState) return;
     webutil.createMenuItem(helpMenu);

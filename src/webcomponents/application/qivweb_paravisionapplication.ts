@@ -1,9 +1,7 @@
 import * as genericio from "../../core/qiv_genericio.js";
-import { reasonText } from "../../core/reasontext.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { findPartner, requirePartner } from "../page/partners.js";
-import type { TopMenuBarElement } from "../page/qivweb_components.js";
+import { requirePartner } from "../page/partners.js";
 import type { ModuleManager, SideTool, StudyImport } from "../viewer/pagetools.js";
 import { attempt } from "./attempt.js";
 import { applicationPartners, ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
@@ -23,53 +21,44 @@ declare global {
 export class ParavisionApplicationElement extends ViewerApplicationElement {
   private studyImport!: StudyImport;
 
-  override connectedCallback(): void {
-    this.setExternalAndImagePath();
+  /** Also the import, whose panel stands in the group of tools. */
+  override findViewers(): void {
+    super.findViewers();
     this.studyImport = requirePartner(this, "qiv-paravisionimportid");
-    this.findViewers();
     this.VIEWERS[0].finalizeTools();
-    const menubar = requirePartner<TopMenuBarElement>(this, "qiv-menubarid").getMenuBar()!;
-    this.createApplicationMenu(this.createFileAndOverlayMenus(menubar));
-    const editmenu = this.createEditMenu(menubar);
-    const modulemanager = findPartner<ModuleManager>(this.getAttribute("qiv-modulemanagerid"));
-    this.createAdvancedTransferTool(modulemanager, editmenu);
-    this.createDisplayMenu(menubar, null);
-    if (modulemanager) void this.addModules(modulemanager, menubar, editmenu);
-    this.createHelpMenu(menubar);
-    this.fixMobileMouseHandling();
-    const drops = webutil.createDragAndCropController(([file]) => attempt(this.openDropped(file)));
-    this.connections.push(
-      () => drops.remove(),
-      () => menubar.replaceChildren(),
-    );
-    if (this.num_independent_viewers > 1) this.VIEWERS[1].setDualViewerMode(0.5);
-    this.finalizeConnectedEvent();
   }
 
-  private async addModules(
+  /** This application explains itself also on the pages of others. */
+  override createExtraMenu(menubar: HTMLElement): void {
+    if (this.externalMode) this.createHelpMenu(menubar);
+  }
+
+  /** Those who set the preference `internal` get a tool of their own among the modules. */
+  protected override async addModules(
     modulemanager: ModuleManager,
     menubar: HTMLElement,
     editmenu: HTMLElement,
-  ): Promise<void> {
-    try {
-      const menus = await modulemanager.initializeElements(menubar, this.VIEWERS);
-      if ((await userpreferences.safeGetItem("internal")) !== true) return;
-      const tool = document.createElement("qivweb-misactool") as SideTool & {
-        addtomenu(menu: HTMLElement): void;
-      };
-      const controller = this.getAttribute("qiv-algorithmcontrollerid");
-      tool.setAttribute("qiv-algorithmcontrollerid", `#${controller}`);
-      document.body.append(tool);
-      const menu = menus.at(-1) ?? editmenu;
-      webutil.createMenuItem(menu);
-      tool.addtomenu(menu);
-    } catch (error) {
-      webutil.createAlert(`The processing modules can't be offered (${reasonText(error)})`, true);
-    }
+  ): Promise<(HTMLElement | null)[]> {
+    const menus = await super.addModules(modulemanager, menubar, editmenu);
+    if ((await userpreferences.safeGetItem("internal")) !== true) return menus;
+    const tool = document.createElement("qivweb-misactool") as SideTool & {
+      addtomenu(menu: HTMLElement): void;
+    };
+    const controller = this.getAttribute("qiv-algorithmcontrollerid");
+    tool.setAttribute("qiv-algorithmcontrollerid", `#${controller}`);
+    document.body.append(tool);
+    const menu = menus.at(-1) ?? editmenu;
+    webutil.createMenuItem(menu);
+    tool.addtomenu(menu);
+    return menus;
+  }
+
+  protected override openDropped([file]: FileList): void {
+    attempt(this.openStudy(file));
   }
 
   /** Studies and jobs need a path, which only the desktop tells; an image brings its voxels along. */
-  private async openDropped(file: File & { path?: string }): Promise<void> {
+  private async openStudy(file: File & { path?: string }): Promise<void> {
     const { path = "", name } = file;
     if (path.length < 2 && /\.nii(\.gz)?$/i.test(name)) return this.loadImage(file, 0);
     if (path.length < 2) return webutil.createAlert(`Can not process file ${name}`, true);
