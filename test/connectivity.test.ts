@@ -41,6 +41,17 @@ async function openConnections() {
   return opened;
 }
 
+const cursorOf = (page: Page) =>
+  page.evaluate(() => [
+    ...document.querySelector("qivweb-orthogonalviewer")!.getViewerCrossHairs(),
+  ]);
+
+/** Presses the mouse at a place of the viewer area, given in parts of its width and height. */
+async function press(page: Page, x: number, y: number): Promise<void> {
+  const box = await page.locator("qivweb-viewerlayoutelement canvas").first().boundingBox();
+  await page.mouse.click(box!.x + x * box!.width, box!.y + y * box!.height);
+}
+
 const textFile = (name: string, text: string) => ({
   name,
   mimeType: "text/plain",
@@ -91,25 +102,14 @@ function countColors(page: Page): Promise<number> {
 
 test("circle, slices and 3D view agree about left and right", async () => {
   const { page, errors } = await openConnections();
-  const size = await page.evaluate(() => {
-    const { left, top, width, height } = document
-      .querySelector("qivweb-viewerlayoutelement")!
-      .getcanvas()
-      .getBoundingClientRect();
-    return { left, top, width, height };
-  });
-  const cursor = () =>
-    page.evaluate(
-      () => document.querySelector("qivweb-orthogonalviewer")!.getViewerCrossHairs()[0],
-    );
   // The circle's outermost dots at both sides, upon a third of its height.
   for (const [side, share, lobe] of [
     ["left", 0.42, /^L-/],
     ["right", 0.16, /^R-/],
   ] as const) {
-    await page.mouse.click(size.left + share * size.width, size.top + 0.33 * size.height);
+    await press(page, share, 0.33);
     expect((await stateOf(page)).parameters.lobe).toMatch(lobe);
-    const voxel = await cursor();
+    const [voxel] = await cursorOf(page);
     // In RAS the first voxels lie on the left. The 3D view shows the patient's face.
     expect(side === "left" ? 90 - voxel : voxel - 90).toBeGreaterThan(5);
     await page.waitForTimeout(300);
@@ -117,6 +117,25 @@ test("circle, slices and 3D view agree about left and right", async () => {
     expect(side === "left" ? across - 0.5 : 0.5 - across).toBeGreaterThan(0.03);
     expect(await countColors(page)).toBeGreaterThan(8);
   }
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
+test("a place stays chosen when the window changes, and comes back with its state", async () => {
+  const { page, errors } = await openConnections();
+  await press(page, 0.16, 0.33);
+  await press(page, 0.85, 0.86);
+  await page.locator("select").filter({ hasText: "L-Brainstem" }).selectOption("L-Brainstem");
+  const [place, state] = [await cursorOf(page), await stateOf(page)];
+  await page.setViewportSize({ width: 1300, height: 850 });
+  expect([await cursorOf(page), await stateOf(page)]).toEqual([place, state]);
+
+  await choose(page, "Edit", "Store Application State");
+  await press(page, 0.42, 0.33);
+  expect(await cursorOf(page)).not.toEqual(place);
+  await choose(page, "Edit", "Retrieve Application State");
+  await expect.poll(() => cursorOf(page)).toEqual(place);
+  expect(await stateOf(page)).toEqual(state);
   expect(errors).toEqual([]);
   await page.close();
 });

@@ -4,56 +4,42 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as util from "../../core/qiv_util.js";
 import { reasonText } from "../../core/reasontext.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
-import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import type { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
-import { UndoStack } from "../../dataobjects/qiv_undostack.js";
-import { ConnMatrix, type NodePair } from "../../algorithms/connectivity/qiv_connmatrix.js";
-import { objectionToLabels } from "../../algorithms/connectivity/nodecreation.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { qiv_mni2tal } from "../../algorithms/connectivity/qiv_mni2tal.js";
-import { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
-import { createPlaceTable } from "../page/placetable.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
-import type { Painter } from "../page/sharedcanvas.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
 import { BrainScene, lobeoffset, readBrainSurface } from "./brainscene.js";
-import { ConnectivityForm } from "./connectivityform.js";
-import { describeNode, drawLegends, drawNodeText, type MniPoint } from "./legends.js";
+import { ConnectionCircle } from "./connectioncircle.js";
 import {
-  createLineSet,
+  ConnectivityData,
+  type Connections,
+  type Sign,
+  type StoredConnectivityData,
+  type TextFile,
+} from "./connectivitydata.js";
+import { ConnectivityForm } from "./connectivityform.js";
+import {
   defaultParameters,
   mergeParameters,
-  parametersOf,
-  readLineSets,
-  showsNegative,
-  showsPositive,
   type ConnectivityParameters,
-  type LineSet,
-} from "./linesets.js";
-import { drawMatrixPicture } from "./matrixpictures.js";
+} from "./connectivityparameters.js";
+import { createKeyNodePanel } from "./keynodes.js";
+import type { MniPoint } from "./legends.js";
+import { createLineSet, parametersOf } from "./linesets.js";
+import { createMatrixPictures } from "./matrixpictures.js";
+import { importPoints, importRegions, saveNodes } from "./nodeimport.js";
 import { gui_Lobes, gui_Networks } from "./vocabulary.js";
 
-/** The name of a matrix file and its rows. */
-type FileInfo = [name: string, rows: number];
-
-const noFile: FileInfo = ["NONE", 0];
-
-interface StoredMatrix {
-  matrix: string;
-  info: FileInfo;
-}
-
-export interface ConnectivityState {
-  posmatrix?: StoredMatrix;
-  negmatrix?: StoredMatrix;
-  linestack?: LineSet[];
+export interface ConnectivityState extends StoredConnectivityData {
   parameters: ConnectivityParameters;
-  parcellation: { text: string; filename: string } | null;
   lastnode: number;
   showlegend: boolean;
   rendermode: number;
+  mni: MniPoint;
 }
 
 /** Circle and 3D view; the modes around it show one of them alone. */
@@ -61,22 +47,18 @@ const bothViews = 7;
 const circleOnly = 8;
 const brainOnly = 6;
 
-const noData = "No connectivity data loaded";
+const nowhere: MniPoint = [0, 0, 0, -1];
 
-const keyNodeColumns = [
-  { title: "#", width: 5 },
-  { title: "Node", width: 15 },
-  { title: "Details", width: 80 },
-];
-
-const nodeFileFilters = [{ name: "JSON formatted Node definition file", extensions: ["parc"] }];
+const converter = qiv_mni2tal();
 
 function systemFile(name: string): string {
   return `${webutil.getWebPageImagePath()}/${name}`;
 }
 
-function nameOf(file: FileHandle): string {
-  return genericio.getFixedLoadFileName(file);
+/** The file's text, and the name that the user knows it by. */
+async function readText(file: FileHandle): Promise<TextFile> {
+  const { data } = await genericio.read(file);
+  return { text: data, filename: genericio.getFixedLoadFileName(file) };
 }
 
 /** Keys that a person types are text and not commands. */
@@ -91,39 +73,26 @@ function isTyping(event: KeyboardEvent): boolean {
  * lines in the 3D view of an orthogonal viewer, whose cursor follows the chosen region.
  */
 export class ConnectivityControl {
-  private parcellation: QivParcellation | null = null;
-  private parcellationtext: ConnectivityState["parcellation"] = null;
-  private conndata = this.createMatrices();
-  private posFileInfo = noFile;
-  private negFileInfo = noFile;
+  private readonly data = new ConnectivityData();
   private readonly parameters = { ...defaultParameters };
-  private linestack: LineSet[] = [];
-  private readonly undostack = new UndoStack<string[]>(50);
-  private hadlinesonce = false;
-  private mni: MniPoint = [0, 0, 0, -1];
-  private lastnode = 0;
-  private showlegend = true;
-  private rendermode = bothViews;
+  private readonly form: ConnectivityForm;
+  private readonly circle: ConnectionCircle;
+  private brain: BrainScene | null = null;
   /** Settles when the 3D view has all that it will show of the brain. */
   surfacesLoaded = Promise.resolve();
+  private keyNodes: QivWebPanel | null = null;
+
+  private connections: Connections[] = [];
+  /** Where the cursor stands. */
+  private point = nowhere;
+  private showlegend = true;
+  private rendermode = bothViews;
+
   /** A saved state is being restored, which brings its own nodes. */
-  private inrestorestate = false;
-  private brain: BrainScene | null = null;
-  private keynodedlg: QivWebPanel | null = null;
-  private readonly form: ConnectivityForm;
-  private readonly mni2tal = qiv_mni2tal();
+  private isRestoring = false;
   /** Counts what was asked for, so that a slow file can't replace a later one. */
   private nodeRequest = 0;
   private matrixRequest = 0;
-
-  /**
-   * The circle and its curves, as they shall stand on the layout's canvas. Ten thousands of curves take
-   * seconds where no graphics card draws them, but not in memory.
-   */
-  private readonly circle = document
-    .createElement("canvas")
-    .getContext("2d", { willReadFrequently: true })!;
-  private hasCircle = false;
   private readonly surface: HTMLElement;
 
   constructor(
@@ -133,20 +102,21 @@ export class ConnectivityControl {
   ) {
     parent.append("To appear...");
     this.form = new ConnectivityForm(parent, this.parameters, {
-      selectNode: (number) => this.setnode(Math.round(number - 1)),
-      toggleLegend: () => this.toggleshowlegend(),
-      togglemode: () => this.togglemode(),
-      createlines: () => this.createlines(),
-      removelines: () => this.removelines(),
+      selectNode: (number) => this.selectNode(number - 1),
+      toggleLegend: () => this.toggleLegend(),
+      togglemode: () => this.toggleMode(),
+      createlines: () => this.createLines(),
+      removelines: () => this.removeLines(),
     });
+    this.circle = new ConnectionCircle(layoutmanager);
     this.surface = layoutmanager.getrenderer().domElement;
+    this.data.matrices.offset = lobeoffset;
   }
 
   connect(): void {
     this.orthoviewer.addMouseObserver(this);
     this.orthoviewer.addResizeObserver(this);
-    this.layoutmanager.lowerCanvas.add(this.paintCircle);
-    this.layoutmanager.upperCanvas.add(this.paintMarks);
+    this.circle.connect();
     this.surface.addEventListener("pointerdown", this.handleMouseEvent);
     window.addEventListener("keydown", this.handleKeyEvent, { capture: true });
   }
@@ -154,17 +124,10 @@ export class ConnectivityControl {
   disconnect(): void {
     this.orthoviewer.removeMouseObserver(this);
     this.orthoviewer.removeResizeObserver(this);
-    this.layoutmanager.lowerCanvas.remove(this.paintCircle);
-    this.layoutmanager.upperCanvas.remove(this.paintMarks);
+    this.circle.disconnect();
     this.surface.removeEventListener("pointerdown", this.handleMouseEvent);
     window.removeEventListener("keydown", this.handleKeyEvent, { capture: true });
   }
-
-  private createMatrices(): ConnMatrix {
-    return Object.assign(new ConnMatrix(), { offset: lobeoffset });
-  }
-
-  // As an observer of the viewer
 
   /** A new image of the viewer starts the control anew, with the regions that come with the system. */
   initialize(subviewers: (Qiv_SubViewer | null)[] | null): void {
@@ -176,10 +139,10 @@ export class ConnectivityControl {
       this.surfacesLoaded = this.loadSurfaces(this.brain);
     }
     this.form.build();
-    if (this.inrestorestate) return;
+    if (this.isRestoring) return;
     // The regions that its page shows upon the new image may have arrived before.
     void this.loadNodes(systemFile("tovan.json"), true);
-    this.update();
+    this.showLines();
   }
 
   private async loadSurfaces(brain: BrainScene): Promise<void> {
@@ -188,29 +151,14 @@ export class ConnectivityControl {
         const { data } = await genericio.read(systemFile(`lobes_${side}.json`));
         if (this.brain !== brain) return;
         brain.setSurface(side, readBrainSurface(data));
-        if (this.showlegend && this.parcellation) brain.showPoint(this.mni);
-        this.orthoviewer.requestDraw();
+        this.showPoint();
       } catch (error) {
         console.log("---- No surface of the brain", side, error);
       }
     }
   }
 
-  handleresize(): void {
-    this.applyMode();
-  }
-
-  updatemousecoordinates(mm: CursorInMm, _plane: CursorPlane, mousestate: CursorState): void {
-    if (mousestate !== 0 && mousestate !== 1) return;
-    const [x, y, z] = this.mni2tal.getMNICoordinates(mm);
-    this.mni = [x, y, z, this.parcellation?.findMNIPoint(x, y, z) ?? -1];
-    this.brain?.showPoint(this.mni);
-    this.orthoviewer.requestDraw();
-    this.showNodeInform();
-    this.layoutmanager.upperCanvas.requestPaint();
-  }
-
-  // Node definitions
+  // Nodes
 
   loadparcellationfile(file: FileHandle): Promise<void> {
     return this.loadNodes(file, false);
@@ -219,470 +167,322 @@ export class ConnectivityControl {
   private async loadNodes(file: FileHandle, keepObjectmap: boolean): Promise<void> {
     const request = ++this.nodeRequest;
     try {
-      const { data, filename } = await genericio.read(file);
+      const { data: text, filename } = await genericio.read(file);
       if (request !== this.nodeRequest) return;
-      this.parseparcellation(data, filename, { keepObjectmap });
+      this.takeNodes({ text, filename });
+      this.announceNodes();
+      if (!keepObjectmap) this.orthoviewer.clearobjectmap();
     } catch (error) {
-      if (request === this.nodeRequest) void webutil.alertDialog(reasonText(error));
+      void webutil.alertDialog(reasonText(error));
     }
-  }
-
-  /** Takes new nodes, and with them forgets matrices and lines; gives whether it could. */
-  private parseparcellation(
-    text: string,
-    filename: string,
-    { silent = false, keepObjectmap = false } = {},
-  ): boolean {
-    const parcellation = new QivParcellation();
-    const count = parcellation.loadrois(text, filename, (message) => {
-      void webutil.alertDialog(message);
-    });
-    if (count === 0) return false;
-    this.nodeRequest++;
-    this.parcellation = parcellation;
-    // Its node may have no like among the new ones.
-    this.mni = [0, 0, 0, -1];
-    this.parcellationtext = { text, filename };
-    this.form.setNodeCount(count);
-    this.hadlinesonce = false;
-    this.forgetMatrices();
-    this.applyMode();
-    this.setnode(0);
-    if (!silent) {
-      webutil.createAlert(
-        `Connectivity Viewer initialized. The node definition loaded is from ${parcellation.description}.`,
-      );
-    }
-    if (!keepObjectmap) this.orthoviewer.clearobjectmap();
-    return true;
   }
 
   async importparcellationtext(file: FileHandle): Promise<void> {
-    let text: string;
-    let filename: string;
     try {
-      ({ data: text, filename } = await genericio.read(file));
+      const nodes = await importPoints(file);
+      if (!nodes) return;
+      this.takeNodes(nodes);
+      this.orthoviewer.clearobjectmap();
+      void saveNodes(nodes);
     } catch (error) {
       void webutil.alertDialog(reasonText(error));
-      return;
     }
-    try {
-      util.parseMatrix(text, filename, false, 3);
-    } catch (error) {
-      void webutil.alertDialog(
-        `Failed to parse file ${filename} it does not have 3 columns or something else is wrong. (${reasonText(error)})`,
-      );
-      return;
-    }
-    const found = await this.readatlas();
-    if (!found) return;
-    await this.importNodes(
-      () =>
-        new QivParcellation().createParcellationFromText(
-          text,
-          filename,
-          found.atlas,
-          found.description,
-        ),
-      `${filename}.parc`,
-      true,
-    );
   }
 
   /** Makes nodes out of the regions of a label image; `description` asks and saves nothing. */
   async importparcellation(image: QivWebImage, description?: string): Promise<void> {
-    const objection = objectionToLabels(image);
-    if (objection) {
-      void webutil.alertDialog(objection);
-      return;
-    }
-    const asks = description === undefined;
-    const found = await this.readatlas(description);
-    if (!found) return;
-    const name = image.getFilename();
-    const isDone = await this.importNodes(
-      () =>
-        new QivParcellation().createParcellationFromImage(image, found.atlas, found.description),
-      name.endsWith(".nii.gz") ? name.replace(/\.nii\.gz$/, ".parc") : `${name}.parc`,
-      asks,
-    );
-    if (isDone) this.orthoviewer.setobjectmap(image, true);
-  }
-
-  /** The codes of all places in the brain, and what the new nodes shall be called. */
-  private async readatlas(
-    given?: string,
-  ): Promise<{ atlas: QivWebImage; description: string } | null> {
-    const atlas = new QivWebImage();
     try {
-      await atlas.load(systemFile("Reorder_Atlas.nii.gz"), "RAS");
-    } catch (error) {
-      console.log("---- No atlas", error);
-      void webutil.alertDialog("Failed to read internal atlas file. Something is wrong here.");
-      return null;
-    }
-    const description =
-      given ??
-      (await webutil.promptDialog(
-        "Please enter a description of the node definition file",
-        "Unknown",
-      ));
-    return description === null ? null : { atlas, description };
-  }
-
-  private async importNodes(
-    create: () => string,
-    filename: string,
-    isSaved: boolean,
-  ): Promise<boolean> {
-    let text: string;
-    try {
-      text = `${create()}\n`;
+      const nodes = await importRegions(image, description);
+      if (!nodes) return;
+      this.takeNodes(nodes);
+      this.orthoviewer.setobjectmap(image, true);
+      if (description === undefined) void saveNodes(nodes);
+      else this.announceNodes();
     } catch (error) {
       void webutil.alertDialog(reasonText(error));
-      return false;
     }
-    if (!this.parseparcellation(text, filename, { silent: isSaved })) return false;
-    if (isSaved) void this.saveNodes(text, filename);
-    return true;
   }
 
-  private async saveNodes(text: string, filename: string): Promise<void> {
-    const title = "File to save node definition in";
-    try {
-      await genericio.write({ filename, title, filters: nodeFileFilters }, text);
-    } catch (error) {
-      webutil.createAlert(`Failed to save ${filename} (${reasonText(error)})`, true);
-    }
+  private takeNodes(file: TextFile): void {
+    const { rois } = this.data.takeNodes(file);
+    this.nodeRequest++;
+    this.forgetKeyNodes();
+    this.form.setNodeCount(rois.length);
+    // Its node may have no like among the new ones.
+    this.point = nowhere;
+    this.placeViews();
+    this.showLines();
+    this.selectNode(0);
+  }
+
+  private announceNodes(): void {
+    const { description } = this.data.nodes!;
+    webutil.createAlert(
+      `Connectivity Viewer initialized. The node definition loaded is from ${description}.`,
+    );
   }
 
   // Matrices
 
   /** `index` 0 reads the positive matrix, 1 the negative one, −1 the one that is missing. */
-  async loadmatrix(index: number, file: FileHandle): Promise<void> {
-    if (!this.hasNodes()) return;
+  loadmatrix(index: number, file: FileHandle): Promise<void> {
+    return this.loadMatrices([file], ([matrix]) => {
+      const next = this.data.getNextSign();
+      const sign = index === -1 ? next : index === 0 ? 0 : 1;
+      this.takeMatrix(sign, matrix);
+      const [filename, count] = this.data.files[sign];
+      const name = sign === 0 ? "Positive" : "Negative";
+      return `${name} matrix of dimensions ${count}*${count} read from ${filename}`;
+    });
+  }
+
+  /** Takes the files of the positive and the negative matrix. */
+  loadsamplematrices(files: readonly FileHandle[]): Promise<void> {
+    return this.loadMatrices(files.slice(0, 2), (matrices) => {
+      matrices.forEach((matrix, sign) => this.takeMatrix(sign as Sign, matrix));
+      return "Sample connectivity matrices loaded.";
+    });
+  }
+
+  /** `take` gives what to tell the user. */
+  private async loadMatrices(
+    files: FileHandle[],
+    take: (matrices: TextFile[]) => string,
+  ): Promise<void> {
     const request = ++this.matrixRequest;
     try {
-      const { data } = await genericio.read(file);
-      if (request !== this.matrixRequest || !this.hasNodes()) return;
-      const next = this.conndata.posMatrix && !this.conndata.hasnegMatrix ? 1 : 0;
-      const kind = index === -1 ? next : index;
-      const count = this.takeMatrix(kind, data, nameOf(file));
-      if (count === 0) return;
-      this.showMatrix();
-      const name = kind === 0 ? "Positive" : "Negative";
-      webutil.createAlert(
-        `${name} matrix of dimensions ${count}*${count} read from ${nameOf(file)}`,
-      );
+      const matrices = await Promise.all(files.map(readText));
+      if (request !== this.matrixRequest) return;
+      const message = take(matrices);
+      this.showStrongestNode();
+      webutil.createAlert(message);
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     }
   }
 
-  async loadsamplematrices(files: readonly FileHandle[]): Promise<void> {
-    if (!this.hasNodes()) return;
-    const request = ++this.matrixRequest;
-    try {
-      const texts = await Promise.all(files.slice(0, 2).map((file) => genericio.read(file)));
-      if (request !== this.matrixRequest || !this.hasNodes()) return;
-      const areWhole = texts.every(
-        ({ data }, kind) => this.takeMatrix(kind, data, nameOf(files[kind])) > 0,
-      );
-      this.showMatrix();
-      if (areWhole) webutil.createAlert("Sample connectivity matrices loaded.");
-    } catch (error) {
-      webutil.createAlert(reasonText(error), true);
-    }
+  private takeMatrix(sign: Sign, file: TextFile): void {
+    for (const notice of this.data.takeMatrix(sign, file)) webutil.createAlert(notice, true);
   }
 
-  private hasNodes(): boolean {
-    if (this.parcellation) return true;
-    webutil.createAlert("Load parcellation before loading connectivity matrix", true);
-    return false;
-  }
-
-  /** Gives the rows of a matrix that was taken; 0 leaves all as it was. */
-  private takeMatrix(kind: number, text: string, name: string): number {
-    const next = this.createMatrices();
-    const { posMatrix, negMatrix, hasnegMatrix } = this.conndata;
-    if (posMatrix) next.setMatrices(posMatrix, hasnegMatrix ? negMatrix : null);
-    const messages: string[] = [];
-    const rows = next.parsematrix(text, kind, name, (message) => messages.push(message));
-    const nodes = this.parcellation!.rois.length;
-    if (rows > 0 && rows !== nodes) {
-      const problem = `Matrix has ${rows} rows, while parcellation has ${nodes} nodes. This is a problem!`;
-      webutil.createAlert(problem, true);
-      return 0;
-    }
-    for (const message of messages) webutil.createAlert(message, true);
-    if (rows === 0) return 0;
-
-    this.conndata = next;
-    if (kind === 0) [this.posFileInfo, this.negFileInfo] = [[name, rows], noFile];
-    else this.negFileInfo = [name, rows];
-    this.linestack = [];
-    this.undostack.initialize();
-    this.forgetKeyNodes();
-    return rows;
-  }
-
-  private showMatrix(): void {
-    const { maxsum, maxsumnode } = this.conndata;
-    this.showlegend = true;
-    if (this.parameters.degreethreshold > maxsum) {
-      this.parameters.degreethreshold = Math.round(maxsum / 2);
-    }
+  private showStrongestNode(): void {
+    const { maxsum, maxsumnode } = this.data.matrices;
+    const { parameters } = this;
+    if (parameters.degreethreshold > maxsum) parameters.degreethreshold = Math.round(maxsum / 2);
     this.form.setLargestDegree(maxsum);
-    this.update();
-    this.setnode(maxsumnode);
+    this.forgetKeyNodes();
+    this.showlegend = true;
+    this.showLines();
+    this.selectNode(maxsumnode);
   }
 
   clearmatrices(): void {
     this.matrixRequest++;
-    this.forgetMatrices();
-    this.update();
-  }
-
-  private forgetMatrices(): void {
-    this.conndata.cleanup();
+    this.data.forgetMatrices();
     this.forgetKeyNodes();
-    this.posFileInfo = this.negFileInfo = noFile;
-    this.undostack.initialize();
-    this.linestack = [];
+    this.showLines();
   }
 
   private hasMatrices(): boolean {
-    if (this.conndata.statMatrix) return true;
-    void webutil.alertDialog(noData);
+    if (this.data.hasMatrices()) return true;
+    void webutil.alertDialog("No connectivity data loaded");
     return false;
+  }
+
+  // Lines
+
+  private createLines(): void {
+    if (!this.hasMatrices()) return;
+    this.data.lines.add(createLineSet(this.parameters));
+    this.showLines();
+  }
+
+  private removeLines(): void {
+    if (!this.hasMatrices()) return;
+    this.data.lines.clear();
+    this.showLines();
+  }
+
+  undo(): void {
+    if (this.data.lines.undo()) this.showFormerLines();
+  }
+
+  redo(): void {
+    if (this.data.lines.redo()) this.showFormerLines();
+  }
+
+  private showFormerLines(): void {
+    const last = this.data.lines.getAll().at(-1);
+    if (last) Object.assign(this.parameters, parametersOf(last, this.parameters));
+    this.form.show();
+    this.showLines();
+  }
+
+  // Drawing
+
+  /** Shows what the line sets join, in the circle and in the brain. */
+  private showLines(): void {
+    const { nodes, matrices } = this.data;
+    if (!nodes) return;
+    this.connections = this.findConnections();
+    this.brain?.clearConnections();
+    for (const { set, positive, negative } of this.connections) {
+      if (positive.length + negative.length === 0) continue;
+      this.brain?.addConnections(matrices.draw3DLines(nodes, positive, negative), set);
+    }
+    this.drawCircle();
+  }
+
+  private findConnections(): Connections[] {
+    try {
+      return this.data.getConnections();
+    } catch (error) {
+      void webutil.alertDialog(reasonText(error));
+      return [];
+    }
+  }
+
+  private drawCircle(): void {
+    const { nodes, matrices } = this.data;
+    if (!nodes) return;
+    this.circle.draw(nodes, matrices, this.connections);
+    this.showPoint();
+  }
+
+  /** Shows in the circle, in the brain and as text where the cursor stands. */
+  private showPoint(): void {
+    const { nodes, matrices } = this.data;
+    if (!nodes) return;
+    const { point, showlegend } = this;
+    this.circle.mark({ nodes, matrices, point, showlegend });
+    if (showlegend) this.brain?.showPoint(point);
+    else this.brain?.hidePoint();
+    this.orthoviewer.requestDraw();
+  }
+
+  /** Divides the page between circle and views as the present mode says. */
+  private placeViews(): void {
+    const { x0, y0, x1, y1 } = this.orthoviewer.setRenderMode(this.rendermode)[4];
+    this.data.nodes?.setViewport(x0, 1 - y1, x1, 1 - y0);
+  }
+
+  handleresize(): void {
+    if (!this.data.nodes) return;
+    this.placeViews();
+    this.drawCircle();
+  }
+
+  private toggleMode(): void {
+    if (!this.data.nodes) return;
+    this.rendermode = this.rendermode === circleOnly ? brainOnly : this.rendermode + 1;
+    this.placeViews();
+    this.drawCircle();
+  }
+
+  private toggleLegend(): void {
+    this.showlegend = !this.showlegend;
+    this.showPoint();
   }
 
   // Choice of a node
 
   /** Chooses a node by its place in the file. */
-  private setnode(node = 0): void {
-    const { parcellation } = this;
-    if (!parcellation) return;
-    this.lastnode = node;
-    const index = util.range(Math.round(node) || 0, 0, parcellation.rois.length - 1);
-    const { x, y, z } = parcellation.getNode(index);
-    this.mni = [x, y, z, index];
-    this.showNodeInform();
-    this.orthoviewer.setcoordinates(this.mni2tal.getMMCoordinates(this.mni));
-    if (this.showlegend) this.brain?.showPoint(this.mni);
-    else this.brain?.hidePoint();
-    this.layoutmanager.upperCanvas.requestPaint();
-    this.orthoviewer.requestDraw();
+  private selectNode(node: number): void {
+    const { nodes } = this.data;
+    if (nodes) this.moveTo(pointOf(nodes, node));
   }
 
-  private selectAgain(): void {
-    this.setnode(Math.round(this.parameters.node - 1));
+  private moveTo(point: MniPoint): void {
+    this.point = point;
+    this.orthoviewer.setcoordinates(converter.getMMCoordinates(point));
+    this.describePoint();
+    this.showPoint();
+  }
+
+  updatemousecoordinates(mm: CursorInMm, _plane: CursorPlane, mousestate: CursorState): void {
+    if (mousestate !== 0 && mousestate !== 1) return;
+    const [x, y, z] = converter.getMNICoordinates(mm);
+    this.point = [x, y, z, this.data.nodes?.findMNIPoint(x, y, z) ?? -1];
+    this.describePoint();
+    this.showPoint();
+    // Who points at a place wants to see it in the brain, also without legends.
+    this.brain?.showPoint(this.point);
   }
 
   /** The form goes along with the node at the current point, if there is one. */
-  private showNodeInform(): void {
-    const { parcellation, parameters, mni } = this;
-    if (!parcellation || mni[3] < 0) return;
-    const { attr } = parcellation.getNode(mni[3]);
-    parameters.node = mni[3] + 1;
+  private describePoint(): void {
+    const { parameters, point } = this;
+    const { nodes } = this.data;
+    if (!nodes || point[3] < 0) return;
+    const { attr } = nodes.getNode(point[3]);
+    parameters.node = point[3] + 1;
     parameters.lobe = gui_Lobes[attr[0]] ?? parameters.lobe;
     parameters.network = gui_Networks[attr[2]] ?? parameters.network;
     this.form.show();
   }
 
   private readonly handleMouseEvent = (event: PointerEvent): void => {
-    const { left, top } = this.surface.getBoundingClientRect();
-    const node = this.parcellation?.findPoint(
-      event.clientX - left,
-      event.clientY - top,
-      this.circle,
-    );
-    if (node !== undefined && node >= 0) this.setnode(node);
+    const { nodes } = this.data;
+    const node = nodes ? this.circle.findNode(nodes, event) : -1;
+    if (node >= 0) this.selectNode(node);
   };
 
   /** N and P lead to the next and the previous node, with Shift along the circle. */
   private readonly handleKeyEvent = (event: KeyboardEvent): void => {
+    const { nodes } = this.data;
     const step = { n: 1, p: -1 }[event.key.toLowerCase()];
     const isCommand = event.ctrlKey || event.metaKey || event.altKey;
-    if (!step || !this.parcellation || isCommand || isTyping(event)) return;
-    const { rois, indexmap } = this.parcellation;
+    if (!step || !nodes || isCommand || isTyping(event)) return;
+    const { rois, indexmap } = nodes;
     const current = util.range(Math.round(this.parameters.node) - 1 || 0, 0, rois.length - 1);
     if (event.shiftKey) {
-      this.setnode(rois[util.cyclicrange(indexmap[current] + step, rois.length)].index);
+      this.selectNode(rois[util.cyclicrange(indexmap[current] + step, rois.length)].index);
     } else {
-      this.setnode(util.cyclicrange(current + step, rois.length));
+      this.selectNode(util.cyclicrange(current + step, rois.length));
     }
   };
-
-  // Lines
-
-  private createlines(): void {
-    if (!this.hasMatrices()) return;
-    if (this.hadlinesonce) this.addStateToUndo();
-    this.hadlinesonce = true;
-    this.linestack.push(createLineSet(this.parameters));
-    this.update();
-  }
-
-  private removelines(): void {
-    if (!this.hasMatrices()) return;
-    this.addStateToUndo();
-    this.linestack = [];
-    this.update();
-  }
-
-  private addStateToUndo(): void {
-    this.undostack.addOperation([JSON.stringify({ stack: this.linestack })]);
-  }
-
-  undo(): void {
-    this.takeSnapshot(this.undostack.getUndo());
-  }
-
-  redo(): void {
-    this.takeSnapshot(this.undostack.getRedo());
-  }
-
-  private takeSnapshot(snapshot: string[] | null): void {
-    if (!snapshot) return;
-    this.linestack = (JSON.parse(snapshot[0]) as { stack: LineSet[] }).stack;
-    const last = this.linestack.at(-1);
-    if (last) Object.assign(this.parameters, parametersOf(last, this.parameters));
-    this.form.show();
-    this.update();
-  }
-
-  // Drawing
-
-  private togglemode(): void {
-    if (!this.parcellation) return;
-    this.rendermode = this.rendermode === circleOnly ? brainOnly : this.rendermode + 1;
-    this.applyMode();
-  }
-
-  /** Places circle and views for the present mode and size of the page, and draws them anew. */
-  private applyMode(): void {
-    if (!this.parcellation) return;
-    const { x0, y0, x1, y1 } = this.orthoviewer.setRenderMode(this.rendermode)[4];
-    this.parcellation.setViewport(x0, 1 - y1, x1, 1 - y0);
-    this.update(true);
-    if (this.showlegend) this.selectAgain();
-  }
-
-  private update(skip3d = false): void {
-    const { parcellation, circle, brain, layoutmanager } = this;
-    if (!parcellation) return;
-    this.hasCircle = this.drawCircle(parcellation);
-    if (!skip3d) brain?.clearConnections();
-    brain?.hidePoint();
-    for (const set of this.linestack) {
-      if (!this.createFlags(parcellation, set)) {
-        void webutil.alertDialog("Failed to create flag matrix for connectivity data!");
-        break;
-      }
-      const positive = showsPositive(set) ? this.createPairs(set, 0) : [];
-      const negative = showsNegative(set) ? this.createPairs(set, 1) : [];
-      if (this.hasCircle) {
-        const bend = set.length * parcellation.scalefactor;
-        const draw = (pairs: NodePair[], color: string) =>
-          this.conndata.drawLines(parcellation, pairs, color, circle, bend, set.thickness);
-        draw(positive, set.poscolor);
-        draw(negative, set.negcolor);
-      }
-      if (!skip3d && positive.length + negative.length > 0) {
-        brain?.addConnections(this.conndata.draw3DLines(parcellation, positive, negative), set);
-      }
-    }
-    if (this.showlegend) brain?.showPoint(this.mni);
-    layoutmanager.lowerCanvas.requestPaint();
-    layoutmanager.upperCanvas.requestPaint();
-    this.orthoviewer.requestDraw();
-  }
-
-  /** Gives whether there is room for it. */
-  private drawCircle(parcellation: QivParcellation): boolean {
-    const { circle } = this;
-    const { width, height } = this.layoutmanager.getcanvas();
-    Object.assign(circle.canvas, { width, height });
-    const { x0, x1 } = parcellation.viewport;
-    if (x0 === x1 || parcellation.clearCanvas(circle)[2] <= 0) return false;
-    parcellation.drawCircles(circle);
-    return true;
-  }
-
-  private readonly paintCircle: Painter = (context) => {
-    if (this.hasCircle) context.drawImage(this.circle.canvas, 0, 0);
-  };
-
-  /** What changes with the chosen node, and stands above the circle and beside it. */
-  private readonly paintMarks: Painter = (context) => {
-    const { parcellation, conndata, showlegend, mni } = this;
-    if (!parcellation) return;
-    if (showlegend) parcellation.drawPoint(mni[3], context);
-    drawLegends(context, parcellation, conndata, showlegend);
-    if (showlegend) drawNodeText(context, parcellation, describeNode(parcellation, conndata, mni));
-  };
-
-  private createFlags(parcellation: QivParcellation, set: LineSet): boolean {
-    const { mode, singlevalue, attribcomponent, degreethreshold, filter } = set;
-    const made = this.conndata.createFlagMatrix(
-      parcellation,
-      mode,
-      Number(singlevalue),
-      attribcomponent,
-      degreethreshold,
-      filter,
-    );
-    return made === 1;
-  }
-
-  private createPairs({ matrixthreshold }: LineSet, negative: 0 | 1): NodePair[] {
-    return this.conndata.createLinePairs(negative, matrixthreshold);
-  }
-
-  private toggleshowlegend(): void {
-    this.showlegend = !this.showlegend;
-    this.update(true);
-    if (this.showlegend) this.selectAgain();
-    else this.brain?.hidePoint();
-  }
 
   // Reports
 
   showmatrices(): void {
-    const { parcellation, conndata } = this;
-    if (!parcellation || !this.hasMatrices()) return;
-    const margin = 30;
-    const width = 0.9 * this.layoutmanager.getcanvas().width;
-    const size = (width - 3 * margin) / 2;
-    const canvas = document.createElement("canvas");
-    Object.assign(canvas, { width, height: size + 1.5 * margin });
-    Object.assign(canvas.style, { display: "block", maxWidth: "100%", margin: "auto" });
-    canvas.setAttribute("role", "img");
-    canvas.setAttribute("aria-label", "The positive matrix, and the negative one beside it");
-    const context = canvas.getContext("2d")!;
-    context.fillStyle = "#ffeedd";
-    context.fillRect(0, 0, canvas.width, canvas.height);
-    [true, false].forEach((ispositive, i) => {
-      const left = margin + i * (size + margin);
-      const place = { left, top: margin, size, fontsize: 24 };
-      drawMatrixPicture(context, conndata, parcellation, ispositive, place);
-    });
+    const { nodes, matrices } = this.data;
+    if (!nodes || !this.hasMatrices()) return;
+    const pictures = createMatrixPictures(
+      matrices,
+      nodes,
+      0.9 * this.layoutmanager.getcanvas().width,
+    );
     webutil.showDialog({
       title: "Connectivity Matrices",
-      message: html`${canvas}`,
+      message: html`${pictures}`,
       buttons: [{ name: "Close" }],
       size: "modal-lg",
     });
   }
 
+  /** Lists the nodes that are connected most. */
+  viewInteresting(): void {
+    const { nodes, matrices } = this.data;
+    if (!nodes || !this.hasMatrices()) return;
+    this.keyNodes ??= createKeyNodePanel(this.layoutmanager, nodes, matrices, (node) => {
+      this.parameters.mode = "Single Node";
+      this.selectNode(node);
+    });
+    this.keyNodes.show();
+  }
+
+  private forgetKeyNodes(): void {
+    this.keyNodes?.remove();
+    this.keyNodes = null;
+  }
+
   info(): void {
-    const { parcellation, posFileInfo, negFileInfo } = this;
-    if (!parcellation) return;
+    const { nodes, files } = this.data;
+    if (!nodes) return;
     const lines = [
-      `Using node definitions from ${parcellation.description} with ${parcellation.rois.length} regions.`,
-      `Positive matrix info = (${posFileInfo.join()}).`,
-      `Negative matrix info = (${negFileInfo.join()}).`,
+      `Using node definitions from ${nodes.description} with ${nodes.rois.length} regions.`,
+      `Positive matrix info = (${files[0].join()}).`,
+      `Negative matrix info = (${files[1].join()}).`,
       "The Broadmann areas use the Qivara internal definition.",
       "The networks follow Power et al., Functional network organization of the human brain, Neuron 72 (2011).",
     ];
@@ -701,69 +501,24 @@ export class ConnectivityControl {
     this.form.show();
   }
 
-  /** Lists the tenth of all nodes that is connected most. */
-  viewInteresting(): void {
-    const { parcellation } = this;
-    if (!parcellation || !this.hasMatrices()) return;
-    if (!this.keynodedlg) {
-      const count = Math.round((parcellation.rois.length - 1) / 10);
-      this.keynodedlg = new QivWebPanel(this.layoutmanager, {
-        name: html`Top ${count} Nodes<br />(sorted by degree)`,
-        width: 350,
-        mode: "sidebar",
-      });
-      this.fillTable(this.keynodedlg.getWidget(), parcellation, count);
-    }
-    this.keynodedlg.show();
-  }
-
-  private fillTable(parent: HTMLElement, parcellation: QivParcellation, count: number): void {
-    const choose = (node: number) => {
-      this.parameters.mode = "Single Node";
-      this.setnode(node);
-    };
-    const rows = this.conndata
-      .getSortedNodesByDegree(2)
-      .reverse()
-      .slice(0, count)
-      .filter(({ degree }) => degree > 0)
-      .map(({ node, degree }, i) => {
-        const { x, y, z, attr } = parcellation.getNode(node);
-        const lobe = gui_Lobes[attr[0]] ?? "unknown";
-        const details = `Degree=${degree}\t(MNI=${[x, y, z].join()}, Lobe=${lobe})`;
-        return { cells: [`${i + 1}.`, node + 1, details], show: () => choose(node) };
-      });
-    createPlaceTable(parent, keyNodeColumns, 2, rows);
-  }
-
-  private forgetKeyNodes(): void {
-    this.keynodedlg?.remove();
-    this.keynodedlg = null;
-  }
-
   // State
 
   getElementState(): ConnectivityState {
-    const { posMatrix, negMatrix } = this.conndata;
-    const store = (rows: number[][], info: FileInfo): StoredMatrix => ({
-      matrix: toMatrix(rows).serializeToJSON(false),
-      info,
-    });
+    const { parcellation, ...matrices } = this.data.getState();
     return {
-      ...(posMatrix && { posmatrix: store(posMatrix, this.posFileInfo) }),
-      ...(negMatrix && { negmatrix: store(negMatrix, this.negFileInfo) }),
-      ...(posMatrix && { linestack: structuredClone(this.linestack) }),
+      ...matrices,
       parameters: { ...this.parameters },
-      parcellation: this.parcellationtext,
-      lastnode: this.lastnode,
+      parcellation,
+      lastnode: this.parameters.node - 1,
       showlegend: this.showlegend,
       rendermode: this.rendermode,
+      mni: [...this.point],
     };
   }
 
   /** From now on a new image leaves the nodes alone, until a state has been restored. */
   disableMouseUpdates(): void {
-    this.inrestorestate = true;
+    this.isRestoring = true;
     // What was asked for before belongs to the case that goes.
     this.nodeRequest++;
     this.matrixRequest++;
@@ -775,56 +530,42 @@ export class ConnectivityControl {
     } catch (error) {
       webutil.createAlert(`The connections can't be restored (${reasonText(error)})`, true);
     } finally {
-      this.inrestorestate = false;
+      this.isRestoring = false;
     }
   }
 
   private restore(state: Partial<Record<keyof ConnectivityState, unknown>>): void {
-    const { text, filename } = (state.parcellation ?? {}) as Record<string, unknown>;
-    const positive = readStoredMatrix(state.posmatrix);
-    const negative = readStoredMatrix(state.negmatrix);
+    this.data.restore(state);
+    this.forgetKeyNodes();
+    const { nodes, matrices } = this.data;
+    if (!nodes) return;
+    this.form.setNodeCount(nodes.rois.length);
+    if (this.data.hasMatrices()) this.form.setLargestDegree(matrices.maxsum);
     const mode = Number(state.rendermode);
     if ([brainOnly, bothViews, circleOnly].includes(mode)) this.rendermode = mode;
-    if (typeof text === "string" && typeof filename === "string") {
-      if (!this.parseparcellation(text, filename, { keepObjectmap: true })) return;
-    } else {
-      this.forgetMatrices();
-    }
-    if (positive) {
-      this.conndata.setMatrices(positive.rows, negative?.rows);
-      this.posFileInfo = positive.info;
-      this.negFileInfo = negative?.info ?? noFile;
-      this.form.setLargestDegree(this.conndata.maxsum);
-    }
-    Object.assign(this.parameters, mergeParameters(this.parameters, state.parameters));
-    this.form.show();
-    if (positive) this.linestack = readLineSets(state.linestack);
-    this.hadlinesonce = this.linestack.length > 0;
     this.showlegend = state.showlegend !== false;
-    this.applyMode();
-    this.update();
+    const parameters = mergeParameters(this.parameters, state.parameters);
+    this.point = nowhere;
+    this.placeViews();
+    this.showLines();
+    this.moveTo(readPoint(state.mni, pointOf(nodes, parameters.node - 1)));
+    // Another lobe may have been chosen than that of the node.
+    Object.assign(this.parameters, parameters);
+    this.form.show();
+    if (state.parcellation) this.announceNodes();
   }
 }
 
-/** Keeps every row, also those that begin with no number. */
-function toMatrix(rows: number[][]): QivWebMatrix {
-  const matrix = new QivWebMatrix();
-  matrix.allocate(rows.length, rows[0].length);
-  rows.forEach((row, i) => row.forEach((value, j) => matrix.setElement(i, j, value)));
-  return matrix;
+/** A node by its place in the file, or the nearest that there is. */
+function pointOf(nodes: QivParcellation, node: number): MniPoint {
+  const index = util.range(Math.round(node) || 0, 0, nodes.rois.length - 1);
+  const { x, y, z } = nodes.getNode(index);
+  return [x, y, z, index];
 }
 
-function readStoredMatrix(stored: unknown): { rows: number[][]; info: FileInfo } | null {
-  if (typeof stored !== "object" || stored === null) return null;
-  const { matrix: text, info } = stored as Record<string, unknown>;
-  const matrix = new QivWebMatrix();
-  if (typeof text !== "string" || !matrix.parseFromJSON(text)) {
-    throw new Error("A stored matrix can't be read.");
-  }
-  const rows = matrix.getNumericMatrix();
-  if (rows.length === 0 || rows.length !== rows[0].length) {
-    throw new Error("A stored matrix is not square.");
-  }
-  const [name, count] = Array.isArray(info) ? info : noFile;
-  return { rows, info: [String(name), Number(count) || 0] };
+/** A point out of a state file, unless it belongs to another node than the one that was chosen. */
+function readPoint(stored: unknown, chosen: MniPoint): MniPoint {
+  if (!Array.isArray(stored) || stored.length !== 4 || !stored.every(Number.isFinite))
+    return chosen;
+  return [-1, chosen[3]].includes(stored[3]) ? (stored as MniPoint) : chosen;
 }

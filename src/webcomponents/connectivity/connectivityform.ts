@@ -1,6 +1,6 @@
 import type { Controller, GUI } from "lil-gui";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { gui_Lines, gui_Modes, type ConnectivityParameters } from "./linesets.js";
+import { gui_Lines, gui_Modes, type ConnectivityParameters } from "./connectivityparameters.js";
 import { gui_Lobes_Values, gui_Networks_Values } from "./vocabulary.js";
 
 export interface ConnectivityActions {

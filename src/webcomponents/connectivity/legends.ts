@@ -97,13 +97,11 @@ function drawTitle(
   { box, description, rois }: QivParcellation,
   size: number,
 ): void {
-  const { width } = context.canvas;
-  context.clearRect(0, 0, width, box[1] - 2);
   context.fillStyle = "#000000";
   context.font = `${size}px Arial`;
   context.textAlign = "center";
   const text = `Using node definitions from ${description} with ${rois.length} nodes.`;
-  context.fillText(text, (box[0] + box[2]) / 2, box[1] - (box[1] - size) / 2, width);
+  context.fillText(text, (box[0] + box[2]) / 2, box[1] - (box[1] - size) / 2, context.canvas.width);
 }
 
 /** A point of MNI space, and the node there by its place in the file, or −1. */
@@ -140,9 +138,7 @@ export function drawNodeText(
   if (box[0] >= box[2] || viewport.x0 === viewport.x1) return;
   const { width, height } = context.canvas;
   const size = getfontsize({ width: (viewport.x1 - viewport.x0) * width });
-  const top = box[3] + 5;
-  if (height - top <= 3.5 * size) return;
-  context.clearRect(0, top, width, height - top);
+  if (height - box[3] - 5 <= 3.5 * size) return;
   context.fillStyle = "#000000";
   context.font = `${size}px Arial`;
   context.textAlign = "center";

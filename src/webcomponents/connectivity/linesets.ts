@@ -1,50 +1,12 @@
-/** What a person asks to see of a connectivity matrix, and what was asked for before. */
+/** Which connections are on show: sets of lines, each made by one press of "Create Lines". */
 import { displayModes } from "../../algorithms/connectivity/qiv_connmatrix.js";
+import { UndoStack } from "../../dataobjects/qiv_undostack.js";
 import {
-  codeOf,
-  gui_Lobes,
-  gui_Lobes_Values,
-  gui_Networks,
-  gui_Networks_Values,
-} from "./vocabulary.js";
-
-export const gui_Modes = ["All", "Single Node", "Single Lobe", "Single Network"];
-export const gui_Lines = ["Positive", "Negative", "Both"];
-
-export interface ConnectivityParameters {
-  lobe: string;
-  mode: string;
-  network: string;
-  /** Counted from 1, in the order of the node file. */
-  node: number;
-  linestodraw: string;
-  /** The smallest sum of connections that makes a node part of a lobe, a network or the whole. */
-  degreethreshold: number;
-  /** How far curves bend inwards, and their width in pixels. */
-  length: number;
-  thickness: number;
-  poscolor: string;
-  negcolor: string;
-  /** Of the spheres, in millimetres. */
-  radius: number;
-  /** The weakest connection that gives a line. */
-  matrixthreshold: number;
-}
-
-export const defaultParameters: Readonly<ConnectivityParameters> = {
-  lobe: "L-Subcortical",
-  mode: "Single Node",
-  network: "Subcortical",
-  node: 200,
-  linestodraw: "Both",
-  degreethreshold: 10,
-  length: 50,
-  thickness: 2,
-  poscolor: "#ff0000",
-  negcolor: "#00dddd",
-  radius: 1,
-  matrixthreshold: 0.1,
-};
+  defaultParameters,
+  mergeParameters,
+  type ConnectivityParameters,
+} from "./connectivityparameters.js";
+import { codeOf, gui_Lobes, gui_Networks } from "./vocabulary.js";
 
 /** One answer to "Create Lines"; a list of them is drawn one upon the other. */
 export interface LineSet extends Omit<ConnectivityParameters, "mode"> {
@@ -55,30 +17,6 @@ export interface LineSet extends Omit<ConnectivityParameters, "mode"> {
   singlevalue: number | string;
   attribcomponent: number;
   filter: 2;
-}
-
-const choices: Partial<Record<keyof ConnectivityParameters, readonly string[]>> = {
-  lobe: gui_Lobes_Values,
-  mode: gui_Modes,
-  network: gui_Networks_Values,
-  linestodraw: gui_Lines,
-};
-
-function isUsable(key: keyof ConnectivityParameters, value: unknown): boolean {
-  if (typeof defaultParameters[key] === "number") return Number.isFinite(value);
-  if (typeof value !== "string") return false;
-  return choices[key]?.includes(value) ?? /^#[0-9a-f]{6}$/i.test(value);
-}
-
-/** `current`, with what a record from elsewhere holds of it and makes sense. */
-export function mergeParameters(
-  current: ConnectivityParameters,
-  stored: unknown,
-): ConnectivityParameters {
-  const record = (stored ?? {}) as Record<string, unknown>;
-  const keys = Object.keys(defaultParameters) as (keyof ConnectivityParameters)[];
-  const known = keys.filter((key) => isUsable(key, record[key])).map((key) => [key, record[key]]);
-  return { ...current, ...(Object.fromEntries(known) as Partial<ConnectivityParameters>) };
 }
 
 /** What the mode is about: a node, or all nodes with a code. */
@@ -139,10 +77,52 @@ export function readLineSets(stored: unknown): LineSet[] {
     );
 }
 
-export function showsPositive({ linestodraw }: LineSet): boolean {
-  return linestodraw !== "Negative";
-}
+/** The line sets on show, in the order in which they were made, and what was on show before. */
+export class LineSets {
+  private readonly history = new UndoStack<readonly LineSet[]>(50);
+  /** Undoing ends at the first set; only "Clear Lines" leads to none. */
+  private hasBegun: boolean;
 
-export function showsNegative({ linestodraw }: LineSet): boolean {
-  return linestodraw !== "Positive";
+  constructor(private sets: readonly LineSet[] = []) {
+    this.hasBegun = sets.length > 0;
+  }
+
+  /** The list is never changed, but replaced by another one. */
+  getAll(): readonly LineSet[] {
+    return this.sets;
+  }
+
+  add(set: LineSet): void {
+    if (this.hasBegun) this.history.addOperation(this.sets);
+    this.hasBegun = true;
+    this.sets = [...this.sets, set];
+  }
+
+  clear(): void {
+    this.history.addOperation(this.sets);
+    this.sets = [];
+  }
+
+  /** Gives whether there was something to undo. */
+  undo(): boolean {
+    return this.exchange(this.history.getUndo());
+  }
+
+  redo(): boolean {
+    return this.exchange(this.history.getRedo());
+  }
+
+  /** Leaves in the history what was on show, so that the way leads back too. */
+  private exchange(sets: readonly LineSet[] | null): boolean {
+    if (!sets) return false;
+    this.history.replaceLastWalked(this.sets);
+    this.sets = sets;
+    return true;
+  }
+
+  /** Lines tell of matrices that are gone. */
+  forget(): void {
+    this.history.initialize();
+    this.sets = [];
+  }
 }

@@ -47,3 +47,27 @@ export function drawMatrixPicture(
   context.fillRect(left, top, size, size);
   context.drawImage(canvasOf(picture), left, top, size, size);
 }
+
+/** Both matrices side by side on a canvas of their own. */
+export function createMatrixPictures(
+  conndata: ConnMatrix,
+  parcellation: QivParcellation,
+  width: number,
+): HTMLCanvasElement {
+  const margin = 30;
+  const size = (width - 3 * margin) / 2;
+  const canvas = document.createElement("canvas");
+  Object.assign(canvas, { width, height: size + 1.5 * margin });
+  Object.assign(canvas.style, { display: "block", maxWidth: "100%", margin: "auto" });
+  canvas.setAttribute("role", "img");
+  canvas.setAttribute("aria-label", "The positive matrix, and the negative one beside it");
+  const context = canvas.getContext("2d")!;
+  context.fillStyle = "#ffeedd";
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  [true, false].forEach((ispositive, i) => {
+    const left = margin + i * (size + margin);
+    const place = { left, top: margin, size, fontsize: 24 };
+    drawMatrixPicture(context, conndata, parcellation, ispositive, place);
+  });
+  return canvas;
+}

@@ -1,0 +1,77 @@
+import type { ConnMatrix, NodePair } from "../../algorithms/connectivity/qiv_connmatrix.js";
+import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
+import type { Painter } from "../page/sharedcanvas.js";
+import type { Connections } from "./connectivitydata.js";
+import { describeNode, drawLegends, drawNodeText, type MniPoint } from "./legends.js";
+
+/** What stands above the circle and beside it. */
+export interface CircleMarks {
+  nodes: QivParcellation;
+  matrices: ConnMatrix;
+  point: MniPoint;
+  showlegend: boolean;
+}
+
+/** The circle of all nodes with curves for their connections, and what stands around it. */
+export class ConnectionCircle {
+  /** Ten thousands of curves take seconds where no graphics card draws them, but not in memory. */
+  private readonly picture = document
+    .createElement("canvas")
+    .getContext("2d", { willReadFrequently: true })!;
+  private marks: CircleMarks | null = null;
+
+  constructor(private readonly layout: ViewerLayoutElement) {}
+
+  connect(): void {
+    this.layout.lowerCanvas.add(this.paintCircle);
+    this.layout.upperCanvas.add(this.paintMarks);
+  }
+
+  disconnect(): void {
+    this.layout.lowerCanvas.remove(this.paintCircle);
+    this.layout.upperCanvas.remove(this.paintMarks);
+  }
+
+  /** Draws the circle anew, where the viewport of the nodes leaves room for it. */
+  draw(nodes: QivParcellation, matrices: ConnMatrix, connections: readonly Connections[]): void {
+    const { picture, layout } = this;
+    const { width, height } = layout.getcanvas();
+    // This clears it, too.
+    Object.assign(picture.canvas, { width, height });
+    layout.lowerCanvas.requestPaint();
+    const [, , room] = nodes.clearCanvas(picture);
+    if (room <= 0) return;
+    nodes.drawCircles(picture);
+    for (const { set, positive, negative } of connections) {
+      const bend = set.length * nodes.scalefactor;
+      const draw = (pairs: NodePair[], color: string) =>
+        matrices.drawLines(nodes, pairs, color, picture, bend, set.thickness);
+      draw(positive, set.poscolor);
+      draw(negative, set.negcolor);
+    }
+  }
+
+  mark(marks: CircleMarks): void {
+    this.marks = marks;
+    this.layout.upperCanvas.requestPaint();
+  }
+
+  private readonly paintCircle: Painter = (context) => {
+    context.drawImage(this.picture.canvas, 0, 0);
+  };
+
+  private readonly paintMarks: Painter = (context) => {
+    if (!this.marks) return;
+    const { nodes, matrices, point, showlegend } = this.marks;
+    if (showlegend) nodes.drawPoint(point[3], context);
+    drawLegends(context, nodes, matrices, showlegend);
+    if (showlegend) drawNodeText(context, nodes, describeNode(nodes, matrices, point));
+  };
+
+  /** The node below the mouse by its place in the file, or −1. */
+  findNode(nodes: QivParcellation, { clientX, clientY }: MouseEvent): number {
+    const { left, top } = this.layout.getcanvas().getBoundingClientRect();
+    return nodes.findPoint(clientX - left, clientY - top, this.picture);
+  }
+}

@@ -1,0 +1,192 @@
+import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
+import { ConnMatrix, type NodePair } from "../../algorithms/connectivity/qiv_connmatrix.js";
+import { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
+import { LineSets, readLineSets, type LineSet } from "./linesets.js";
+
+/** The name of a matrix file and its rows. */
+type FileInfo = [name: string, rows: number];
+
+const noFile: FileInfo = ["NONE", 0];
+
+/** 0 stands for positive connections, 1 for negative ones. */
+export type Sign = 0 | 1;
+
+export interface TextFile {
+  text: string;
+  filename: string;
+}
+
+interface StoredMatrix {
+  matrix: string;
+  info: FileInfo;
+}
+
+export interface StoredConnectivityData {
+  posmatrix?: StoredMatrix;
+  negmatrix?: StoredMatrix;
+  linestack?: readonly LineSet[];
+  parcellation: TextFile | null;
+}
+
+/** The nodes that a line set joins. */
+export interface Connections {
+  set: LineSet;
+  positive: NodePair[];
+  negative: NodePair[];
+}
+
+/** The regions of the brain, how strongly they are connected, and which connections are on show. */
+export class ConnectivityData {
+  nodes: QivParcellation | null = null;
+  private nodeFile: TextFile | null = null;
+  readonly matrices = new ConnMatrix();
+  /** Of the positive and the negative matrix. */
+  files: readonly [FileInfo, FileInfo] = [noFile, noFile];
+  lines = new LineSets();
+  /** What a state file holds of the matrices and lines. */
+  private saved: unknown[] = [];
+
+  /** Takes new nodes, and with them forgets matrices and lines; fails and keeps all that it had. */
+  takeNodes({ text, filename }: TextFile): QivParcellation {
+    const nodes = new QivParcellation();
+    nodes.loadrois(text, filename, (message) => {
+      throw new Error(message);
+    });
+    this.nodes = nodes;
+    this.nodeFile = { text, filename };
+    this.forgetMatrices();
+    this.lines = new LineSets();
+    return nodes;
+  }
+
+  /**
+   * Takes a matrix, and with it forgets the lines; fails and keeps all that it had. Gives what else the
+   * user should know.
+   */
+  takeMatrix(sign: Sign, { text, filename }: TextFile): string[] {
+    if (!this.nodes) throw new Error("Load parcellation before loading connectivity matrix");
+    const { posMatrix, negMatrix, hasnegMatrix } = this.matrices;
+    const next = new ConnMatrix();
+    if (posMatrix) next.setMatrices(posMatrix, hasnegMatrix ? negMatrix : null);
+    const messages: string[] = [];
+    const rows = next.parsematrix(text, sign, filename, (message) => messages.push(message));
+    if (rows === 0) throw new Error(messages.join(" "));
+    const count = this.nodes.rois.length;
+    if (rows !== count) {
+      throw new Error(
+        `Matrix has ${rows} rows, while parcellation has ${count} nodes. This is a problem!`,
+      );
+    }
+    this.matrices.setMatrices(next.posMatrix!, next.hasnegMatrix ? next.negMatrix : null);
+    const file: FileInfo = [filename, rows];
+    this.files = sign === 0 ? [file, noFile] : [this.files[0], file];
+    this.lines.forget();
+    return messages;
+  }
+
+  /** Of the matrix that is still missing, or else of the first one. */
+  getNextSign(): Sign {
+    return this.matrices.posMatrix && !this.matrices.hasnegMatrix ? 1 : 0;
+  }
+
+  forgetMatrices(): void {
+    this.matrices.cleanup();
+    this.files = [noFile, noFile];
+    this.lines.forget();
+  }
+
+  hasMatrices(): boolean {
+    return this.matrices.posMatrix !== null;
+  }
+
+  /** What each line set joins, in the order in which they are drawn. */
+  getConnections(): Connections[] {
+    const { nodes, matrices } = this;
+    if (!nodes) return [];
+    return this.lines.getAll().map((set) => {
+      const { mode, singlevalue, attribcomponent, degreethreshold, filter } = set;
+      const value = Number(singlevalue);
+      if (
+        !matrices.createFlagMatrix(nodes, mode, value, attribcomponent, degreethreshold, filter)
+      ) {
+        throw new Error("Failed to create flag matrix for connectivity data!");
+      }
+      const find = (sign: Sign) => matrices.createLinePairs(sign, set.matrixthreshold);
+      return {
+        set,
+        positive: set.linestodraw === "Negative" ? [] : find(0),
+        negative: set.linestodraw === "Positive" ? [] : find(1),
+      };
+    });
+  }
+
+  // Files of states
+
+  private getWork(): unknown[] {
+    return [this.matrices.posMatrix, this.matrices.negMatrix, this.lines.getAll()];
+  }
+
+  /** Whether it holds matrices or line sets that are in no state file. */
+  hasUnsavedWork(): boolean {
+    return this.hasMatrices() && this.getWork().some((part, i) => part !== this.saved[i]);
+  }
+
+  markAsSaved(): void {
+    this.saved = this.getWork();
+  }
+
+  getState(): StoredConnectivityData {
+    const { posMatrix, negMatrix } = this.matrices;
+    const store = (rows: number[][], info: FileInfo): StoredMatrix => ({
+      matrix: toMatrix(rows).serializeToJSON(false),
+      info,
+    });
+    return {
+      ...(posMatrix && { posmatrix: store(posMatrix, this.files[0]) }),
+      ...(negMatrix && { negmatrix: store(negMatrix, this.files[1]) }),
+      ...(posMatrix && { linestack: structuredClone(this.lines.getAll()) }),
+      parcellation: this.nodeFile,
+    };
+  }
+
+  /** Takes what a state file holds; nodes that it doesn't bring stay. */
+  restore(state: Partial<Record<keyof StoredConnectivityData, unknown>>): void {
+    const positive = readStoredMatrix(state.posmatrix);
+    const negative = readStoredMatrix(state.negmatrix);
+    const { text, filename } = (state.parcellation ?? {}) as Record<string, unknown>;
+    if (typeof text === "string" && typeof filename === "string") {
+      this.takeNodes({ text, filename });
+    } else {
+      this.forgetMatrices();
+    }
+    if (positive) {
+      this.matrices.setMatrices(positive.rows, negative?.rows);
+      this.files = [positive.info, negative?.info ?? noFile];
+      this.lines = new LineSets(readLineSets(state.linestack));
+    }
+    this.markAsSaved();
+  }
+}
+
+/** Keeps every row, also those that begin with no number. */
+function toMatrix(rows: number[][]): QivWebMatrix {
+  const matrix = new QivWebMatrix();
+  matrix.allocate(rows.length, rows[0].length);
+  rows.forEach((row, i) => row.forEach((value, j) => matrix.setElement(i, j, value)));
+  return matrix;
+}
+
+function readStoredMatrix(stored: unknown): { rows: number[][]; info: FileInfo } | null {
+  if (typeof stored !== "object" || stored === null) return null;
+  const { matrix: text, info } = stored as Record<string, unknown>;
+  const matrix = new QivWebMatrix();
+  if (typeof text !== "string" || !matrix.parseFromJSON(text)) {
+    throw new Error("A stored matrix can't be read.");
+  }
+  const rows = matrix.getNumericMatrix();
+  if (rows.length === 0 || rows.length !== rows[0].length) {
+    throw new Error("A stored matrix is not square.");
+  }
+  const [name, count] = Array.isArray(info) ? info : noFile;
+  return { rows, info: [String(name), Number(count) || 0] };
+}
