@@ -150,7 +150,9 @@ test("failed uploads are tried again in smaller slices, refused ones are not", a
   expect(sizes).toEqual([20_971_520, 16_777_216, 4_194_304]);
   failing = Infinity;
   sizes.length = 0;
-  await expect(client.uploadFile(at("b"), new Uint8Array(600), true)).rejects.toThrow("tryagain");
+  await expect(client.uploadFile(at("b"), new Uint8Array(600), true)).rejects.toThrow(
+    "could not store the file",
+  );
   expect([sizes.length, sizes.at(-1)]).toEqual([17, 512]);
   const counts = server.received.flatMap((text) => /"uploadCount":(\d+)/.exec(text)?.[1] ?? []);
   expect(Number(counts.at(-1)) - Number(counts[0])).toBe(18);

@@ -10,7 +10,7 @@ const timeBetweenLooks = 5_000;
 /** The server asks for the file once more, in smaller slices. */
 export class TryAgain extends Error {
   constructor() {
-    super("tryagain");
+    super("The file server could not store the file, in spite of several tries.");
   }
 }
 

@@ -21,6 +21,13 @@ export interface ServerEvent {
 /** Milliseconds. */
 const usualTimeout = 10_000;
 
+/** No answer has come in time. */
+export class ServerSilence extends Error {
+  constructor() {
+    super("timeout");
+  }
+}
+
 /** Insertion follows the numbers, so the oldest event is found first. */
 const serverEventList = new Map<number, ServerEvent>();
 const binaryDataList = new Map<string, Blob>();
@@ -64,7 +71,7 @@ export function addEventTimeout(
   event.timeout = setTimeout(() => {
     if (!serverEventList.has(id)) return;
     console.log("____ Processing timeout", id);
-    rejectServerEvent(id, "timeout");
+    rejectServerEvent(id, new ServerSilence());
   }, timeout);
   return event.timeout;
 }

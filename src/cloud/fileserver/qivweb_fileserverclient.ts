@@ -1,10 +1,10 @@
 import { html } from "lit-html";
-import { reasonText } from "../../core/reasontext.js";
 import type { FileRequest } from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { SimpleFileDialog } from "../filedialog/qivweb_simplefiledialog.js";
 import type { DirectoryListing, TransferDisplay } from "../qiv_baseserverclient.js";
 import { showTransfer } from "../transferdisplay.js";
+import { ServerSilence } from "./qiv_asyncutils.js";
 import { QivFileServerClient } from "./qiv_fileserverclient.js";
 import { initialPort } from "./qiv_wsutil.js";
 
@@ -114,7 +114,7 @@ export class QivWebFileServerClient extends QivFileServerClient {
     try {
       return await super.requestFileList(...request);
     } catch (error) {
-      if (this.isLoggedIn() && reasonText(error) === "timeout") {
+      if (this.isLoggedIn() && error instanceof ServerSilence) {
         this.alertEvent("The file server does not answer.", true);
       }
       throw error;

@@ -6,6 +6,7 @@ import {
   rejectServerEvent,
   resolveBinaryData,
   resolveServerEvent,
+  ServerSilence,
 } from "./qiv_asyncutils.js";
 
 const content = new Blob(["voxels"]);
@@ -59,6 +60,9 @@ test("a request ends once: with its answer, or with the first of its time-outs",
   vi.advanceTimersByTime(10_000);
   vi.advanceTimersByTime(10_000);
   resolveServerEvent(silent.id, "late");
-  expect([answered.outcome, silent.outcome]).toEqual([[{ checksum: "", path: "/" }], ["timeout"]]);
+  expect([answered.outcome, silent.outcome]).toEqual([
+    [{ checksum: "", path: "/" }],
+    [new ServerSilence()],
+  ]);
   expect(addEventTimeout(silent.id)).toBe(0);
 });
