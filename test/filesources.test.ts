@@ -214,7 +214,8 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   ]) {
     cloud.objects.set(key, brain);
   }
-  const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
+  const context = await returningUser(browser);
+  const { page, errors } = await openPage(context, "viewer.html");
   await page.evaluate(async () => {
     await qivaraweb.userPreferences.loadedPromise;
     qivaraweb.setPref("enables3", true, true);
@@ -308,6 +309,31 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   ]);
   // The refused sign-in shows up in the log of the browser.
   expect(errors.filter((error) => !/400|Bad Request/.test(error))).toEqual([]);
+
+  // A study as ParaVision names it, with nothing but folders in it.
+  cloud.listingSize = 1000;
+  const study = "20190305.m1";
+  writeStudy(join(folder, study), [{ scan: 112, voxels: counting(24) }]);
+  for (const name of readdirSync(join(folder, study), { recursive: true, encoding: "utf8" })) {
+    const file = join(folder, study, name);
+    if (statSync(file).isFile()) cloud.objects.set(`${study}/${name}`, readFileSync(file));
+  }
+  const scanner = (await openPage(context, "paravision.html")).page;
+  await scanner.getByRole("button", { name: "OK", exact: true }).click();
+  const opened = scanner.waitForEvent("popup");
+  await scanner.getByRole("button", { name: "Import Images from Paravision Study" }).click();
+  await (await opened).getByText("Sign in").click();
+  for (const name of [study, "new"]) {
+    await scanner.getByRole("option").getByText(`[${name}]`).click();
+    await scanner.getByRole("button", { name: `${name}/` }).waitFor();
+    await scanner.getByRole("button", { name: "Select Directory" }).click();
+  }
+  await scanner.getByText("Job saved in").waitFor();
+  const written = [...cloud.objects.keys()].filter((key) => key.startsWith("new/")).sort();
+  const names = ["", "20190305.m1_s112_FLASH.nii.gz", "20190305.m1_s112_FLASH.txt"];
+  expect(written).toEqual([...names, "log.txt", "paravisionconvert.json"].map((n) => `new/${n}`));
+  await scanner.getByRole("button", { name: "Info" }).click();
+  await scanner.getByText("#Image Header Info").waitFor();
 });
 
 const script = (body: string): CloudAnswer => ({

@@ -26,9 +26,11 @@ function endsInOneOf(name: string, extensions: string[]): boolean {
   return extensions.some((ending) => name.length > ending.length && name.endsWith(ending));
 }
 
-/** A name without a dot passes every filter: it may be a folder. */
-export function checkFilenameForFilter({ text }: DirectoryEntry, filterList: string[]): boolean {
-  return filterList.length === 0 || !text.includes(".") || endsInOneOf(text, filterList);
+/** Folders pass every filter, and so do files without an ending. */
+export function checkFilenameForFilter(entry: DirectoryEntry, filterList: string[]): boolean {
+  const { text } = entry;
+  const passesAll = filterList.length === 0 || isDirectory(entry) || !text.includes(".");
+  return passesAll || endsInOneOf(text, filterList);
 }
 
 export function addExtensionToFilnameIfNeeded(name: string, filterList: string[]): string {

@@ -192,10 +192,11 @@ export class AWSModule extends QivBaseServerClient {
     return found.size;
   }
 
-  /** A folder that holds nothing but folders doesn't count. */
+  /** A bucket has no folders but those in the names of its objects. */
   override async isDirectory(name: string): Promise<boolean> {
-    const { objects } = await this.bucket.list(prefixOf(name));
-    if (objects.length === 0) throw new Error("No file found");
+    const prefix = prefixOf(name);
+    const { objects, prefixes } = await this.bucket.list(prefix);
+    if (prefix && objects.length + prefixes.length === 0) throw new Error("No file found");
     return true;
   }
 

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
@@ -58,7 +66,8 @@ it.each([
   ["study1/5/pdata/2", "M123", "M123_s5_2", 5],
   ["study1/sub/12/pdata/1", "", "study1_sub_s12", 12],
   ["5/pdata/1", "", "s5", 5],
-  ["5/pdata/1", "M123", "M123", 0],
+  ["5/pdata/1", "M123", "M123_s5", 5],
+  ["6/pdata/2", "M123", "M123_s6_2", 6],
 ])("names the images in %s of %s", (path, subject, name, scan) => {
   expect(nameOutput(path.split("/"), subject)).toEqual({ name, scan });
 });
@@ -182,16 +191,24 @@ describe("images of each kind", () => {
   });
 });
 
+/** Groups of two frames each, the one that changes fastest first. */
+function frames(...kinds: string[]): Record<string, string> {
+  const groups = kinds.map((kind, i) => `(2, <${kind}>, <>, ${i}, 1)`);
+  return { VisuFGOrderDesc: list(...groups) };
+}
+
 it("converts what it can, in the order of the scans, and names the rest", async () => {
   const voxels = counting(24);
   const { done, failures } = await convert(
     [
-      { scan: 10, voxels, subject: "../M/1" },
+      { scan: 10, voxels, subject: "../M 1" },
       { scan: 2, voxels, size: [4, 3], method: { PVM_SpatDimEnum: "<2D>", PVM_SPackArrNSlices: list(2), PVM_SPackArrSliceGapMode: list("non_contiguous"), PVM_SPackArrSliceGap: list(0.1) } }, // prettier-ignore
       { scan: 3, voxels, method: { PVM_SPackArrSliceOrient: list("axial", "coronal") } },
       { scan: 4, voxels, visu: { VisuCoreWordType: "_8BIT_UNSGN_INT" } },
       { scan: 5, voxels: counting(20) },
       { scan: 6, voxels, visu: { VisuCoreExtent: null } },
+      { scan: 7, voxels: counting(48), visu: frames("FG_MOVIE", "FG_SLICE") },
+      { scan: 11, voxels: counting(48), visu: frames("FG_SLICE", "FG_MOVIE") },
     ],
     "LPS",
   );
@@ -201,6 +218,7 @@ it("converts what it can, in the order of the scans, and names the rest", async 
     "study1/4/pdata/1/2dseq: unknown wordtype: _8BIT_UNSGN_INT",
     "study1/5/pdata/1/2dseq: The file 2dseq ends inside its voxels",
     "study1/6/pdata/1/2dseq: visu_pars does not tell VisuCoreExtent",
+    "study1/7/pdata/1/2dseq: unknown frames between the slices: FG_MOVIE",
   ]);
   const job = JSON.parse(readFileSync(join(output, "paravisionconvert_LPS.json"), "utf8"));
   expect(job).toEqual({
@@ -216,11 +234,35 @@ it("converts what it can, in the order of the scans, and names the rest", async 
         filename: "__M_1_s10_FLASH_lps.nii.gz",
         details: "__M_1_s10_FLASH_lps.txt",
       },
+      {
+        name: "11_FLASH_1 (4,3,2,1,1) (2,1.5,1)",
+        filename: "__M_1_s11_FLASH_lps.nii.gz",
+        details: "__M_1_s11_FLASH_lps.txt",
+      },
     ],
   });
   const details = readFileSync(join(output, "__M_1_s2_FLASH_lps.txt"), "utf8").split("\n");
   expect(details).toContain("spa: 0.5, 0.5, 0.6");
   expect(details.at(-3)).toBe("imageDimensions: 4, 3, 2, 1, 1");
+});
+
+it("gives every scan a name of its own, however it was searched for", async () => {
+  for (const subject of ["Mouse 12", "Mouse 13"]) {
+    const study = join(folder, subject);
+    const voxels = counting(24);
+    writeStudy(study, [
+      { scan: 7, voxels, subject },
+      { scan: 8, voxels, subject, reconstruction: 2 },
+    ]);
+    for (const place of ["7", "8/pdata/2"]) await readMultiple(join(study, place), output, "None");
+  }
+  const images = readdirSync(output).filter((name) => name.endsWith(".nii.gz"));
+  expect(images).toEqual([
+    "Mouse_12_s7_FLASH.nii.gz",
+    "Mouse_12_s8_2_FLASH.nii.gz",
+    "Mouse_13_s7_FLASH.nii.gz",
+    "Mouse_13_s8_2_FLASH.nii.gz",
+  ]);
 });
 
 it("says why a batch can't begin", async () => {

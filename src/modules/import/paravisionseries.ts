@@ -163,6 +163,24 @@ function readDiffusion(series: SeriesRecord, method: Parameters): void {
   series.dwdir = method.list("PVM_DwDir");
 }
 
+/** Kinds of frames that lie between one slice and the next, apart from those that the import knows. */
+function findUnknownFrames(series: SeriesRecord, visual: Parameters): string[] {
+  // One group after the other, as "(5, <FG_ECHO>, <>, 0, 2)"; the first changes fastest.
+  const order = (visual.text("VisuFGOrderDesc") ?? "").matchAll(/\((\d+), *<(\w*)>/g);
+  const groups = [...order]
+    .map(([, count, kind]) => ({ count: Number(count), kind }))
+    .filter(({ count }) => count > 1);
+  const slices = groups.findIndex(({ kind }) => kind === "FG_SLICE");
+  const { names = [], numechos } = series;
+  const isKnown = ({ kind, count }: (typeof groups)[number]) =>
+    (kind === "FG_ECHO" && count === Number(numechos)) ||
+    (names[0] === "<DTI_FA>" && count === names.length);
+  return groups
+    .slice(0, Math.max(slices, 0))
+    .filter((group) => !isKnown(group))
+    .map(({ kind }) => kind);
+}
+
 function nameFiles(series: SeriesRecord, outprefix: string, request: string, folder: string): void {
   const method = methodName(series.method!);
   const suffixes: Record<string, string> = { RAS: "_ras", LPS: "_lps" };
@@ -218,6 +236,8 @@ export async function parseTextFiles(
   series.repeats = method.integer("PVM_NRepetitions") ?? 1;
   series.bitpix = Object.hasOwn(wordBits, series.wordtype) ? wordBits[series.wordtype] : 0;
   if (series.bitpix === 0) fail(`unknown wordtype: ${series.wordtype}`);
+  const unknown = findUnknownFrames(series, visual);
+  if (unknown.length > 0) fail(`unknown frames between the slices: ${unknown.join(",")}`);
   readDiffusion(series, method);
   series.offset = visual.list("VisuCoreDataOffs");
   series.slopes = visual.list("VisuCoreDataSlope");

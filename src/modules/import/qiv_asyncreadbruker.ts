@@ -26,7 +26,9 @@ export async function getMatchingFilenames(f: string): Promise<Matches> {
   const len = folder.length - genericio.getBaseName(folder).length;
   for (const place of places) {
     const pattern = genericio.getNormalizedFilename(genericio.escapePattern(folder) + place);
-    const names = await genericio.getMatchingFiles(pattern);
+    const found = await genericio.getMatchingFiles(pattern);
+    // Buckets name their objects without the "/" at the top.
+    const names = found.map((name) => genericio.getNormalizedFilename(name));
     if (names.length > 0) return { names, len };
   }
   return { names: [], len };
@@ -66,31 +68,23 @@ interface Output {
 
 /** Names an output by the folders that lead to its "2dseq": study1/5/pdata/2 gives study1_s5_2. */
 export function nameOutput(folders: string[], subject: string): Output {
-  const parts = [...folders];
-  if (subject.length > 1 && parts.length > 0) parts[0] = subject;
-  if (parts.at(-1) === "1") parts.pop();
-  let [name, pending, scan] = ["", "", 0];
-  parts.forEach((part, k) => {
-    if (part === "pdata") {
-      scan = parseInt(pending, 10) || 0;
-      name += scan > 0 ? `s${pending}` : pending;
-      pending = "";
-    } else {
-      name += pending;
-      pending = part;
-    }
-    if (k === 0) return;
-    name += k < parts.length - 1 ? "_" : pending;
-  });
-  return { name, scan };
+  const [reconstruction, , place = ""] = folders.toReversed();
+  const above = folders.slice(0, -3);
+  if (subject) above[0] = subject;
+  const scan = parseInt(place, 10) || 0;
+  const parts = [...above, scan > 0 ? `s${place}` : place];
+  if (reconstruction !== "1") parts.push(reconstruction);
+  return { name: parts.filter(Boolean).join("_"), scan };
 }
 
 /** What the study calls the animal or person; empty when it doesn't tell. */
 async function readSubject(image: string): Promise<string> {
   const scan = genericio.getNormalizedFilename(`${genericio.getDirectoryName(image)}/../..`);
   const parameters = await readParameterFile(genericio.joinFilenames(scan, "visu_pars"));
-  const id = [parameters?.get("VisuSubjectId") ?? ""].flat()[0] ?? "";
-  return asNamePart(id.replace(/^</, "").replace(/>$/, ""));
+  // Its words are the first of the list.
+  const words = [parameters?.get("VisuSubjectId") ?? ""].flat().join(" ");
+  const id = /^<([^>]*)>/.exec(words)?.[1] ?? "";
+  return asNamePart(id.trim().replace(/\s+/g, "_"));
 }
 
 interface Conversion extends Output {
@@ -101,11 +95,12 @@ async function planConversions({ names, len }: Matches): Promise<Conversion[]> {
   const subject = await readSubject(names[0]);
   const separator = genericio.getPathSeparator();
   const conversions = names.map((path) => {
-    const folders = genericio.getDirectoryName(path).split(separator);
-    const inside = genericio.getDirectoryName(path.slice(len)).split(separator).filter(Boolean);
-    const output = nameOutput(inside, subject);
-    // A folder inside a scan was searched: its own path says too little.
-    return { path, ...(output.name ? output : nameOutput(folders.slice(-3), "")) };
+    const foldersIn = (name: string) =>
+      genericio.getDirectoryName(name).split(separator).filter(Boolean);
+    const inside = foldersIn(path.slice(len));
+    // Where a folder inside a scan was searched, the path from there on says too little.
+    const folders = inside.length < 3 ? foldersIn(path).slice(-3) : inside;
+    return { path, ...nameOutput(folders, subject) };
   });
   return conversions.sort((a, b) => a.scan - b.scan);
 }
@@ -115,10 +110,15 @@ const roundedExtents = (fov: number[]) => fov.map((extent) => Math.round(extent 
 export type AddCallback = (name: string, fname: string, infoname: string) => void;
 
 /**
- * Whether there is a job file, what to tell the user, and a line for each series that could not be
- * converted.
+ * Whether there is a job file, what to tell the user, a line for each series that could not be
+ * converted, and the job file.
  */
-export type BatchResult = [success: boolean, message: unknown, failures: string[]];
+export type BatchResult = [
+  success: boolean,
+  message: unknown,
+  failures: string[],
+  jobName?: string,
+];
 
 /** Converts all series below a folder into the folder `outprefix`, and lists them in a job file. */
 export async function readMultiple(
@@ -175,5 +175,5 @@ export async function readMultiple(
   const suffix = ["RAS", "LPS"].includes(orientation) ? `_${orientation}` : "";
   const jobName = genericio.joinFilenames(outprefix, `paravisionconvert${suffix}.json`);
   await genericio.write(jobName, formatJob(job));
-  return [true, `saved job in ${jobName}`, failures];
+  return [true, `saved job in ${jobName}`, failures, jobName];
 }

@@ -281,7 +281,11 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     await wait(pause);
     webfileutil.genericFileCallback(
       { ...folders, title: "Select Directory to store output files" },
-      (output) => void this.internalimportfiles2(folder, output as string),
+      (output) => {
+        // The folders of buckets end in "/", which would double that before each name.
+        const place = genericio.getNormalizedFilename(output as string);
+        void this.internalimportfiles2(folder, place);
+      },
     );
   }
 
@@ -299,7 +303,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
         endWork = webutil.announceWork(text);
         await wait(1);
       };
-      const [success, message, failures] = await finishBeforeLeaving(() =>
+      const [success, message, failures, jobName] = await finishBeforeLeaving(() =>
         readMultiple(
           study,
           output,
@@ -313,7 +317,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       );
       endWork();
       if (!success) throw message;
-      const saved = `Job ${reasonText(message).replace("saved job", "saved")}`;
+      const saved = `Job saved in ${jobName}`;
       if (failures.length === 0) return webutil.createAlert(saved);
       const lines = failures.map((failure) => html`<li>${failure}</li>`);
       const text = html`Some series could not be converted:
