@@ -8,6 +8,7 @@ import { launchBrowser } from "./browser.js";
 import { panelOf, press } from "./dock.js";
 import { colorAt, drag, labelsOf, openEditor, placeOf } from "./editor.js";
 import { choose } from "./gallery.js";
+import { placesOf } from "./painted.js";
 
 const template = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 
@@ -149,6 +150,12 @@ test("regions of a series are charted, and kept as a table and as a picture", as
   await choose(page, "Objectmap", "VOI Analysis");
   const chart = page.getByRole("img", { name: "Average Intensity in each Region vs Time" });
   await chart.waitFor();
+  const drawing = '[aria-label="Average Intensity in each Region vs Time"]';
+  const paintedShare = async () => (await placesOf(page, drawing))[drawing][0].painted;
+  for (const width of [1400, 1100]) {
+    await page.setViewportSize({ width, height: 800 });
+    await expect.poll(paintedShare).toBeGreaterThan(0.01);
+  }
   const table = page.waitForEvent("download");
   await page.getByRole("button", { name: "Export as CSV" }).click();
   expect((await table).suggestedFilename()).toBe("voidata.csv");

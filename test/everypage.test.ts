@@ -1,0 +1,133 @@
+import { readdirSync, readFileSync } from "node:fs";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { alertOf, dropFiles, returningUser } from "./applications.js";
+import { launchBrowser, openPage } from "./browser.js";
+import { press } from "./dock.js";
+import { choose } from "./gallery.js";
+import { placesOf } from "./painted.js";
+
+let browser: Browser;
+let user: BrowserContext;
+beforeAll(async () => {
+  browser = await launchBrowser();
+  user = await returningUser(browser);
+});
+afterAll(() => browser.close());
+
+const brain = "images/MNI_T1_2mm_stripped_ras.nii.gz";
+
+type Act = (page: Page) => Promise<unknown>;
+
+const clickAcross: Act = async (page) => {
+  const { slices } = await placesOf(page, "slices");
+  for (const { left, top, width, height } of slices) {
+    for (const share of [0.42, 0.58]) {
+      await page.mouse.click(left + share * width, top + 0.5 * height);
+    }
+  }
+};
+
+const lookAtMosaic: Act = async (page) => {
+  await page.getByRole("tab", { name: "Mosaic" }).click();
+  await expect.poll(() => missing(page, { mosaic: 0.2 })).toEqual([]);
+  await page.getByRole("tab", { name: "Orthogonal" }).click();
+};
+
+const openFile =
+  (path: string): Act =>
+  async (page) => {
+    const name = path.split("/").at(-1)!;
+    await dropFiles(page, [{ name, buffer: readFileSync(path) }]);
+    await page.waitForFunction(
+      (name) =>
+        document.querySelector("qivweb-orthogonalviewer")!.getimage()?.getFilename() === name,
+      name,
+    );
+  };
+const sameSize = openFile("src/images/ISAS_SPECT_Template.nii.gz");
+const otherSize = openFile("test/fixtures/heads/sagittal.nii.gz");
+
+const resize: Act = (page) => page.setViewportSize({ width: 1100, height: 760 });
+
+const undoSmoothing: Act = async (page) => {
+  await choose(page, "Image Processing", "Smooth Image");
+  await press(page, "Smooth Image", "Smooth");
+  await alertOf(page, "info").filter({ hasText: "Module Smooth done" }).waitFor();
+  await press(page, "Smooth Image", "Undo");
+};
+
+const undoLines: Act = async (page) => {
+  await choose(page, "Help", "Load Sample Matrices");
+  await alertOf(page, "info").filter({ hasText: "matrices loaded" }).waitFor();
+  await page.getByRole("button", { name: "Create Lines" }).click();
+  await choose(page, "Edit", "Undo");
+};
+
+interface Row {
+  query?: string;
+  /** What the page is for, and the share of its place that is painted at least. */
+  shows: Record<string, number>;
+  /** What people do there most, and none of which may take that away. */
+  acts?: Record<string, Act>;
+}
+
+const slices = { slices: 0.15 };
+const image = `image=${brain}`;
+const images = `${image}&image2=${brain}`;
+const onImages = { sameSize, otherSize, clickAcross, resize };
+
+const pages: Record<string, Row> = {
+  "index.html": { shows: { "#carousel": 0.3, main: 0.02 } },
+  "viewer.html": { query: image, shows: slices, acts: { undoSmoothing, ...onImages } },
+  "editor.html": { query: image, shows: slices, acts: onImages },
+  "dualviewer.html": { query: images, shows: slices, acts: { undoSmoothing, ...onImages } },
+  "overlayviewer.html": { query: image, shows: slices, acts: { ...onImages, lookAtMosaic } },
+  "spectviewer.html": { query: image, shows: slices, acts: { lookAtMosaic, clickAcross, resize } },
+  "paravision.html": { query: images, shows: slices, acts: onImages },
+  "connviewer.html": {
+    shows: { circle: 0.05, slices: 0.1, "brain in 3D": 0.1 },
+    acts: { clickAcross, undoLines, resize },
+  },
+  "mni2tal.html": { shows: { ".qivslice": 0.3 } },
+  "viewerexample.html": { query: image, shows: slices },
+  "exportexample.html": { shows: slices },
+  "nnexample.html": { shows: { nav: 0.01 } },
+  "binaries.html": { shows: { main: 0.01 } },
+  "console.html": { shows: { nav: 0.01 } },
+  "qivwebaws.html": { shows: { p: 0.01 } },
+  "qivwebtest.html": { shows: { main: 0.005 } },
+  "qivwebdisplaytest.html": { query: image, shows: slices },
+  "qivwebdisplaytest2.html": { shows: { circle: 0.05, slices: 0.1, "brain in 3D": 0.1 } },
+};
+
+/** What the page should show, but doesn't. */
+async function missing(page: Page, shows: Row["shows"]): Promise<string[]> {
+  const places = Object.entries(await placesOf(page, ...Object.keys(shows)));
+  return places
+    .filter(([name, found]) => !found.every(({ painted }) => painted >= shows[name]) || !found[0])
+    .map(([name]) => name);
+}
+
+test("the table names every page", () => {
+  const names = readdirSync("src/web").filter((name) => name.endsWith(".html"));
+  expect(Object.keys(pages).sort()).toEqual(names.sort());
+});
+
+test.each(Object.entries(pages))("%s shows what it is for, and goes on so", async (name, row) => {
+  const { page, errors } = await openPage(user, `${name}?${row.query ?? ""}`);
+  const showsAll = async (after: string) => {
+    await expect.poll(() => missing(page, row.shows), { message: after }).toEqual([]);
+  };
+  await showsAll("at first");
+  // What comes late may clear what others have drawn.
+  await page.waitForTimeout(1000);
+  await showsAll("a second later");
+  for (const [act, perform] of Object.entries(row.acts ?? {})) {
+    await perform(page);
+    await page.waitForTimeout(200);
+    await showsAll(act);
+  }
+  expect(errors).toEqual([]);
+  await page.close();
+});
