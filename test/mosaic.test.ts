@@ -340,7 +340,7 @@ test("a choice of colours shows in both tabs, also when it was made there before
     await afterwards(choose(mosaic, "Positive"));
     await afterwards(choose(orthogonal, "Both"));
     await afterwards(choose(mosaic, "Positive"));
-    // Another plane starts with the usual colours.
+    // Another plane leaves them as they are.
     await afterwards(() => mosaic.setimageplane(0));
     return seen;
   });
@@ -349,7 +349,7 @@ test("a choice of colours shows in both tabs, also when it was made there before
     "Overlay,Positive,2,Overlay,1",
     "Overlay,Both,2,Overlay,3",
     "Overlay,Positive,2,Overlay,1",
-    "Overlay,Both,5.5,Overlay,3",
+    "Overlay,Positive,2,Overlay,1",
   ];
   expect(steps).toEqual(expected.flatMap((step) => [step, step]));
   expect(errors).toEqual([]);

@@ -242,10 +242,10 @@ test("an image of the same size takes the place of the other, and all else stays
   expect(await frameSlider.count()).toBe(1);
   await page.evaluate(() => {
     const { viewers, makeImage } = viewerpage;
-    viewers[0].clearobjectmap();
-    viewers[0].setimage(makeImage([20, 24, 30]));
+    viewers[0].setobjectmap(makeImage([20, 24, 30]));
   });
   expect(await frameSlider.count()).toBe(0);
+  expect((await page.evaluate(lookAtViewer)).cursor).toBe("3 4 5 0");
 
   await page.evaluate(() => {
     const { viewers, makeImage } = viewerpage;

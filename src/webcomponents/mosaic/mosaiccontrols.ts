@@ -31,20 +31,38 @@ function createCoreFolder(viewer: MosaicViewerElement, form: GUI): GUI {
   return folder;
 }
 
-/** Builds the viewer's controls, or adapts them to another image or plane. */
+/** Has the controls tell what is shown. */
+export function showMosaicControls(viewer: MosaicViewerElement): void {
+  const { internal } = viewer;
+  const { plane, corefolder } = internal;
+  Object.assign(internal.datgui.data, {
+    displaymode: internal.displaymodes[plane],
+    first: internal.firstslice,
+    increment: internal.increment,
+    tcoord: internal.frame,
+    numrows: internal.numrows,
+    numcols: internal.numcols,
+    decorations: internal.showdecorations,
+  });
+  for (const control of corefolder?.controllers ?? []) {
+    if (control.property === "first") {
+      (control as NumberController).max(viewer.shown.dimensions[plane] - 1);
+    }
+    control.updateDisplay();
+  }
+}
+
+/** Builds the viewer's controls, or adapts them to another image. */
 export function buildMosaicControls(viewer: MosaicViewerElement): void {
   const { internal } = viewer;
-  const { datgui, plane, imagedim, displaymodes } = internal;
+  const { datgui } = internal;
   const isFirst = datgui.gui === null;
   const parent = internal.layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
   datgui.gui ??= webutil.createForm(parent);
-  datgui.data.displaymode = displaymodes[plane];
   internal.corefolder ??= datgui.coords = createCoreFolder(viewer, datgui.gui);
-  for (const control of internal.corefolder.controllers) {
-    if (control.property === "displaymode") (control as OptionController).options(displaymodes);
-    if (control.property === "first") (control as NumberController).max(imagedim[plane] - 1);
-    control.updateDisplay();
-  }
+  const planes = internal.corefolder.controllers.find(({ property }) => property === "displaymode");
+  (planes as OptionController).options(internal.displaymodes);
+  showMosaicControls(viewer);
   internal.cmapcontroller!.creategui(isFirst ? datgui.gui : null);
   if (!isFirst) return;
   webutil.removedatclose(datgui.gui);

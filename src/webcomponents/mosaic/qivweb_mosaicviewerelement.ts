@@ -1,5 +1,5 @@
 import * as util from "../../core/qiv_util.js";
-import type { Plane, Vec3 } from "../../core/types.js";
+import type { Plane } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import {
   create2dslice,
@@ -10,9 +10,8 @@ import {
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
-import { buildMosaicControls } from "./mosaiccontrols.js";
-import { createMosaicFields } from "./mosaicfields.js";
+import { buildMosaicControls, showMosaicControls } from "./mosaiccontrols.js";
+import { MosaicFields } from "./mosaicfields.js";
 import {
   hasLabels,
   labelGrid,
@@ -23,7 +22,7 @@ import {
   viewportInGrid,
   widthOfView,
 } from "./mosaiclayout.js";
-import { BaseViewerElement, needsImageText } from "../viewer/qivweb_baseviewerelement.js";
+import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { writeLabels } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
@@ -37,7 +36,7 @@ declare global {
 
 /** Shows one plane of an image as a grid of slices, with an overlay upon each. */
 export class MosaicViewerElement extends BaseViewerElement {
-  override readonly internal = createMosaicFields();
+  override readonly internal = new MosaicFields(this.shown);
   declare readonly scenes: ViewerScenes<Qiv2DImageSlice>;
 
   connectedCallback(): void {
@@ -48,14 +47,13 @@ export class MosaicViewerElement extends BaseViewerElement {
 
   /** The slice number of a view; the image may not have it. */
   computeslice(view = 0): number {
-    const { imagedim, plane, firstslice, increment } = this.internal;
-    return imagedim[plane] < 1 ? 0 : firstslice + increment * view;
+    const { plane, firstslice, increment } = this.internal;
+    return this.shown.dimensions[plane] < 1 ? 0 : firstslice + increment * view;
   }
 
   /** The place of a view's slice, in millimetres along the plane's axis. */
   getmmsl(view: number): number {
-    const { imagespa, plane } = this.internal;
-    return this.computeslice(view) * imagespa[plane];
+    return this.computeslice(view) * this.shown.spacing[this.internal.plane];
   }
 
   computeviewport(view: number): Qiv_Viewport {
@@ -69,52 +67,56 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   createsliceview(slice: Qiv2DImageSlice, view: number): Qiv_SubViewer {
+    const size = slice.getimagesize();
+    const plane = slice.getplane();
     return this.scenes.createView(slice, {
-      plane: slice.getplane(),
-      width: this.internal.s_width,
-      far: this.internal.s_depth,
+      plane,
+      width: widthOfView(size, plane),
+      // The cameras stand one length of the image outside it.
+      far: 2.5 * Math.max(...size),
       viewport: this.computeviewport(view),
       rotateSpeed: 10,
       zoomSpeed: 1,
     });
   }
 
-  /** Makes the views of the grid that don't exist yet. */
+  /** Makes what the views of the grid still lack. */
   ensureviewersexist(hasoverlay: boolean): void {
-    const { internal, scenes } = this;
-    const { volume, plane } = internal;
-    if (!volume) return;
+    const { internal, scenes, shown } = this;
+    const { image, payload } = shown;
+    if (!image || !payload) return;
     const mapping = hasoverlay ? this.getOverlayMapping() : null;
-    const { interpolate, objinterpolate } = internal.colormapControllerPayload!;
     for (let view = 0; view < this.getmaxviewers(); view++) {
-      const slice = (scenes.imageObjects[view] ??= create2dslice(volume, plane, 1, false));
-      slice.interpolate(interpolate);
-      const { scene } = (scenes.views[view] ??= this.createsliceview(slice, view));
+      if (!scenes.imageObjects[view]) {
+        const slice = create2dslice(image, internal.plane, 1, false);
+        slice.interpolate(payload.interpolate);
+        scenes.imageObjects[view] = slice;
+        const kept = scenes.views[view];
+        if (kept) slice.addtoscene(kept.scene);
+        else scenes.views[view] = this.createsliceview(slice, view);
+      }
       if (!mapping || scenes.overlayObjects[view]) continue;
-      const overlay = createOverlaySlice(mapping, plane);
-      overlay.interpolate(objinterpolate);
-      overlay.addtoscene(scene);
+      const overlay = createOverlaySlice(mapping, internal.plane);
+      overlay.interpolate(payload.objinterpolate);
+      overlay.addtoscene(scenes.views[view]!.scene);
       scenes.overlayObjects[view] = overlay;
     }
-    if (internal.lastzoom === null) return;
-    this.zoomViewers(internal.lastzoom);
-    internal.lastzoom = null;
   }
 
   /** Shows the present slices and frame. */
   updatescene(): void {
-    const { internal, scenes } = this;
-    if (!internal.volume) return;
+    const { internal, scenes, shown } = this;
+    if (!shown.payload) return;
     this.ensureviewersexist(true);
-    const { frame, imagedim, showdecorations } = internal;
-    const imageFrame = util.range(frame, 0, imagedim[3] - 1);
-    const overlayFrame = util.range(frame, 0, internal.objectmapnumframes - 1);
+    const { frame, showdecorations } = internal;
+    const imageFrame = util.range(frame, 0, shown.dimensions[3] - 1);
+    const overlayFrame = util.range(frame, 0, shown.overlayFrames - 1);
     for (let view = 0; view < this.getmaxviewers(); view++) {
       const slice = scenes.imageObjects[view]!;
-      slice.setsliceno(this.computeslice(view), imageFrame, internal.imagetransferfunction);
+      slice.setsliceno(this.computeslice(view), imageFrame, shown.imageColors);
       slice.showdecorations(showdecorations);
-      const mapper = internal.objectmaptransferfunction;
-      scenes.overlayObjects[view]?.setsliceinmm(slice, this.getmmsl(view), overlayFrame, mapper);
+      const place = this.getmmsl(view);
+      scenes.overlayObjects[view]?.setsliceinmm(slice, place, overlayFrame, shown.overlayColors);
     }
     this.drawlabels();
     this.requestDraw();
@@ -140,10 +142,11 @@ export class MosaicViewerElement extends BaseViewerElement {
   /** Sets the size of the grid, from 1 × 1 to 8 × 8, and resets the views. */
   updateviewports(rows: number, columns: number): void {
     const { internal } = this;
-    if (!internal.volume) return;
+    if (!this.shown.image) return;
     const grid = limitGrid(rows, columns);
-    internal.numrows = internal.datgui.data.numrows = grid.rows;
-    internal.numcols = internal.datgui.data.numcols = grid.columns;
+    internal.numrows = grid.rows;
+    internal.numcols = grid.columns;
+    showMosaicControls(this);
     this.scenes.views.forEach((view, i) => {
       if (!view) return;
       view.controls.normViewport = this.computeviewport(i);
@@ -155,22 +158,23 @@ export class MosaicViewerElement extends BaseViewerElement {
   /** Sets the first slice, the step from view to view (−20 to 20, never 0) and the frame. */
   setslices(first: number, increment: number, frame: number): void {
     const { internal } = this;
-    const { imagedim, plane, datgui } = internal;
-    const slices = limitSlices(first, increment, imagedim[plane]);
-    internal.firstslice = datgui.data.first = slices.first;
-    internal.increment = datgui.data.increment = slices.increment;
-    internal.frame = datgui.data.tcoord = Math.floor(frame || 0);
-    this.showControls();
+    const { plane } = internal;
+    const slices = limitSlices(first, increment, this.shown.dimensions[plane]);
+    internal.firstslice = slices.first;
+    internal.increment = slices.increment;
+    internal.frame = Math.floor(frame || 0);
+    showMosaicControls(this);
     this.updatescene();
   }
 
   /** Goes round at both ends. */
   override setframe(frame: number): void {
-    const { firstslice, increment, maxnumframes, volume } = this.internal;
-    const last = maxnumframes - 1;
+    const { firstslice, increment } = this.internal;
+    const last = this.shown.frames - 1;
     const next = frame < 0 ? last : frame;
     const wanted = next > last ? 0 : Math.floor(next);
-    if (volume && wanted !== this.internal.frame) this.setslices(firstslice, increment, wanted);
+    if (this.shown.image && wanted !== this.internal.frame)
+      this.setslices(firstslice, increment, wanted);
   }
 
   override getframe(): number {
@@ -179,24 +183,25 @@ export class MosaicViewerElement extends BaseViewerElement {
 
   /** Names the views and what lies at their sides. */
   protected override paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void {
-    const { volume, layoutcontroller, showdecorations } = this.internal;
-    if (!volume || !showdecorations) return;
+    const { layoutcontroller, showdecorations } = this.internal;
+    const { image } = this.shown;
+    if (!image || !showdecorations) return;
     context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dd7700" : "#884400";
     for (let view = 0; view < this.getmaxviewers(); view++) {
-      this.labelView(view, volume, context, size);
+      this.labelView(view, image, context, size);
     }
-    if (!hasLabels(this.computeviewport(0), size)) this.labelGrid(volume, context, size);
+    if (!hasLabels(this.computeviewport(0), size)) this.labelGrid(image, context, size);
   }
 
   private labelGrid(
-    volume: QivWebImage,
+    image: QivWebImage,
     context: CanvasRenderingContext2D,
     size: SurfaceSize,
   ): void {
     const first = this.computeviewport(0);
     const last = this.computeviewport(this.getmaxviewers() - 1);
     const grid = { x0: first.x0, y0: first.y0, x1: last.x1, y1: last.y1 };
-    const { letters } = nameSlice(volume, this.internal.plane, 0);
+    const { letters } = nameSlice(image, this.internal.plane, 0);
     const fontsize = Math.max(webutil.getfontsize(size), smallestLabel);
     context.font = `${fontsize}px Arial`;
     writeLabels(context, labelGrid(grid, size, letters, fontsize));
@@ -204,21 +209,20 @@ export class MosaicViewerElement extends BaseViewerElement {
 
   private labelView(
     view: number,
-    volume: QivWebImage,
+    image: QivWebImage,
     context: CanvasRenderingContext2D,
     size: SurfaceSize,
   ): void {
-    const { plane, imagedim, frame, maxnumframes, objectmap } = this.internal;
+    const { plane, frame } = this.internal;
+    const { dimensions, frames } = this.shown;
     const slice = this.computeslice(view);
-    if (slice < 0 || slice >= imagedim[plane]) return;
-    const { name, letters, half } = nameSlice(volume, plane, slice);
+    if (slice < 0 || slice >= dimensions[plane]) return;
+    const { name, letters, half } = nameSlice(image, plane, slice);
     const viewport = this.computeviewport(view);
     if (!hasLabels(viewport, size)) {
       context.font = `${smallestLabel}px Arial`;
       return writeLabels(context, [labelHalf(viewport, size, half)]);
     }
-    // The frames of an overlay that was cleared can still be chosen, but show nothing of their own.
-    const frames = objectmap ? maxnumframes : imagedim[3];
     const frameName = frames > 1 ? ` (fr=${Math.min(frame, frames - 1)})` : "";
     const title = `${name}=${slice}${half && ` (${half})`}${frameName}`;
     const usualFont = webutil.getfontsize(size);
@@ -230,99 +234,44 @@ export class MosaicViewerElement extends BaseViewerElement {
   // Image and overlay
 
   deleteoldobjectmap_artifacts(): void {
-    const { objectmap } = this.internal;
-    this.deleteoldobjectmap();
-    this.internal.objectmap = objectmap;
+    this.scenes.releaseOverlay();
   }
 
   deleteoldimage_artifacts(): void {
     this.deleteoldimage(false);
   }
 
-  /** Shows an image. One of the same size leaves plane, slices and zoom; the overlay always goes. */
-  override setimage(image: QivWebImage): void {
-    const { internal } = this;
-    this.disable_renderloop();
-    const samesize = internal.volume?.hasSameSizeAndOrientation(image) ?? false;
-    if (samesize) internal.lastzoom = this.scenes.views[0]?.controls.getZoomFactor() ?? null;
-    this.deleteoldimage_artifacts();
-    internal.volume = image;
-    if (!samesize) {
-      internal.imagedim = this.foldedDimensions(image);
-      internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
-      const [, , depth, frames] = internal.imagedim;
-      internal.plane = 2;
-      internal.firstslice = Math.min(Math.round(depth / 2), depth - 1);
-      internal.increment = 1;
-      internal.frame = 0;
-      internal.maxnumframes = frames;
-    }
-    const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
-    internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
-    this.setimageplane(internal.plane, true);
-    if (!samesize) this.handleresize();
-    this.warnOfPlace();
-    this.updateImageChangedObservers("image");
+  protected override getOverlayOpacity(): number {
+    return 1;
   }
+
+  /** The views come with the colours. One of the same size leaves plane and slices. */
+  protected override showImage(image: QivWebImage, samesize: boolean): void {
+    if (samesize) return;
+    const { internal } = this;
+    const depth = this.shown.dimensions[2];
+    internal.displaymodes = image.getOrientation().invaxis.map((axis) => anatomy[axis].name);
+    internal.plane = 2;
+    internal.firstslice = Math.min(Math.round(depth / 2), depth - 1);
+    internal.increment = 1;
+    internal.frame = 0;
+  }
+
+  /** The slices come with the colours. */
+  protected override showOverlay(): void {}
 
   /** Shows another plane; `force` builds the views anew even for the same one. */
   setimageplane(plane: Plane = this.internal.plane, force = false): void {
-    const { internal } = this;
-    const { volume } = internal;
-    if (!volume || (plane === internal.plane && !force)) return;
-    // Other viewers only hear of the colours in which the new views show in the end.
-    this.links.colors.whileClosed(() => this.buildViews(volume, plane));
-    this.updateColormapObservers(internal.colormapControllerPayload!);
-  }
-
-  /** Starts over for an image and a plane, with the overlay that there is. */
-  private buildViews(volume: QivWebImage, plane: Plane): void {
-    const { internal } = this;
-    const { objectmap } = internal;
-    this.deleteoldimage_artifacts();
-    const receive = this.updatetransferfunctions.bind(this);
-    this.findColormapController().setimage(volume, receive, 1);
-
-    const imagesize = volume.getImageSize();
+    const { internal, scenes } = this;
+    if (!this.shown.image || (plane === internal.plane && !force)) return;
+    scenes.releaseOverlay();
+    scenes.releaseImage(false);
     internal.plane = plane;
-    internal.s_width = widthOfView(imagesize, plane);
-    // The cameras stand one length of the image outside it.
-    internal.s_depth = 2.5 * Math.max(...imagesize);
-    this.scenes.imageObjects = [];
-    this.scenes.views = [];
-    internal.displaymodes = volume.getOrientation().invaxis.map((axis) => anatomy[axis].name);
-    this.enable_renderloop();
-    this.createdatgui();
-    if (!objectmap) return;
-    internal.objectmap = objectmap;
-    this.setobjectmapplane(plane, true);
+    this.updatescene();
+    showMosaicControls(this);
   }
 
-  /** `plainmode` shows an image of labels, and null goes by the colour mode. */
-  override setobjectmap(
-    overlay: QivWebImage,
-    plainmode: boolean | null = false,
-    colormapmode: OverlayMode | "Auto" = "Auto",
-  ): void {
-    const { internal } = this;
-    if (!internal.volume) {
-      webutil.createAlert(needsImageText, true);
-      return;
-    }
-    this.disableClustering();
-    this.keepObjectmap(overlay);
-    internal.maxnumframes = Math.max(internal.imagedim[3], internal.objectmapnumframes);
-    this.setobjectmapplane(
-      internal.plane,
-      true,
-      plainmode ?? colormapmode === "Objectmap",
-      colormapmode,
-    );
-    this.warnOfPlace();
-    this.updateImageChangedObservers("overlay");
-  }
-
-  /** Builds what shows the overlay anew. */
+  /** Builds what shows the overlay anew, perhaps in other colours. */
   setobjectmapplane(
     plane: Plane = this.internal.plane,
     force = false,
@@ -332,40 +281,13 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { internal } = this;
     if (plane === internal.plane && !force) return;
     this.deleteoldobjectmap_artifacts();
-    this.ensureviewersexist(true);
-    internal.cmapcontroller!.addobjectmap(internal.objectmap, plainmode, colormapmode);
-    this.updatescene();
-  }
-
-  override clearobjectmap(): void {
-    const { internal } = this;
-    if (!internal.objectmap) return;
-    this.deleteoldobjectmap();
-    internal.cmapcontroller!.removeobjectmap();
-    internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
-    this.nameFiles();
-    this.drawlabels();
-    this.requestDraw();
+    internal.cmapcontroller!.addobjectmap(this.shown.overlay, plainmode, colormapmode);
   }
 
   // Controls and state
 
-  createdatgui(): void {
-    const { internal } = this;
-    const { firstslice, increment, frame, numrows, numcols, showdecorations } = internal;
-    Object.assign(internal.datgui.data, {
-      first: firstslice,
-      increment,
-      tcoord: frame,
-      numrows,
-      numcols,
-      decorations: showdecorations,
-    });
+  override createdatgui(): void {
     buildMosaicControls(this);
-  }
-
-  private showControls(): void {
-    for (const control of this.internal.corefolder?.controllers ?? []) control.updateDisplay();
   }
 
   override getElementState(storeImages = false): ViewerElementState {
@@ -373,19 +295,15 @@ export class MosaicViewerElement extends BaseViewerElement {
     return { ...state, data: { ...this.internal.datgui.data } };
   }
 
-  /** Another plane resets the colours, and so it comes before them. */
-  protected override restoreView({ displaymode }: Record<string, unknown>): void {
-    const plane = this.internal.displaymodes.findIndex((name) => name === displaymode);
-    if (plane >= 0) this.setimageplane(plane as Plane);
-  }
-
   override setElementState(state: unknown = null): boolean {
     if (!super.setElementState(state)) return false;
     const { internal } = this;
-    if (internal.volume) {
+    if (this.shown.image) {
       const { data } = internal.datgui;
       const stored = { ...data, ...(state as ViewerElementState).data };
       const numberOf = (value: unknown) => parseInt(String(value), 10);
+      const plane = internal.displaymodes.indexOf(stored.displaymode);
+      if (plane >= 0) this.setimageplane(plane as Plane);
       internal.showdecorations = data.decorations = Boolean(stored.decorations);
       this.updateviewports(numberOf(stored.numrows), numberOf(stored.numcols));
       const { first, increment, tcoord } = stored;

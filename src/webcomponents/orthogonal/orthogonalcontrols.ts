@@ -37,7 +37,8 @@ function fillRecord(viewer: OrthogonalViewerElement): void {
 
 function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
   const { internal } = viewer;
-  const { imagedim, maxnumframes, datgui } = internal;
+  const { datgui } = internal;
+  const { dimensions, frames } = viewer.shown;
   const data = datgui.data as Required<OrthogonalControls>;
   for (const controller of [...folder.controllers]) controller.destroy();
 
@@ -52,10 +53,10 @@ function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
       .add(data, key, 0, count - 1, 1)
       .name(name)
       .onChange(moveCursor);
-  addSlider("xcoord", "I-Coord", imagedim[0]);
-  addSlider("ycoord", "J-Coord", imagedim[1]);
-  if (imagedim[2] > 1) addSlider("zcoord", "K-Coord", imagedim[2]);
-  if (maxnumframes > 1) internal.framecontroller = addSlider("tcoord", "Frame/Comp", maxnumframes);
+  addSlider("xcoord", "I-Coord", dimensions[0]);
+  addSlider("ycoord", "J-Coord", dimensions[1]);
+  if (dimensions[2] > 1) addSlider("zcoord", "K-Coord", dimensions[2]);
+  internal.framecontroller = frames > 1 ? addSlider("tcoord", "Frame/Comp", frames) : null;
 
   folder
     .add(data, "decorations")

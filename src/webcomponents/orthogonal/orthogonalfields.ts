@@ -2,11 +2,7 @@ import type { Mesh } from "three";
 import type { Qiv2DImageSlice } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { Cursor } from "./cursorreadout.js";
-import {
-  createViewerFields,
-  type ViewerControls,
-  type ViewerFields,
-} from "../viewer/viewerfields.js";
+import { ViewerFields, type ViewerControls } from "../viewer/viewerfields.js";
 
 /** What the core controls edit, and what viewer states keep. */
 export interface OrthogonalControls extends ViewerControls {
@@ -28,35 +24,25 @@ export interface OrthogonalControls extends ViewerControls {
 /** What shows an image or overlay: its slice in each plane, and what stands in the 3D view. */
 export type ShownObjects = [Qiv2DImageSlice, Qiv2DImageSlice, Qiv2DImageSlice, Viewer3DElement];
 
-export interface OrthogonalFields extends ViewerFields {
-  datgui: ViewerFields["datgui"] & { data: OrthogonalControls };
-  rendermode: number;
-  slicecoord: Cursor;
-  /** The largest distance between slices, in millimetres. */
-  maxspa: number;
+export const noObjects = (): null[] => [null, null, null, null];
+
+export class OrthogonalFields extends ViewerFields {
+  override datgui: ViewerFields["datgui"] & { data: OrthogonalControls } = {
+    data: {},
+    gui: null,
+    coords: null,
+  };
+  rendermode = 8;
+  slicecoord: Cursor = [0, 0, 0, 0];
   /** Marks the first voxel in the 3D view. */
-  origin: Mesh | null;
+  origin: Mesh | null = null;
   /** Name the patient's sides in the 3D view. */
-  letters: Mesh[];
+  letters: Mesh[] = [];
   /** Unknown until the core controls are built. */
   show3dslices: boolean | undefined;
 }
 
-export const noObjects = (): null[] => [null, null, null, null];
-
-export function createOrthogonalFields(): OrthogonalFields {
-  return {
-    ...createViewerFields(),
-    rendermode: 8,
-    slicecoord: [0, 0, 0, 0],
-    maxspa: 1,
-    origin: null,
-    letters: [],
-    show3dslices: undefined,
-  };
-}
-
 /** The objects, unless the image or overlay that they showed is gone. */
-export function shown(objects: readonly unknown[]): ShownObjects | null {
+export function present(objects: readonly unknown[]): ShownObjects | null {
   return objects[0] ? (objects as unknown as ShownObjects) : null;
 }

@@ -1,6 +1,6 @@
 import { Mesh, MeshBasicMaterial } from "three";
 import * as util from "../../core/qiv_util.js";
-import type { Plane, Vec3 } from "../../core/types.js";
+import type { Plane } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import { createDirectionLetters } from "../../coreweb/directionletters.js";
 import { setSides } from "../../coreweb/patientview.js";
@@ -18,14 +18,10 @@ import { disposeMeshes } from "../../coreweb/sceneparts.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, followPlane } from "../viewer/linkedcursor.js";
-import {
-  BaseViewerElement,
-  needsImageText,
-  type ViewerMode,
-} from "../viewer/qivweb_baseviewerelement.js";
+import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
+import { foldedDimensions } from "../viewer/shownimages.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
@@ -41,7 +37,7 @@ import {
   type ViewportRow,
 } from "./displaymodes.js";
 import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
-import { createOrthogonalFields, noObjects, shown, type ShownObjects } from "./orthogonalfields.js";
+import { OrthogonalFields, present, type ShownObjects } from "./orthogonalfields.js";
 import { ViewDecorations } from "./viewdecorations.js";
 
 declare global {
@@ -71,7 +67,7 @@ const controlsDelay = 100;
  * @attr qiv-volumerendering anything makes the 3D view show a volume, where the layout allows it
  */
 export class OrthogonalViewerElement extends BaseViewerElement implements CursorViewer {
-  override readonly internal = createOrthogonalFields();
+  override readonly internal = new OrthogonalFields(this.shown);
   declare readonly scenes: ViewerScenes<Qiv2DImageSlice | Viewer3DElement>;
   private readonly decorations = new ViewDecorations(this);
   setObjectMapFunction: CursorViewer["setObjectMapFunction"] = null;
@@ -92,69 +88,26 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.decorations.hide();
   }
 
-  // The image
+  // Image and overlay
+
+  /** A series starts at its first frame, in the middle of the head. */
+  protected override fitsViews(image: QivWebImage): boolean {
+    return foldedDimensions(image)[3] <= 1 && super.fitsViews(image);
+  }
 
   override keepsOverlay(image: QivWebImage): boolean {
-    const { volume } = this.internal;
-    const isSeries = this.foldedDimensions(image)[3] > 1;
-    return !isSeries && (volume?.hasSameSizeAndOrientation(image) ?? false);
+    return this.fitsViews(image);
   }
 
-  /**
-   * Shows an image. One that lies as the one before leaves cursor, cameras, display mode and overlay.
-   */
-  override setimage(image: QivWebImage): true {
-    const { internal } = this;
-    // Both can fail, and do so before anything has changed.
-    internal.layoutcontroller!.getrenderer();
-    const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
-    const dimensions = this.foldedDimensions(image);
-    const samesize = this.keepsOverlay(image);
-    const controller = this.findColormapController();
-    const overlay = samesize ? controller.getObjectmapState() : null;
-    const { maxnumframes } = internal;
-
-    this.disable_renderloop();
-    this.deleteoldimage(samesize);
-    internal.volume = image;
-    internal.maxnumframes = dimensions[3];
-    if (samesize && internal.objectmap) {
-      internal.maxnumframes = Math.max(dimensions[3], internal.objectmapnumframes);
-    }
-    if (!samesize) this.startOver(image, dimensions);
-    internal.imagetransferfunction = util.mapstepcolormapfactory(low, high, 255);
-    controller.setimage(
-      image,
-      (payload) => this.updatetransferfunctions(payload),
-      internal.simplemode ? 0.4 : 0.8,
-    );
-    this.showimage(image, samesize);
-    if (internal.objectmap) {
-      // It may lie elsewhere in this image.
-      this.scenes.releaseOverlay();
-      this.showObjectmap(internal.objectmap);
-    }
-    this.enable_renderloop();
-
-    // An overlay that is gone may have left more frames than there are now.
-    this.createdatgui(samesize && internal.maxnumframes === maxnumframes);
-    controller.restoreObjectmap(overlay);
-    this.initializeMouseObservers(samesize);
-    if (samesize) this.drawlabels();
-    else this.handleresize();
-    this.warnOfPlace();
-    this.updateImageChangedObservers("image");
-    return true;
+  protected override getOverlayOpacity(): number {
+    return this.internal.simplemode ? 0.4 : 0.8;
   }
 
-  private startOver(image: QivWebImage, dimensions: number[]): void {
-    const { internal } = this;
-    internal.imagedim = dimensions;
-    internal.imagespa = image.getSpacing().slice(0, 3) as Vec3;
-    internal.maxspa = Math.max(...internal.imagespa);
+  private startOver(image: QivWebImage): void {
+    const { internal, shown } = this;
+    const { dimensions } = shown;
     const [i, j, k] = dimensions.map((count) => Math.floor(count / 2));
     internal.slicecoord = [i, j, k, 0];
-    this.scenes.views = noObjects();
     internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
     const flatAxis = dimensions.lastIndexOf(1, 2);
     if (flatAxis >= 0) {
@@ -162,16 +115,16 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     }
   }
 
-  private showimage(image: QivWebImage, samesize: boolean): void {
-    const { internal, scenes } = this;
-    const { slicecoord, imagetransferfunction, simplemode } = internal;
+  protected override showImage(image: QivWebImage, samesize: boolean): void {
+    if (!samesize) this.startOver(image);
+    const { internal, scenes, shown } = this;
     const frame = this.getImageFrame();
     const slices = planes.map((plane) => {
       const slice = create2dslice(image, plane, 2);
-      slice.setsliceno(slicecoord[plane], frame, imagetransferfunction, true);
+      slice.setsliceno(internal.slicecoord[plane], frame, shown.imageColors, true);
       return slice;
     });
-    const element = this.create3DElement(image, slices, true, false, !simplemode);
+    const element = this.create3DElement(image, slices, true, false, !internal.simplemode);
     const objects = [...slices, element] as ShownObjects;
     scenes.imageObjects = objects;
 
@@ -199,8 +152,6 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     });
   }
 
-  // The overlay
-
   override setobjectmap(
     image: QivWebImage,
     plainmode: boolean | null = false,
@@ -210,75 +161,34 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     show(image, plainmode, colormapmode);
   }
 
-  /**
-   * Shows an overlay and gives whether it could. `plainmode` says that it holds labels; null goes by
-   * the colour mode.
-   */
-  setobjectmap_internal(
-    image: QivWebImage,
-    plainmode: boolean | null = false,
-    colormapmode: OverlayMode | "Auto" = "Auto",
-  ): boolean {
-    const { internal } = this;
-    if (!internal.volume) {
-      void webutil.alertDialog(needsImageText);
-      return false;
-    }
-    this.disableClustering();
-    this.keepObjectmap(image);
-    this.showObjectmap(image);
-
-    internal.maxnumframes = Math.max(internal.maxnumframes, internal.objectmapnumframes);
-    if (internal.maxnumframes > internal.imagedim[3]) this.createdatgui(false);
-    const isPlain = plainmode ?? colormapmode === "Objectmap";
-    internal.cmapcontroller!.addobjectmap(image, isPlain, colormapmode);
-    this.drawlabels();
-    this.warnOfPlace();
-    this.updateImageChangedObservers("overlay");
-    return true;
-  }
-
   /** A tool that owns the overlay makes it voxel by voxel upon the image. */
   protected override mapOverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
     return this.setObjectMapFunction ? mapVoxelOnVoxel(image, overlay) : mapVoxels(image, overlay);
   }
 
-  private showObjectmap(image: QivWebImage): void {
-    const mapping = this.getOverlayMapping()!;
+  protected override showOverlay(mapping: VoxelMapping): void {
     const slices = planes.map((plane) => createOverlaySlice(mapping, plane, overlayDetail));
     const drawimages = !this.internal.simplemode;
-    const element = this.create3DElement(image, slices, false, true, drawimages, mapping);
+    const element = this.create3DElement(mapping.to, slices, false, true, drawimages, mapping);
     const objects = [...slices, element] as ShownObjects;
     this.scenes.overlayObjects = objects;
     this.addToViews(objects);
     this.updateobjectmapdisplay();
   }
 
-  override clearobjectmap(): void {
-    const { internal } = this;
-    if (!internal.objectmap) return;
-    this.deleteoldobjectmap();
-    internal.cmapcontroller!.removeobjectmap();
-    internal.objectmaptransferinfo = { isfunctional: false, colormode: "Objectmap" };
-    this.drawtext();
-    this.updateImageChangedObservers("overlay");
-    this.requestDraw();
-  }
-
   updateobjectmapdisplay(): void {
-    const { internal, scenes } = this;
-    const overlay = shown(scenes.overlayObjects);
-    const image = shown(scenes.imageObjects);
+    const { internal, scenes, shown } = this;
+    const overlay = present(scenes.overlayObjects);
+    const image = present(scenes.imageObjects);
     if (!overlay || !image) return;
     const position = this.getmmcoordinates();
-    const frame = Math.min(internal.slicecoord[3], internal.objectmapnumframes - 1);
-    const mapper = internal.objectmaptransferfunction;
+    const frame = Math.min(internal.slicecoord[3], shown.overlayFrames - 1);
+    const mapper = shown.overlayColors;
     for (const plane of planes) {
       overlay[plane].setsliceinmm(image[plane], position[plane], frame, mapper);
       overlay[3].updatecoordinatesinmm(image[plane], plane);
     }
-    const { colormapControllerPayload } = internal;
-    if (colormapControllerPayload) overlay[3].updateColormap(colormapControllerPayload, mapper);
+    if (shown.payload) overlay[3].updateColormap(shown.payload, mapper);
     overlay[3].showimage(internal.show3dslices);
     this.requestDraw();
   }
@@ -290,14 +200,13 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   getmmcoordinates(): CursorInMm {
-    const { slicecoord, imagespa } = this.internal;
-    const [x, y, z] = imagespa.map((spacing, axis) => slicecoord[axis] * spacing);
+    const { slicecoord } = this.internal;
+    const [x, y, z] = this.shown.spacing.map((spacing, axis) => slicecoord[axis] * spacing);
     return [x, y, z, slicecoord[3]];
   }
 
   private getImageFrame(): number {
-    const { slicecoord, imagedim } = this.internal;
-    return Math.min(slicecoord[3], imagedim[3] - 1);
+    return Math.min(this.internal.slicecoord[3], this.shown.dimensions[3] - 1);
   }
 
   /**
@@ -321,13 +230,12 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     mousestate: CursorState,
     force = false,
   ): void {
-    const { internal } = this;
-    if ((internal.lockcursor && !force) || !shown(this.scenes.imageObjects)) return;
+    const { internal, shown } = this;
+    if ((internal.lockcursor && !force) || !present(this.scenes.imageObjects)) return;
     if (mousestate !== 2) {
-      const { slicecoord, imagespa, imagedim, maxnumframes } = internal;
-      const frame = Math.floor(place[3] ?? slicecoord[3]);
-      const voxel = nearestVoxel(place, imagespa, imagedim);
-      this.showCursor([...voxel, util.range(frame, 0, maxnumframes - 1)]);
+      const frame = Math.floor(place[3] ?? internal.slicecoord[3]);
+      const voxel = nearestVoxel(place, shown.spacing, shown.dimensions);
+      this.showCursor([...voxel, util.range(frame, 0, shown.frames - 1)]);
     }
     if (this.links.mouse.isEmpty) return;
     this.updateMouseObservers(this.getmmcoordinates(), plane, mousestate);
@@ -335,22 +243,21 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   private showCursor(cursor: Cursor): void {
-    const { internal } = this;
-    const { showdecorations, imagetransferfunction, colormapControllerPayload } = internal;
-    const objects = shown(this.scenes.imageObjects)!;
+    const { internal, shown } = this;
+    const { showdecorations } = internal;
+    const objects = present(this.scenes.imageObjects)!;
     const element = objects[3];
     internal.slicecoord = cursor;
     const frame = this.getImageFrame();
+    const thickness = 0.5 * Math.max(...shown.spacing);
     for (const plane of planes) {
       const slice = objects[plane];
-      slice.setsliceno(cursor[plane], frame, imagetransferfunction);
+      slice.setsliceno(cursor[plane], frame, shown.imageColors);
       slice.showdecorations(showdecorations);
-      slice.updatecameraclip(this.scenes.views[plane]!.camera, 0.5 * internal.maxspa);
+      slice.updatecameraclip(this.scenes.views[plane]!.camera, thickness);
       element.updatecoordinates(plane);
     }
-    if (colormapControllerPayload) {
-      element.updateColormap(colormapControllerPayload, imagetransferfunction);
-    }
+    if (shown.payload) element.updateColormap(shown.payload, shown.imageColors);
     element.showdecorations(showdecorations);
     element.showimage(internal.show3dslices);
     if (internal.origin) internal.origin.visible = showdecorations;
@@ -362,7 +269,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   drawcrosshairs(): void {
     const { slicecoord, datgui } = this.internal;
-    const objects = shown(this.scenes.imageObjects);
+    const objects = present(this.scenes.imageObjects);
     if (!objects) return;
     for (const plane of planes) objects[plane].drawcrosshairs(slicecoord);
     if (datgui.gui) {
@@ -374,9 +281,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   override setcoordinates(coords?: readonly number[] | null, plane?: number): void {
-    const { imagespa, slicecoord } = this.internal;
-    const [i, j, k, frame] = coords ?? slicecoord;
-    const place = [i, j, k].map((index, axis) => index * imagespa[axis]);
+    const [i, j, k, frame] = coords ?? this.internal.slicecoord;
+    const place = [i, j, k].map((index, axis) => index * this.shown.spacing[axis]);
     if (frame !== undefined) place.push(frame);
     const isPlane = plane === 0 || plane === 1 || plane === 2;
     this.updatescene(place, isPlane ? (plane as Plane) : -1, -1, true);
@@ -385,9 +291,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   /** Moves the cursor by slices along an image axis, or by frames along axis 3. */
   stepCursor(axis: number, by: number): void {
-    const { slicecoord, maxnumframes } = this.internal;
-    const next = slicecoord.map((index, i) => (i === axis ? index + by : index));
-    next[3] = util.cyclicrange(next[3], maxnumframes);
+    const next = this.internal.slicecoord.map((index, i) => (i === axis ? index + by : index));
+    next[3] = util.cyclicrange(next[3], this.shown.frames);
     this.setcoordinates(next);
   }
 
@@ -397,27 +302,27 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     plane: CursorPlane,
     mousestate: CursorState,
   ): void {
-    const { volume } = this.internal;
+    const { image } = this.shown;
     const { mouse, partner } = this.links;
-    if (mouse.isClosed || !volume) return;
-    const image = partner?.getimage();
-    if (!partner || !image) {
+    if (mouse.isClosed || !image) return;
+    const other = partner?.getimage();
+    if (!partner || !other) {
       this.updatescene(mm, plane, mousestate);
       return;
     }
     const here = this.getmmcoordinates();
-    const there = followCursor(mm, here, image, volume);
+    const there = followCursor(mm, here, other, image);
     // A viewer with fewer frames stays at its last one while this one goes on.
-    const isAtLastFrame = mm[3] === Math.min(here[3], partner.internal.maxnumframes - 1);
+    const isAtLastFrame = mm[3] === Math.min(here[3], partner.shown.frames - 1);
     const place = [...there, isAtLastFrame ? here[3] : mm[3]];
-    this.moveCursor(place, followPlane(plane, image, volume), mousestate);
+    this.moveCursor(place, followPlane(plane, other, image), mousestate);
   }
 
   /** Goes round at both ends. Without a slider for frames it does nothing. */
   override setframe(frame: number): void {
     const { internal } = this;
     if (!internal.framecontroller) return;
-    const last = internal.maxnumframes - 1;
+    const last = this.shown.frames - 1;
     const next = frame < 0 ? last : Math.floor(frame);
     internal.slicecoord[3] = next > last ? 0 : next;
     this.setcoordinates();
@@ -497,7 +402,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   /** Shows the patient from the left (0), from behind (1) or from above (2), or from the other side. */
   set3dview(plane: number, back = false): void {
     const view = this.scenes.views[3];
-    const element = shown(this.scenes.imageObjects)?.[3];
+    const element = present(this.scenes.imageObjects)?.[3];
     if (!view || !element) return;
     const faced = plane === 0 || plane === 2 ? plane : 1;
     view.controls.target.copy(element.positioncamera(view.camera, faced, back));
@@ -548,9 +453,9 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   /** Where the views stand now: those of planes 0, 1 and 2, then the 3D view. */
   getPlacedViewports(): PlacedViewport[] {
-    const { rendermode, volume, layoutcontroller } = this.internal;
+    const { rendermode, layoutcontroller } = this.internal;
     const row = viewportsOf(rendermode, this.cleararea);
-    const columns = [...(volume?.getOrientation().invaxis ?? [0, 1, 2]), 3];
+    const columns = [...(this.shown.image?.getOrientation().invaxis ?? [0, 1, 2]), 3];
     return columns.map((column) => makeSquare(row[column], layoutcontroller!.canvas));
   }
 
@@ -620,8 +525,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.setcoordinates([xcoord, ycoord, zcoord, tcoord].map(Math.trunc));
   }
 
-  /** Builds the viewer's controls, or with `samesize` only adapts their colours. */
-  createdatgui(samesize = false): void {
+  override createdatgui(samesize = false): void {
     buildCoreControls(this, samesize);
   }
 

@@ -83,14 +83,15 @@ export class ViewDecorations {
 
   private describe(volume: QivWebImage): string {
     const { viewer } = this;
-    const { slicecoord, imagedim, objectmap, objectmapnumframes } = viewer.internal;
+    const { slicecoord } = viewer.internal;
+    const { dimensions, overlay, overlayFrames } = viewer.shown;
     const masterPrefix = viewer.slave_viewer ? "V1:" : "";
     const prefix = viewer.is_slave_viewer ? "V2:" : masterPrefix;
-    const image = readable(volume, imagedim[3]);
-    if (!objectmap) return prefix + describeCursor(image, slicecoord, null);
+    const image = readable(volume, dimensions[3]);
+    if (!overlay) return prefix + describeCursor(image, slicecoord, null);
     const voxel = viewer.getOverlayMapping()!.voxelAt(slicecoord);
-    const overlay = readable(objectmap, objectmapnumframes);
-    return prefix + describeCursor(image, slicecoord, overlay, voxel);
+    const above = readable(overlay, overlayFrames);
+    return prefix + describeCursor(image, slicecoord, above, voxel);
   }
 
   // Labels and frames
@@ -109,8 +110,9 @@ export class ViewDecorations {
   paintLabels(context: CanvasRenderingContext2D): void {
     const { viewer, layout } = this;
     const { canvas } = layout;
-    const { volume, simplemode, showdecorations } = viewer.internal;
-    if (!volume || !showdecorations) return;
+    const { simplemode, showdecorations } = viewer.internal;
+    const { image } = viewer.shown;
+    if (!image || !showdecorations) return;
     const fontsize = this.getFontSize();
     context.font = `${fontsize}px Arial`;
     context.fillStyle = simplemode ? "#884400" : "#cc6600";
@@ -121,8 +123,8 @@ export class ViewDecorations {
     });
     // In simple mode no read-out stands below the views.
     const lowest = simplemode ? canvas.height - 2 : undefined;
-    writeLabels(context, labelSlices(views, canvas, this.nameSlices(volume), fontsize, lowest));
-    if (!simplemode) this.paintReadout(context, volume);
+    writeLabels(context, labelSlices(views, canvas, this.nameSlices(image), fontsize, lowest));
+    if (!simplemode) this.paintReadout(context, image);
   }
 
   /** Along the inner edge of a view: a line beyond it would belong to the colour scale's strip. */
@@ -169,13 +171,13 @@ export class ViewDecorations {
   /** Puts the buttons beside the views that have room for them, and those for frames below. */
   placeButtons(): void {
     const { viewer, layout } = this;
-    const { volume, showdecorations } = viewer.internal;
-    if (!volume) return;
+    const { image } = viewer.shown;
+    if (!image) return;
     const iconSize = this.createButtons(layout, this.getFontSize());
     this.hideButtons();
-    if (!showdecorations) return;
+    if (!viewer.internal.showdecorations) return;
     const { buttons } = this;
-    buttons?.nameFor(volume.getOrientation().invaxis, this.getOwner());
+    buttons?.nameFor(image.getOrientation().invaxis, this.getOwner());
     const views = viewer.getPlacedViewports().slice(0, 3);
     views.forEach((view, plane) => {
       if (!hasAllLabels(view, layout.canvas)) return;
@@ -191,7 +193,7 @@ export class ViewDecorations {
   private placeMovieButtons(iconSize: number): void {
     const { layout } = this;
     const { left, width, height } = this.getShare();
-    if (this.viewer.internal.maxnumframes < 2 || !isStripWide(layout.canvas.width)) return;
+    if (this.viewer.shown.frames < 2 || !isStripWide(layout.canvas.width)) return;
     const button = iconSize + 6;
     const [margin, gap] = [50, 20];
     const step = Math.min((readoutWidth(width) - margin - gap - button) / 5, 40);

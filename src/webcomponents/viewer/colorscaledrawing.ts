@@ -4,7 +4,7 @@ import { getfontsize } from "../../core/fontsize.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import { isStripWide } from "./bottomstrip.js";
 import { baseline, layOutColorScale, tickEnd } from "./colorscale.js";
-import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+import type { ShownImages } from "./shownimages.js";
 
 /** Smaller figures can't be read, in pixels. */
 const smallestFont = 10;
@@ -15,33 +15,34 @@ function colorOf(mapper: ColorMapperFunction, value: number): string {
   return util.rgbToHex(color[0], color[1], color[2]);
 }
 
+/** Where a viewer's colour scale stands, and upon what. */
+export interface ScalePlace {
+  /** The viewer's part of the canvas, as `cleararea` of the viewer. */
+  area: readonly [start: number, width: number];
+  ismosaic: boolean;
+  isDark: boolean;
+}
+
 /** Shows the colours of a functional overlay with their values. */
 export function paintColorScale(
   context: CanvasRenderingContext2D,
   size: SurfaceSize,
-  viewer: BaseViewerElement,
+  { overlay, overlayStyle, overlayColors }: ShownImages,
+  { area: [start, share], ismosaic, isDark }: ScalePlace,
 ): void {
-  const {
-    objectmap,
-    objectmaptransferinfo,
-    objectmaptransferfunction,
-    ismosaic,
-    layoutcontroller,
-  } = viewer.internal;
-  const [start, share] = viewer.cleararea;
   const width = share * size.width;
-  if (!objectmap || !objectmaptransferinfo.isfunctional || !isStripWide(width)) return;
+  if (!overlay || !overlayStyle.isfunctional || !isStripWide(width)) return;
   const usualFont = Math.min(width / 1700, 1) * getfontsize(size);
   const fontsize = Math.max(Math.round(usualFont), smallestFont);
-  const { bars, top, cellWidth, height } = layOutColorScale(objectmaptransferinfo, {
+  const { bars, top, cellWidth, height } = layOutColorScale(overlayStyle, {
     left: start * size.width,
     width,
     canvasHeight: size.height,
     ismosaic,
     fontsize,
   });
-  const mapper = objectmaptransferinfo.mapfunction ?? objectmaptransferfunction;
-  const grey = layoutcontroller!.isCanvasDark() ? "#888888" : "#555555";
+  const mapper = overlayStyle.mapfunction ?? overlayColors;
+  const grey = isDark ? "#888888" : "#555555";
   context.font = `${fontsize}px Arial`;
   context.textBaseline = "alphabetic";
   context.strokeStyle = grey;

@@ -2,6 +2,7 @@ import type { GUI } from "lil-gui";
 import { reasonText } from "../../core/reasontext.js";
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
@@ -12,9 +13,10 @@ import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js"
 import { paintColorScale } from "./colorscaledrawing.js";
 import { FrameMovie } from "./framemovie.js";
 import type { Viewer } from "./viewer.js";
-import { createViewerFields, type ViewerFields } from "./viewerfields.js";
+import { ViewerFields } from "./viewerfields.js";
 import { warnOfPlace } from "./placewarning.js";
 import { ShownFiles } from "./shownfiles.js";
+import { foldComponents, ShownImages } from "./shownimages.js";
 import { showInformation } from "./viewerinformation.js";
 import { ViewerLinks } from "./viewerlinks.js";
 import type {
@@ -39,9 +41,6 @@ import {
 
 export type ViewerMode = "full" | "left" | "right";
 
-/** Tells people why an overlay can't be shown. */
-export const needsImageText = "can not load objectmap if no image is in memory";
-
 /**
  * Shows one image and at most one overlay in a number of views, which share the canvas of a layout
  * element. The kinds of viewers say which views these are, and what stands in them.
@@ -53,7 +52,8 @@ export const needsImageText = "can not load objectmap if no image is in memory";
  * @attr qiv-simplemode "1" or "true" for fewer controls
  */
 export abstract class BaseViewerElement extends HTMLElement implements Viewer {
-  readonly internal: ViewerFields = createViewerFields();
+  readonly shown = new ShownImages((image, overlay) => this.mapOverlay(image, overlay));
+  readonly internal = new ViewerFields(this.shown);
   private readonly shownFiles = new ShownFiles();
   readonly links = new ViewerLinks(this);
   readonly scenes = new ViewerScenes(this);
@@ -63,14 +63,17 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   /** Where this viewer's part of the layout starts and how wide it is, both from 0 to 1. */
   cleararea: [start: number, width: number] = [0, 1];
   private showsColorScale = true;
+  /** What people were told last about sides and places. */
+  private placeWarning = "";
 
-  abstract setimage(image: QivWebImage): unknown;
-  abstract setobjectmap(
-    image: QivWebImage,
-    plainmode?: boolean | null,
-    colortype?: OverlayMode | "Auto",
-  ): unknown;
-  abstract clearobjectmap(): void;
+  /** How much of the image a new overlay covers, from 0 to 1. */
+  protected abstract getOverlayOpacity(): number;
+  /** Builds what shows a new image; with `samesize` the views of the one before still stand. */
+  protected abstract showImage(image: QivWebImage, samesize: boolean): void;
+  /** Builds what shows the overlay. */
+  protected abstract showOverlay(mapping: VoxelMapping): void;
+  /** Builds the viewer's controls, or with `samesize` only adapts their colours. */
+  abstract createdatgui(samesize?: boolean): void;
   abstract setframe(frame: number): void;
   abstract getframe(): number;
   /** Shows the scenes anew; the kinds of viewers with a cursor also take a place for it. */
@@ -83,6 +86,14 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   ): void;
   /** Writes everything that stands around the views, in colours that suit the canvas. */
   protected abstract paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void;
+
+  constructor() {
+    super();
+    this.shown.addEventListener("change", () => {
+      this.nameFiles();
+      this.repaintLabels();
+    });
+  }
 
   // Connection
 
@@ -106,7 +117,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     layout.lowerCanvas.add(this.paint);
     // A viewer that is moved within the page goes on.
     this.scenes.takeInput(true);
-    if (internal.volume) this.handleresize();
+    if (this.shown.image) this.handleresize();
   }
 
   disconnectedCallback(): void {
@@ -147,18 +158,15 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   getimage(): QivWebImage | null {
-    return this.internal.volume;
+    return this.shown.image;
   }
 
   getobjectmap(): QivWebImage | null {
-    return this.internal.objectmap;
+    return this.shown.overlay;
   }
 
   getOverlayMapping(): VoxelMapping | null {
-    const { internal } = this;
-    const { volume, objectmap } = internal;
-    if (!volume || !objectmap) return null;
-    return (internal.overlayMapping ??= this.mapOverlay(volume, objectmap));
+    return this.shown.getOverlayMapping();
   }
 
   /** Tells which voxels of an overlay belong to those of the image. */
@@ -167,7 +175,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   getcolortype(): OverlayMode {
-    return this.internal.objectmaptransferinfo.colormode;
+    return this.shown.overlayStyle.colormode;
   }
 
   getViewerCrossHairs(): readonly number[] | null {
@@ -200,18 +208,16 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     showInformation(this.getimage(), this.getobjectmap());
   }
 
-  // What the kinds of viewers do alike with images
-
   /** Counts components as further frames, in the list itself. */
   remapDimensionsTo4D(dim: number[]): void {
-    if (dim[4] > 1) dim.splice(3, 2, dim[3] * dim[4], 1);
+    foldComponents(dim);
   }
 
-  /** Voxels along x, y and z, and frames with the components among them. */
-  protected foldedDimensions(image: QivWebImage): number[] {
-    const dimensions = image.getDimensions();
-    this.remapDimensionsTo4D(dimensions);
-    return dimensions;
+  // Image and overlay
+
+  /** Whether an image lies as the one on show, so that it can take its place in the same views. */
+  protected fitsViews(image: QivWebImage): boolean {
+    return this.shown.image?.hasSameSizeAndOrientation(image) ?? false;
   }
 
   /** Whether the overlay would stay if `setimage` got this image. */
@@ -219,35 +225,108 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return false;
   }
 
-  /** Takes an overlay in place of the one before. */
-  protected keepObjectmap(overlay: QivWebImage): void {
-    this.deleteoldobjectmap();
-    this.internal.objectmap = overlay;
-    this.internal.objectmapnumframes = this.foldedDimensions(overlay)[3];
+  /** Shows an image. One that lies as the one before leaves the views as they are. */
+  setimage(image: QivWebImage): true {
+    const { shown, internal } = this;
+    // Both can fail, and do so before anything has changed.
+    internal.layoutcontroller!.getrenderer();
+    imagesmoothreslice.imageIntensityRanges(image);
+    const controller = this.findColormapController();
+    const samesize = this.fitsViews(image);
+    const overlay = this.keepsOverlay(image) ? controller.getObjectmapState() : null;
+    const { frames } = shown;
+
+    this.disable_renderloop();
+    this.deleteoldimage(samesize);
+    if (!overlay) this.deleteoldobjectmap();
+    shown.setImage(image);
+    const receive = this.updatetransferfunctions.bind(this);
+    controller.setimage(image, receive, this.getOverlayOpacity());
+    this.showImage(image, samesize);
+    // It may lie elsewhere in this image.
+    this.rebuildOverlay();
+    this.enable_renderloop();
+
+    this.createdatgui(samesize && shown.frames === frames);
+    controller.restoreObjectmap(overlay);
+    this.initializeMouseObservers(samesize);
+    if (samesize) this.drawlabels();
+    else this.handleresize();
+    this.announce("image");
+    return true;
   }
 
-  /** Warns once when headers leave sides or places in doubt; who follows another viewer leaves it to that. */
-  protected warnOfPlace(): void {
-    const { internal, links } = this;
-    const warning = warnOfPlace(internal.volume!, this.getOverlayMapping());
-    const isNew = warning !== "" && warning !== internal.placeWarning;
-    internal.placeWarning = warning;
+  /** `plainmode` says that the overlay holds labels; null goes by the colour mode. */
+  setobjectmap(
+    overlay: QivWebImage,
+    plainmode: boolean | null = false,
+    colormapmode: OverlayMode | "Auto" = "Auto",
+  ): void {
+    this.setobjectmap_internal(overlay, plainmode, colormapmode);
+  }
+
+  /** As `setobjectmap`; gives whether the overlay could be shown. */
+  setobjectmap_internal(
+    overlay: QivWebImage,
+    plainmode: boolean | null = false,
+    colormapmode: OverlayMode | "Auto" = "Auto",
+  ): boolean {
+    const { shown, internal } = this;
+    if (!shown.image) {
+      void webutil.alertDialog("can not load objectmap if no image is in memory");
+      return false;
+    }
+    const { frames } = shown;
+    this.disableClustering();
+    shown.setOverlay(overlay);
+    this.rebuildOverlay();
+    if (shown.frames !== frames) this.createdatgui();
+    const isPlain = plainmode ?? colormapmode === "Objectmap";
+    internal.cmapcontroller!.addobjectmap(overlay, isPlain, colormapmode);
+    this.drawlabels();
+    this.announce("overlay");
+    return true;
+  }
+
+  clearobjectmap(): void {
+    const { shown, internal } = this;
+    if (!shown.overlay) return;
+    const { frames } = shown;
+    this.deleteoldobjectmap();
+    internal.cmapcontroller!.removeobjectmap();
+    if (shown.frames !== frames) this.createdatgui();
+    this.drawlabels();
+    this.updateImageChangedObservers("overlay");
+    this.requestDraw();
+  }
+
+  private rebuildOverlay(): void {
+    this.scenes.releaseOverlay();
+    const mapping = this.getOverlayMapping();
+    if (mapping) this.showOverlay(mapping);
+  }
+
+  /** Tells others, and people once when headers leave sides or places in doubt. */
+  private announce(change: ImageChange): void {
+    const { shown, links } = this;
+    const warning = warnOfPlace(shown.image!, shown.getOverlayMapping());
+    const isNew = warning !== "" && warning !== this.placeWarning;
+    this.placeWarning = warning;
+    // Who follows another viewer leaves it to that.
     if (isNew && !links.images.isClosed) webutil.createAlert(warning, true);
+    this.updateImageChangedObservers(change);
   }
 
   /** Frees the overlay and what shows it. */
   deleteoldobjectmap(): void {
-    const { internal } = this;
     this.scenes.releaseOverlay();
-    internal.objectmap = internal.overlayMapping = null;
-    this.repaintLabels();
+    this.shown.clearOverlay();
   }
 
   /** Frees what shows the image. Only with `samesize` do the views and the overlay stay. */
   deleteoldimage(samesize = false): void {
     if (!samesize) this.deleteoldobjectmap();
-    this.internal.overlayMapping = null;
-    if (this.internal.volume) this.scenes.releaseImage(samesize);
+    this.scenes.releaseImage(samesize);
   }
 
   // Drawing
@@ -279,9 +358,13 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   private readonly paint: Painter = (context, size) => {
-    if (!this.internal.volume) return;
+    const { shown, internal, cleararea } = this;
+    if (!shown.image) return;
     this.paintLabels(context, size);
-    if (this.showsColorScale) paintColorScale(context, size, this);
+    if (!this.showsColorScale) return;
+    const isDark = internal.layoutcontroller!.isCanvasDark();
+    const place = { area: cleararea, ismosaic: internal.ismosaic, isDark };
+    paintColorScale(context, size, shown, place);
   };
 
   /** To be called after a change in what stands around the views. */
@@ -369,22 +452,15 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   /** Takes colours from the colormap controller, or from another viewer's. */
   updatetransferfunctions(payload: ColorMapControllerPayload): void {
-    const { internal, scenes } = this;
-    internal.colormapControllerPayload = payload;
-    if (payload.image) internal.imagetransferfunction = payload.image;
+    const { shown, scenes } = this;
+    shown.setColors(payload);
     for (const object of scenes.imageObjects) {
       if (payload.image) object?.setnexttimeforce();
       object?.interpolate(payload.interpolate);
     }
-    if (scenes.overlayObjects[0]) {
-      if (payload.objectmap) {
-        internal.objectmaptransferfunction = payload.objectmap;
-        internal.objectmaptransferinfo = payload.functionalparams!;
-      }
-      for (const object of scenes.overlayObjects) {
-        if (payload.objectmap) object?.setnexttimeforce();
-        object?.interpolate(payload.objinterpolate);
-      }
+    for (const object of scenes.overlayObjects) {
+      if (payload.objectmap) object?.setnexttimeforce();
+      object?.interpolate(payload.objinterpolate);
     }
     this.setcoordinates();
     this.updateColormapObservers(payload);
@@ -431,14 +507,12 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /** Names the image and the overlay for those who look. */
-  protected nameFiles(): void {
-    const { layoutcontroller, volume, objectmap } = this.internal;
-    const controls = layoutcontroller!.getcorecontrols(this.is_slave_viewer);
-    this.shownFiles.show(controls, volume, objectmap);
+  private nameFiles(): void {
+    const controls = this.internal.layoutcontroller!.getcorecontrols(this.is_slave_viewer);
+    this.shownFiles.show(controls, this.shown.image, this.shown.overlay);
   }
 
   updateImageChangedObservers(mode: ImageChange = "image"): void {
-    this.nameFiles();
     this.links.images.tell((observer) =>
       observer.handleViewerImageChanged(this, mode, this.getcolortype()),
     );
@@ -542,14 +616,14 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   /** What the viewer shows; images only when asked for. */
   getElementState(storeImages = false): ViewerElementState {
-    const { internal, scenes } = this;
-    const { cmapcontroller, viewerleft, snapshotcontroller } = internal;
-    const volume = storeImages ? internal.volume : null;
-    const objectmap = volume ? internal.objectmap : null;
+    const { shown, scenes } = this;
+    const { cmapcontroller, viewerleft, snapshotcontroller } = this.internal;
+    const image = storeImages ? shown.image : null;
+    const overlay = image ? shown.overlay : null;
     const state: ViewerElementState = {
-      image: volume?.serializeToJSON() ?? "",
-      overlay: objectmap?.serializeToJSON() ?? "",
-      colortype: objectmap ? this.getcolortype() : "",
+      image: image?.serializeToJSON() ?? "",
+      overlay: overlay?.serializeToJSON() ?? "",
+      colortype: overlay ? this.getcolortype() : "",
     };
     if (cmapcontroller) state.colormap = cmapcontroller.getElementState();
     if (viewerleft) state.viewerleft = viewerleft;
@@ -583,19 +657,12 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       if (stored.overlay) {
         this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
       }
-      this.restoreView(stored.data);
     });
     internal.cmapcontroller?.copyElementState(stored.colormap);
     internal.cmapcontroller?.updateTransferFunctions(true);
     internal.snapshotcontroller?.setElementState(stored.snapshotcontroller);
     return true;
   }
-
-  /**
-   * Called while a state is restored, between the images and their colours: a change of view that
-   * resets colours belongs here.
-   */
-  protected restoreView(_data: Record<string, unknown>): void {}
 
   /** Restores the cameras of a state; the last step, since other changes reset them. */
   setElementStateCameras(state: unknown): void {

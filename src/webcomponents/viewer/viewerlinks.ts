@@ -153,6 +153,6 @@ export class ViewerLinks {
     const { frames, viewer } = this;
     if (frames.isClosed || !viewer.getimage()) return;
     // What the other viewer shows beyond our frames is the last one, not the first one again.
-    viewer.setframe(Math.min(frame, viewer.internal.maxnumframes - 1));
+    viewer.setframe(Math.min(frame, viewer.shown.frames - 1));
   }
 }
