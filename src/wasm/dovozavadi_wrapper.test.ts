@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
+import { release_memory } from "../core/qiv_wasmutils.js";
 import type { LibraryModule } from "../core/types.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
@@ -106,6 +107,16 @@ describe("the door to the processing library", () => {
       expect(joined.getDimensions()).toEqual(whole.getDimensions());
       expect(joined.getCommentList()).toEqual(["kept"]);
     }
+    // A series of 17 MB goes by itself; its volumes differ in their range.
+    const long = new QivWebImage();
+    long.createImage({ type: "short", dimensions: [128, 128, 64], numframes: 5 });
+    long.voxels.forEach((_, i, voxels) => (voxels[i] = (i >> 20) * 300 + ((i * 37) % 101)));
+    const address = long.serializeWasm(library);
+    const between = { perlow: 0.1, perhigh: 0.7 };
+    const whole = wrapper.normalizeImageWASM(address, between);
+    release_memory(library, address);
+    expect(wrapper.normalizeImageWASM(long, between).voxels).toEqual(whole.voxels);
+
     const box = { i0: 1, i1: 5, j0: 0, j1: 2, dj: 2, t0: "1", dt: 2 };
     const cropped = cropEachVolume(library, series, box, wrapper.cropImageWASM);
     expect(cropped.getDimensions()).toEqual([5, 2, 2, 2, 2]);

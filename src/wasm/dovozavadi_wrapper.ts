@@ -61,18 +61,38 @@ function get_date(): string {
   return "03/20/2019";
 }
 
+/** The intensities between which `normalizeImageWASM` would spread the whole series. */
+function findRange(library: LibraryModule, series: QivWebImage, parameters: unknown): object {
+  const signature = ["String", "qivImage", "ParamObj", "debug"] as const;
+  const inputs = [series, parameters];
+  return JSON.parse(callEntry(library, "findRangeWASM", signature, inputs) as string) as object;
+}
+
 /** Works on parts of a series that would fill the library's memory; null where that can't be done. */
 function callInParts(
   library: LibraryModule,
-  treatment: Entry["series"],
+  name: string,
+  { series: treatment, signature }: Entry,
   series: QivWebImage,
   others: unknown[],
-  callWith: (...inputs: unknown[]) => unknown,
 ): unknown {
+  const callWith = (...given: unknown[]) => callEntry(library, name, signature, given);
   const callOn = (address: number) => callWith(address, ...others);
+  /** Gives the address of the result's block. */
+  const callForBlock = (...given: unknown[]) => {
+    const [, ...inputs] = signature;
+    return callEntry(library, name, ["Int", ...inputs], given) as number;
+  };
   switch (treatment) {
     case "volumewise":
-      return callInGroups(library, series, callOn as (address: number) => QivWebImage);
+      return callInGroups(library, series, (address) => callForBlock(address, ...others));
+    case "ranged": {
+      const [parameters, debug] = others;
+      const range = findRange(library, series, parameters);
+      return callInGroups(library, series, (address) =>
+        callForBlock(address, { ...(parameters ?? {}), ...range }, debug),
+      );
+    }
     case "cropped": {
       const [parameters, debug] = others;
       const crop = (address: number, part: object) => callWith(address, part, debug) as QivWebImage;
@@ -115,7 +135,7 @@ function callWithinMemory(name: string, entry: Entry, inputs: unknown[]): unknow
         (address) => callWith(address, ...others) as QivWebImage,
       );
     const joined = isTooLongForOneCall(series)
-      ? callInParts(started, entry.series, series, others, callWith)
+      ? callInParts(started, name, entry, series, others)
       : null;
     if (joined !== null) return joined;
   }

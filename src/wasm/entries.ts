@@ -7,12 +7,14 @@ import type { EntryDescription } from "./entrycall.js";
 /**
  * How an entry treats a series, by which a long one can go through it in parts:
  * - "volumewise": every volume alike and by itself
+ * - "ranged": every volume alike, by the range of intensities of them all
  * - "oneVolume": the volume that the parameters name, and no other
  * - "cropped": cuts one box out of the volumes that the parameters choose
  * - "framewise": gives a row of numbers for each frame
  * - "voxelwise": the course of each voxel by itself, within the mask that follows the series
  */
-type SeriesTreatment = "volumewise" | "oneVolume" | "cropped" | "framewise" | "voxelwise";
+type SeriesTreatment =
+  "volumewise" | "ranged" | "oneVolume" | "cropped" | "framewise" | "voxelwise";
 
 export interface Entry {
   /** What it gives, and then what it takes. */
@@ -36,7 +38,7 @@ export const entries = {
   niftiMat44ToQuaternionWASM: { signature: ["Matrix", "Matrix", "debug"] },
   extractImageFrameWASM: { signature: imageToImage, series: "oneVolume" },
   extractImageSliceWASM: { signature: imageToImage, series: "oneVolume" },
-  normalizeImageWASM: { signature: imageToImage },
+  normalizeImageWASM: { signature: imageToImage, series: "ranged" },
   thresholdImageWASM: { signature: imageToImage, series: "volumewise" },
   shiftScaleImageWASM: { signature: imageToImage, series: "volumewise" },
   clusterThresholdImageWASM: { signature: imageToImage, series: "oneVolume" },

@@ -1,15 +1,27 @@
 /** Long series: no more of them goes into the library's memory than an entry needs at a time. */
-import { packStructure, release_memory } from "../core/qiv_wasmutils.js";
-import type { LibraryModule, VoxelArray } from "../core/types.js";
+import {
+  blockHeadBytes,
+  get_array_view,
+  imageHeaderBytes,
+  packStructure,
+  release_memory,
+  unpackStructure,
+} from "../core/qiv_wasmutils.js";
+import type { Dimensions, LibraryModule, VoxelArray } from "../core/types.js";
+import { findVoxelType } from "../core/voxeltypes.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
-import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { QivWebImage, Spacing } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import { LibraryError } from "./qiv_wrapperutils.js";
 
 /** Calls an entry on the image at an address. */
 type EntryCall<Result = QivWebImage> = (address: number) => Result;
 
-/** A series that takes more than this as 32-bit floats goes through the library in groups. */
-const mostBytes = 2 ** 30;
+/**
+ * A series that takes more than this as 32-bit floats goes through the library in groups that don't.
+ * Larger ones would only take more memory; smaller ones more calls.
+ */
+const groupBytes = 2 ** 24;
 
 function countVolumes(series: QivWebImage): number {
   const [, , , frames, components] = series.getDimensions();
@@ -21,7 +33,7 @@ export function isSeries(image: QivWebImage): boolean {
 }
 
 export function isTooLongForOneCall(series: QivWebImage): boolean {
-  return isSeries(series) && 4 * series.voxels.length > mostBytes;
+  return isSeries(series) && 4 * series.voxels.length > groupBytes;
 }
 
 /** Lends voxels to the library for the time of a call. */
@@ -88,30 +100,58 @@ function stretchesOf(count: number, voxels: number, bytesAtOnce: number): Stretc
   return stretches;
 }
 
-/** Lets an entry work on some volumes after the others, and makes a series of all that it gives. */
+/** What `joinResults` needs to know of a result. */
+type Part = Pick<QivWebImage, "getDataType" | "getDimensions" | "getSpacing" | "voxels">;
+
+/** An image that stays in the library's memory, for as long as `use` takes. */
+function lendBlock(library: LibraryModule, address: number, use: (part: Part) => void): void {
+  if (address === 0) throw new LibraryError(library);
+  try {
+    const { datatype, dimensions, spacing, numvox } = unpackStructure(library, address, true);
+    const type = findVoxelType(datatype!)!;
+    const start = address + blockHeadBytes + imageHeaderBytes;
+    use({
+      getDataType: () => type.name,
+      getDimensions: () => dimensions as Dimensions,
+      getSpacing: () => spacing as Spacing,
+      voxels: get_array_view(library, type.array, start, numvox!),
+    });
+  } finally {
+    release_memory(library, address);
+  }
+}
+
+/**
+ * Lets an entry work on some volumes after the others, and makes a series of all that it gives:
+ * images, or the addresses of their blocks, which spare a copy.
+ */
 function joinResults(
   library: LibraryModule,
   series: QivWebImage,
   stretches: Stretch[],
-  callEntry: EntryCall,
+  callEntry: EntryCall<QivWebImage | number>,
 ): QivWebImage {
   const components = series.getDimensions()[4];
   const count = stretches.reduce((sum, [first, end]) => sum + end - first, 0);
   let result: QivWebImage | null = null;
   let next = 0;
-  for (const [first, end] of stretches) {
-    const part = callOnVolumes(library, series, [first, end], callEntry);
+  const add = (part: Part, volumes: number) => {
     if (!result) {
       const [x, y, z, frames] = part.getDimensions();
       result = deriveImage(series, {
         type: part.getDataType(),
         // Some entries make several frames of each.
-        dimensions: [x, y, z, ((frames / (end - first)) * count) / components, components],
+        dimensions: [x, y, z, ((frames / volumes) * count) / components, components],
         spacing: part.getSpacing(),
       });
     }
     result.voxels.set(part.voxels, next);
     next += part.voxels.length;
+  };
+  for (const [first, end] of stretches) {
+    const part = callOnVolumes(library, series, [first, end], callEntry);
+    if (typeof part === "number") lendBlock(library, part, (lent) => add(lent, end - first));
+    else add(part, end - first);
   }
   return result!;
 }
@@ -123,8 +163,8 @@ function joinResults(
 export function callInGroups(
   library: LibraryModule,
   series: QivWebImage,
-  callEntry: EntryCall,
-  bytesAtOnce = mostBytes / 64,
+  callEntry: EntryCall<QivWebImage | number>,
+  bytesAtOnce = groupBytes,
 ): QivWebImage {
   const count = countVolumes(series);
   const groups = stretchesOf(count, series.voxels.length / count, bytesAtOnce);
@@ -136,7 +176,7 @@ export function callForRows(
   library: LibraryModule,
   series: QivWebImage,
   callEntry: EntryCall<QivWebMatrix>,
-  bytesAtOnce = mostBytes / 64,
+  bytesAtOnce = groupBytes,
 ): QivWebMatrix {
   const [x, y, z, frames] = series.getDimensions();
   const parts = stretchesOf(frames, x * y * z, bytesAtOnce).map((stretch) =>
@@ -162,7 +202,7 @@ export function callOnSomeVoxels(
   series: QivWebImage,
   mask: QivWebImage | 0,
   callEntry: (series: number, mask: number) => QivWebImage,
-  bytesAtOnce = mostBytes / 64,
+  bytesAtOnce = groupBytes,
 ): QivWebImage {
   const [x, y, z, frames, components] = series.getDimensions();
   const volume = x * y * z;

@@ -4,6 +4,7 @@ import { INT16, fitsFloats } from "../base/elements";
 import { ImageBlock, createLike } from "../base/image";
 import { Parameters } from "../base/parameters";
 import { RobustRange } from "../base/range";
+import { textResult } from "../base/text";
 
 function threshold<T>(input: ImageBlock, output: ImageBlock, options: Parameters): void {
   const low = v128.splat<T>(<T>options.number("low", 50));
@@ -67,13 +68,28 @@ export function shiftScaleImageWASM(image: usize, parameters: usize, _debug: i32
   return output.address;
 }
 
+function rangeBetween(input: ImageBlock, options: Parameters): RobustRange {
+  return new RobustRange(input, options.number("perlow", 0), options.number("perhigh", 1));
+}
+
+/** The `low` and `high` with which `normalizeImageWASM` does the same to each part of an image. */
+export function findRangeWASM(image: usize, parameters: usize, _debug: i32): usize {
+  const range = rangeBetween(new ImageBlock(image), new Parameters(parameters));
+  return textResult(`{"low":${range.low},"high":${range.high}}`);
+}
+
 export function normalizeImageWASM(image: usize, parameters: usize, debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
-  const range = new RobustRange(input, options.number("perlow", 0), options.number("perhigh", 1));
-  if (debug > 0) console.log(`Normalizing from ${range.low} to ${range.high}`);
-  const low = range.low;
-  const width = range.high - low;
+  let low = options.number("low", NaN);
+  let high = options.number("high", NaN);
+  if (!(low <= high)) {
+    const range = rangeBetween(input, options);
+    low = range.low;
+    high = range.high;
+  }
+  if (debug > 0) console.log(`Normalizing from ${low} to ${high}`);
+  const width = high - low;
   const scale = width > 0 ? options.number("outmaxvalue", 1024) / width : 0;
 
   const output = createLike(input, INT16);
