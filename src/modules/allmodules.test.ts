@@ -59,7 +59,7 @@ const refusals: Record<string, string> = {
   approximatefield: "A displacement field has three frames",
   nnrecon: "Failed to load model",
   dicomconversion: "No input or output directory specified.",
-  bidsconversion: "An error occured during conversion",
+  bidsconversion: "No data to convert in",
 };
 
 it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, image }) => {
