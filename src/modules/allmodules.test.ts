@@ -72,18 +72,27 @@ it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, 
   const refusal = refusals[`${name} ${kind}`] ?? refusals[name];
   if (refusal) return expect(module.execute(inputs)).rejects.toThrow(refusal);
   const before = image.computeHash();
-  // First as a script runs it, then as a panel does, which lets the module look at its inputs.
-  for (const adapt of [() => {}, () => module.updateOnChangedInput(inputs, {}, {})]) {
-    adapt();
+  const runAsScript = () => module.execute(inputs);
+  const runAsPanel = () => {
+    const { params } = module.updateOnChangedInput(inputs, {}, {});
+    const values = params.map((item) => [item.varname, item.default]);
+    return module.execute(inputs, Object.fromEntries(values));
+  };
+  const results: string[] = [];
+  for (const run of [runAsScript, runAsPanel]) {
     module.cleanupMemory();
-    await module.execute(inputs);
+    await run();
     expect(image.computeHash()).toBe(before);
     for (const { varname, required } of outputs) {
       const output = module.getOutputObject(varname);
       if (required) expect(output).not.toBeNull();
       if (output instanceof QivWebImage) expect(output.voxels.every(Number.isFinite)).toBe(true);
     }
+    const objects = Object.values(module.getOutputObjects());
+    results.push(objects.map((output) => output?.computeHash()).join());
   }
+  // Its panel starts in the middle of the longest axis, a script in the middle of the plane.
+  if (name !== "extractslice") expect(results[0]).toBe(results[1]);
 });
 
 it("finds each module by its key and by the name that it gives itself", () => {

@@ -29,12 +29,12 @@ const regressors = rows(3, (t, n) => [1, t / frames, Math.sin(0.7 * t)][n]);
 const weights = series.map((_, t) => (t % 5 === 2 ? 0 : 0.5 + 0.5 * (t % 2)));
 
 test.each<[string, () => number[][], number[]]>([
-  ["low pass", () => createButterworthFilter("low", 0.1, 0.5)(series), expected.low],
-  ["high pass", () => createButterworthFilter("high", 0.01, 0.5)(series), expected.high],
+  ["low pass", () => createButterworthFilter("low", 0.1, 0.5)(series), expected.lowFromZero],
+  ["high pass", () => createButterworthFilter("high", 0.01, 0.5)(series), expected.highFromZero],
   ["regression", () => weightedregressout(series, regressors, weights), expected.regressed],
   ["global signal", () => regressGlobalSignal(series, weights), expected.withoutGlobal],
   ["correlation", () => computeCorrelationMatrix(series, false, [...weights]), expected.correlations], // prettier-ignore
-])("%s as by SciPy and NumPy, and by the processing library", (_, compute, numbers) => {
+])("%s as by SciPy and NumPy", (_, compute, numbers) => {
   const result = compute().flat();
   const scale = Math.max(...numbers.map(Math.abs));
   expect(result).toHaveLength(numbers.length);

@@ -40,7 +40,7 @@ class OffsetModule extends BaseModule {
 
   override async directInvokeAlgorithm(vals: ParameterValues) {
     this.seen = vals;
-    if (vals.offSet === "bad") throw new Error("No such offset.");
+    if (vals.offSet === 13) throw new Error("No such offset.");
     const output = new QivWebImage();
     output.cloneImage(this.getInput(QivWebImage));
     output.addoffset(this.getInput(QivWebImage), this.parseNumber(vals.offSet));
@@ -62,7 +62,7 @@ beforeEach(() => {
 });
 
 describe("running a module", () => {
-  it("completes the parameters, and notes in the result what the caller gave", async () => {
+  it("completes the parameters, and notes in the result which of them the caller gave", async () => {
     const module = new OffsetModule();
     const given = JSON.parse('{"OFFSET":"2.5","debug":null,"unknown":3,"__proto__":{"offset":7}}');
     await module.execute(inputs(), given);
@@ -75,10 +75,12 @@ describe("running a module", () => {
       ModuleOutput: {
         "command ": ["node", module.name],
         output: "output",
-        parameters: given,
+        parameters: { OFFSET: "2.5", debug: null },
         systeminfo: expect.objectContaining({ qivwebversion: "03/20/2019" }),
       },
     });
+    const hint = "---- offsetImage has no parameter unknown, so its value is left out.";
+    expect(console.log).toHaveBeenCalledWith(hint);
     expect(comment.ModuleOutput.systeminfo).toHaveProperty("date", expect.stringMatching(/Z$/));
 
     module.cleanupMemory(false);
@@ -96,9 +98,13 @@ describe("running a module", () => {
       /^No\/empty Input Image specified\.\nNo\/empty Weights specified\.$/,
     );
     expect(module.seen).toEqual({});
-    const failure = module.execute(inputs(), { offset: "bad" });
+    const failure = module.execute(inputs(), { offset: 13 });
     await expect(failure).rejects.toThrow(/^No such offset\.$/);
     expect(module.getOutputFilename("output")).toBe("none.json");
+    for (const offset of ["x", "2,5", "", NaN]) {
+      const reason = `Offset (offSet) must be a number, not "${offset}".`;
+      await expect(module.execute(inputs(), { offset })).rejects.toThrow(reason);
+    }
     const swapped = { input: inputs().weights, weights: inputs().input };
     await expect(module.execute(swapped)).rejects.toThrow("input of offsetImage is of the wrong kind"); // prettier-ignore
   });

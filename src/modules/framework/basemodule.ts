@@ -7,7 +7,7 @@ import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import * as baseutils from "./baseutils.js";
 import type { ModuleDescription, ParameterItem } from "./description.js";
 import { derivedName, nameBeside } from "./derivedname.js";
-import { isAcceptable } from "./parametercheck.js";
+import { isAcceptable, refuseNoNumber } from "./parametercheck.js";
 import { emptyRecord, type NamedObjects, type ParameterValues } from "./records.js";
 
 export type {
@@ -77,7 +77,6 @@ export abstract class BaseModule {
     inputs: Record<string, QivWebDataObject | null | undefined> = {},
     params: ParameterValues = {},
   ): Promise<unknown> {
-    const values = this.parseValuesAndAddDefaults(params);
     const missing: string[] = [];
     for (const { varname, name, required } of this.getDescription().inputs) {
       this.inputs[varname] = inputs[varname] ?? null;
@@ -87,6 +86,10 @@ export abstract class BaseModule {
       console.log(missing.join("\n"));
       throw new Error(missing.join("\n"));
     }
+    for (const name of Object.keys(params).filter((each) => !this.findParameter(each)))
+      console.log(`---- ${this.name} has no parameter ${name}, so its value is left out.`);
+    const values = this.parseValuesAndAddDefaults(params, this.getFittingDefaults(params));
+    for (const item of this.getDescription().params) refuseNoNumber(item, values[item.varname]);
     const result = await this.directInvokeAlgorithm(values);
     this.storeCommentsInOutputs(
       baseutils.getExecutableArguments(this.name),
@@ -140,6 +143,26 @@ export abstract class BaseModule {
     throw new Error(`The input ${name} of ${this.name} is of the wrong kind.`);
   }
 
+  /** Callers may write the names of parameters in any case. */
+  private findParameter(name: string): ParameterItem | undefined {
+    const wanted = name.toLowerCase();
+    return this.getDescription().params.find(({ varname }) => varname.toLowerCase() === wanted);
+  }
+
+  /** What suits the inputs, for parameters that the caller leaves out. */
+  private getFittingDefaults(given: ParameterValues): ParameterValues {
+    const defaults = emptyRecord<unknown>();
+    const { params } = this.getDescription();
+    // Panels give all; looking through a large image for nothing takes time.
+    if (Object.keys(given).length >= params.length) return defaults;
+    const changes = this.fitParameters(null);
+    for (const { varname, default: usual } of params) {
+      // A default of -1 leaves the choice to the work, which knows all parameters.
+      if (usual !== -1) defaults[varname.toLowerCase()] = changes[varname]?.default;
+    }
+    return defaults;
+  }
+
   /** All parameters under the names of the description; callers may write them in any case. */
   parseValuesAndAddDefaults(cmd: ParameterValues, extra: ParameterValues = {}): ParameterValues {
     const given = emptyRecord<unknown>();
@@ -177,27 +200,40 @@ export abstract class BaseModule {
     controller.updateDisplay();
   }
 
+  /** Ranges and defaults that suit the inputs, those of the module itself when `inputs` is null. */
+  protected fitParameters(_inputs: NamedObjects | null): Record<string, ParameterChange> {
+    return {};
+  }
+
+  /** Whether the inputs differ so much from the last ones that a panel has to start afresh. */
+  protected isNewInput(_inputs: NamedObjects | null): boolean {
+    return true;
+  }
+
   /**
    * Adapts the description to new inputs, those of the module itself when `inputs` is null. A panel
    * hands over its values and controls.
    */
   updateOnChangedInput(
-    _inputs: NamedObjects | null = null,
-    _guiVars: ParameterValues | null = null,
+    inputs: NamedObjects | null = null,
+    guiVars: ParameterValues | null = null,
     _controllers: ParameterControllers | null = null,
   ): ModuleDescription {
-    return this.getDescription();
+    return this.isNewInput(inputs)
+      ? this.adaptParameters(this.fitParameters(inputs), guiVars)
+      : this.getDescription();
   }
 
   /**
    * Changes parameters of the description, by their names. In a panel each of them, also one with
    * an empty change, goes back to its default.
    */
-  protected adaptParameters(
+  private adaptParameters(
     changes: Record<string, ParameterChange>,
     guiVars: ParameterValues | null,
   ): ModuleDescription {
     const description = this.getDescription();
+    if (Object.keys(changes).length === 0) return description;
     for (const item of description.params) {
       if (!Object.hasOwn(changes, item.varname)) continue;
       Object.assign(item, changes[item.varname]);
@@ -362,6 +398,7 @@ export abstract class BaseModule {
     vars: ParameterValues | null = null,
     systeminfo: unknown = null,
   ): void {
+    const acted = Object.entries(vars ?? {}).filter(([name]) => this.findParameter(name));
     for (const { varname } of this.getDescription().outputs) {
       const output = this.getOutputObject(varname);
       if (!output) continue;
@@ -369,7 +406,7 @@ export abstract class BaseModule {
         const ModuleOutput = {
           "command ": commandlineargs,
           output: varname,
-          ...(vars && { parameters: vars }),
+          ...(vars && { parameters: Object.fromEntries(acted) }),
           ...(systeminfo !== null && { systeminfo }),
         };
         output.addComment(serialisedCopy({ ModuleOutput }));

@@ -34,3 +34,13 @@ export function isAcceptable(param: ParameterItem, value: unknown): boolean {
   if (Number(value) > high) return refuse(`${value} is > bound=${high}`);
   return true;
 }
+
+const numberTypes: (string | undefined)[] = ["float", "int", "integer"];
+
+/** Texts count as a whole: of "2,5" the module would take the 2. */
+export function refuseNoNumber({ name, varname, type }: ParameterItem, value: unknown): void {
+  if (!numberTypes.includes(type) || value === undefined) return;
+  const text = String(value);
+  if (Number.isNaN(Number.parseFloat(text)) || Number.isNaN(Number(text)))
+    throw new Error(`${name} (${varname}) must be a number, not "${text}".`);
+}

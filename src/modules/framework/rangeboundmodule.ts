@@ -1,11 +1,5 @@
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterChange,
-  type ParameterValues,
-} from "./basemodule.js";
+import { BaseModule, type NamedObjects, type ParameterChange } from "./basemodule.js";
 
 type Range = [min: number, max: number];
 
@@ -21,16 +15,16 @@ export abstract class RangeBoundModule extends BaseModule {
 
   protected abstract getChanges(range: Range, image: QivWebImage): Record<string, ParameterChange>;
 
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
     const image = this.findInput(QivWebImage, this.watchedInput, inputs);
     const range = image?.getIntensityRange();
-    if (!image || !range) return this.getDescription();
-    const difference = this.compareArrays(range, this.lastInputRange);
-    if (!hasChanged(difference, range)) return this.getDescription();
+    return image && range ? this.getChanges(range, image) : {};
+  }
+
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const range = this.findInput(QivWebImage, this.watchedInput, inputs)?.getIntensityRange();
+    if (!range || !hasChanged(this.compareArrays(range, this.lastInputRange), range)) return false;
     this.lastInputRange = range;
-    return this.adaptParameters(this.getChanges(range, image), guiVars);
+    return true;
   }
 }

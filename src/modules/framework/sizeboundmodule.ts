@@ -1,12 +1,6 @@
 import type { Dimensions } from "../../core/types.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import {
-  BaseModule,
-  type ModuleDescription,
-  type NamedObjects,
-  type ParameterChange,
-  type ParameterValues,
-} from "./basemodule.js";
+import { BaseModule, type NamedObjects, type ParameterChange } from "./basemodule.js";
 
 /** A module whose parameters follow the dimensions of its input. */
 export abstract class SizeBoundModule extends BaseModule {
@@ -16,17 +10,16 @@ export abstract class SizeBoundModule extends BaseModule {
 
   protected abstract getChanges(dimensions: Dimensions): Record<string, ParameterChange>;
 
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
     const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
-    if (
-      !dimensions ||
-      this.compareArrays(dimensions, this.lastInputDimensions, ...this.watched) < 1
-    )
-      return this.getDescription();
+    return dimensions ? this.getChanges(dimensions) : {};
+  }
+
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
+    const last = this.lastInputDimensions;
+    if (!dimensions || this.compareArrays(dimensions, last, ...this.watched) < 1) return false;
     this.lastInputDimensions = dimensions;
-    return this.adaptParameters(this.getChanges(dimensions), guiVars);
+    return true;
   }
 }

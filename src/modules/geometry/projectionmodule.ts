@@ -4,6 +4,7 @@ import {
   BaseModule,
   type ModuleDescription,
   type NamedObjects,
+  type ParameterChange,
   type ParameterItem,
 } from "../framework/basemodule.js";
 
@@ -67,12 +68,16 @@ export abstract class ProjectionModule extends BaseModule {
     return { flip: this.parseBoolean(flip) !== lps, lps };
   }
 
-  /** The threshold follows the intensities of the input; the value in a panel stays. */
-  override updateOnChangedInput(inputs: NamedObjects | null = null): ModuleDescription {
+  /** The threshold follows the intensities of the input. */
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
     const range = this.findInput(QivWebImage, "input", inputs)?.getIntensityRange();
-    if (!range) return this.getDescription();
+    if (!range) return {};
     const [low, high] = range;
-    const threshold = { low, high, default: 0.95 * low + 0.05 * high };
-    return this.adaptParameters({ threshold }, null);
+    return { threshold: { low, high, default: 0.95 * low + 0.05 * high } };
+  }
+
+  /** The value in a panel stays. */
+  override updateOnChangedInput(inputs: NamedObjects | null = null): ModuleDescription {
+    return super.updateOnChangedInput(inputs);
   }
 }

@@ -1,11 +1,9 @@
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import {
   BaseModule,
-  type ModuleDescription,
   type NamedObjects,
   type ParameterChange,
   type ParameterItem,
-  type ParameterValues,
 } from "../framework/basemodule.js";
 
 /** A slider for the voxel size along an axis in millimetres: `xsp`, `ysp` or `zsp`. */
@@ -33,15 +31,17 @@ export abstract class SpacingModule extends BaseModule {
 
   protected abstract getRange(spacing: number): ParameterChange;
 
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
     const spacing = this.findInput(QivWebImage, "input", inputs)?.getSpacing();
-    if (!spacing || this.compareArrays(spacing, this.lastInputSpacing, 0, 2) < 0.01)
-      return this.getDescription();
-    this.lastInputSpacing = spacing;
+    if (!spacing) return {};
     const [xsp, ysp, zsp] = spacing.map((size) => ({ ...this.getRange(size), default: size }));
-    return this.adaptParameters({ xsp, ysp, zsp }, guiVars);
+    return { xsp, ysp, zsp };
+  }
+
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const spacing = this.findInput(QivWebImage, "input", inputs)?.getSpacing();
+    if (!spacing || this.compareArrays(spacing, this.lastInputSpacing, 0, 2) < 0.01) return false;
+    this.lastInputSpacing = spacing;
+    return true;
   }
 }

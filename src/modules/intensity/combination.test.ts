@@ -28,7 +28,8 @@ describe("two images", () => {
   const mask = line("float", [1, 0.7, -3, 2, 9, 9, 9, 9], 2);
 
   it.each<[string, ParameterValues, string, number[]]>([
-    ["maskImage", {}, "sshort", [10, 0, 0, 40, 5, 0, 0, 8]],
+    ["maskImage", {}, "sshort", [10, -20, 0, 40, 5, 6, 0, 8]],
+    ["maskImage", { threshold: 1 }, "sshort", [10, 0, 0, 40, 5, 0, 0, 8]],
     ["maskImage", { inverse: true, threshold: "0.7" }, "sshort", [0, 0, 30, 0, 0, 0, 7, 0]],
     ["combineImages", { weight1: "2", weight2: 3 }, "float", [26, -39.9985, 48, 81.5, 13, 15, 17, 22]], // prettier-ignore
     ["combineImages", { mode: "subtract" }, "float", [8, -20.0005, 34, 39.5, 4, 5, 6, 6]],
@@ -71,7 +72,7 @@ it("spacings change in the header only, on axes of any direction", async () => {
   const input = sampleImage((i) => i, { spacing: [2, 3, 4] });
   const { struct } = input.getHeader();
   Object.assign(struct, { srow_x: [0, 0, 4, 1], srow_y: [-2, 0, 0, 2], srow_z: [0, 3, 0, 3] });
-  const output = await run("changeImageSpacing", { input }, { xsp: "0.5", ysp: 0, zsp: "x" });
+  const output = await run("changeImageSpacing", { input }, { xsp: "0.5", ysp: 0 });
   expect(output.getSpacing().slice(0, 3)).toEqual([0.5, 3, 4]);
   expect(output.voxels).toEqual(input.voxels);
   const { srow_x, srow_y, srow_z } = output.getHeader().struct;

@@ -163,8 +163,8 @@ describe("ranges that follow the input", () => {
       module.updateOnChangedInput({ input: line("float", [moved, 50 + moved]) });
       expect(module.recreateGUI).toBe(isNew);
     }
-    // Whoever gives no thresholds gets the adapted ones.
-    await module.execute({ input: line("float", [4, 6, 50]) });
-    expect([...(module.getOutputObject() as QivWebImage).voxels]).toEqual([0, 6, 50]);
+    // A script gets those of its own image, also next to these.
+    await module.execute({ input: line("float", [0.375, 6, 50.875]) });
+    expect([...(module.getOutputObject() as QivWebImage).voxels]).toEqual([0, 6, 50.875]);
   });
 });

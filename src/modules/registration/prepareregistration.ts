@@ -5,6 +5,7 @@ import {
   BaseModule,
   type ModuleDescription,
   type NamedObjects,
+  type ParameterChange,
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
@@ -102,14 +103,9 @@ export class PrepareRegistrationModule extends BaseModule {
     };
   }
 
-  override updateOnChangedInput(
-    inputs: NamedObjects | null = null,
-    guiVars: ParameterValues | null = null,
-  ): ModuleDescription {
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
     const image = this.findInput(QivWebImage, "input", inputs);
-    if (!image) return this.getDescription();
-    const frames = image.getDimensions()[3];
-    return this.adaptParameters({ frame: { low: 0, high: frames - 1, default: 0 } }, guiVars);
+    return image ? { frame: { low: 0, high: image.getDimensions()[3] - 1, default: 0 } } : {};
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
