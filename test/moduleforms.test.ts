@@ -101,9 +101,12 @@ test("parameters are saved, and only what suits them is loaded", async () => {
   const before = await save();
   expect(before.params).toMatchObject({ xsp: 2, interpolation: 1, debug: false });
   const spacing = controlOf(page, "Resample Image", "XSpacing").locator("input");
-  await spacing.fill("1");
+  // Between two steps of the slider.
+  await spacing.fill("1.25");
   await spacing.press("Enter");
-  expect((await save()).params.xsp).toBe(1);
+  expect((await save()).params.xsp).toBe(1.25);
+  await spacing.press("ArrowUp");
+  expect((await save()).params.xsp).toBe(1.4);
   const given = { xsp: "3.5", ysp: [4], zsp: null, interpolation: 2, debug: "true", other: 1 };
   await load({ module: "resampleImage", params: given });
   const params = { ...before.params, xsp: 3.5, debug: true };

@@ -142,6 +142,14 @@ function countStepsFromZero(control: NumberController): void {
     Number((Math.round(value / control._step) * control._step).toPrecision(15));
 }
 
+/** Steps are for the mouse and the arrow keys; what somebody types holds, also between two steps. */
+function keepTypedValues(control: NumberController): void {
+  control.$input.addEventListener("input", () => {
+    const typed = Number.parseFloat(control.$input.value);
+    if (!Number.isNaN(typed)) control.setValue(control._clamp(typed));
+  });
+}
+
 function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues): Controller {
   const { varname = "", gui, fields } = item;
   if (gui === "dropdown" && fields) return folder.add(guiVars, varname, fields);
@@ -149,7 +157,10 @@ function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues):
   const { min, max, step } = sliderRange(item);
   const isFixed = min !== undefined && min === max;
   const control = folder.add(guiVars, varname, min, max, step).disable(isFixed);
-  if (control instanceof NumberController && step) countStepsFromZero(control);
+  if (control instanceof NumberController && step) {
+    countStepsFromZero(control);
+    if (item.type === "float") keepTypedValues(control);
+  }
   return control;
 }
 
