@@ -214,7 +214,7 @@ test("regions of a person's own become nodes", async () => {
   const { page, errors } = await openConnections();
   // The last of many nodes is on show, which the new ones don't have.
   await page.keyboard.press("p");
-  const points = "# x y z\n-40 -20 50\n40 -20 50\n0 -90 5\n";
+  const points = ["# x y z", "-40 -20 50", "40 -20 50", ...new Array(4).fill("0 -90 5")].join("\n");
   await chooseFile(
     page,
     "Advanced",
@@ -228,12 +228,16 @@ test("regions of a person's own become nodes", async () => {
   const { parcellation } = await stateOf(page);
   expect(parcellation.filename).toBe("mine.txt.parc");
 
-  await dropFiles(page, [{ name: "three.csv", buffer: Buffer.from("0,1,0\n1,0,NaN\n0,NaN,0") }]);
-  await says(page, "Positive matrix of dimensions 3*3");
+  const rows = ["0,0.1,0.2,0,0,0", "0.1,0,NaN,0,0,0", "0.2,NaN,0,0,0,0"];
+  const matrix = [...rows, ...new Array(3).fill("0,0,0,0,0,0")].join("\n");
+  await dropFiles(page, [{ name: "six.csv", buffer: Buffer.from(matrix) }]);
+  await says(page, "Positive matrix of dimensions 6*6");
   await page.getByRole("button", { name: "Create Lines" }).click();
   await choose(page, "View", "Show High Degree Nodes");
+  const strongest = page.locator(".qivplacetable").getByRole("button");
+  expect(await strongest.allTextContents()).toEqual([expect.stringMatching(/^Degree=0\.3\t/)]);
   await choose(page, "View", "Info about Loaded Data");
-  await says(page, "My <b>points</b> with 3 regions.");
+  await says(page, "My <b>points</b> with 6 regions.");
   expect(errors).toEqual([]);
   await page.close();
 });

@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { gzipSync } from "node:zlib";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import { packStructure } from "../core/qiv_wasmutils.js";
@@ -95,6 +96,16 @@ describe("files", () => {
     );
     expect(matrix.getNumericMatrix()).toEqual([[7], [8]]);
   });
+});
+
+test("a record that unpacks to more than it announces is refused", () => {
+  const matrix = new QivWebMatrix("matrix", [[1, 2]]);
+  const record = matrix.serializeToDictionary();
+  const bomb = gzipSync(new Uint8Array(2 ** 24)).toString("base64");
+  expect(() => matrix.parseFromDictionary({ ...record, matrix: bomb })).toThrow(
+    "more than they say",
+  );
+  expect(matrix.getNumericMatrix()).toEqual([[1, 2]]);
 });
 
 describe("the processing library", () => {

@@ -101,8 +101,10 @@ export class QivWebMatrix extends QivWebDataObject {
     const [rows, columns] = Array.isArray(record.dimensions) ? record.dimensions : [];
     if (!isCount(rows) || !isCount(columns) || typeof record.matrix !== "string")
       throw new Error("The matrix has no size or no numbers.");
-    const bytes = new Uint8Array(genericio.fromzbase64(record.matrix));
-    if (bytes.length !== 4 * rows * columns)
+    const size = 4 * rows * columns;
+    const announced = { needed: 0, read: () => size };
+    const bytes = genericio.fromzbase64(record.matrix, true, announced);
+    if (bytes.length !== size)
       throw new Error(`The matrix holds ${bytes.length / 4} numbers, not ${rows}*${columns}.`);
     this.fill(new elementArrays[datatype](bytes.buffer), rows, columns);
     return super.parseFromDictionary(record);

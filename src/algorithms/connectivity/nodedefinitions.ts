@@ -44,9 +44,14 @@ function parseRecord(text: string, filename: string): JsonRecord {
   throw new Error(`${filename} is not a valid JSON File --pick something with a .json extension`);
 }
 
-/** Counts may stand there as texts. */
+/** Numbers may stand there as texts; what else scripts would take for one, such as `null`, is none. */
+function readNumber(value: unknown): number {
+  if (typeof value === "string" && value.trim() !== "") return Number(value);
+  return typeof value === "number" ? value : NaN;
+}
+
 function readCount(filename: string, value: unknown, available: number, what: string): number {
-  const count = Number(value);
+  const count = readNumber(value);
   if (Number.isInteger(count) && count >= 0 && count <= available) return count;
   throw new Error(`${filename} announces ${String(value)} ${what}, and holds ${available}`);
 }
@@ -59,10 +64,11 @@ export function parseNodeJson(text: string, filename: string): NodeDefinitions {
   const entries: unknown[] = Array.isArray(record.rois) ? record.rois : [];
   const count = readCount(filename, record.numpoints, entries.length, "nodes");
   const nodes = entries.slice(0, count).map((entry) => {
-    const { x, y, z, attr } = (entry ?? {}) as Record<string, unknown>;
+    const { attr, ...place } = (entry ?? {}) as Record<string, unknown>;
     const codes: unknown[] = Array.isArray(attr) ? attr : [];
     const used = readCount(filename, record.numattr, codes.length, "codes a node");
-    return { x: Number(x), y: Number(y), z: Number(z), attr: codes.slice(0, used).map(Number) };
+    const [x, y, z] = [place.x, place.y, place.z].map(readNumber);
+    return { x, y, z, attr: codes.slice(0, used).map(readNumber) };
   });
   checkNodes(filename, nodes);
   const { description } = record;

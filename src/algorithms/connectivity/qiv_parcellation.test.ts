@@ -62,6 +62,19 @@ test.each([
   expect(nodes.rois).toEqual([]);
 });
 
+test("what only scripts take for a number is no place, code or count", () => {
+  for (const value of ["null", '""', "[]", "true"]) {
+    for (const text of [
+      ten.replace('"y":-1,', `"y":${value},`),
+      ten.replace("[2,0,", `[2,${value},`),
+    ]) {
+      expect(load(text)[1], value).toEqual(["ten.parc has no valid place and codes for node 2"]);
+    }
+  }
+  const [, errors] = load(ten.replace('"numattr":"4"', '"numattr":true'));
+  expect(errors).toEqual(["ten.parc announces true codes a node, and holds 4"]);
+});
+
 /** A context that only knows its canvas and swallows what is drawn. */
 function contextOf(width: number, height: number): CanvasRenderingContext2D {
   const canvas = { width, height };

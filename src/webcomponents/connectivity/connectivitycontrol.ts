@@ -324,22 +324,13 @@ export class ConnectivityControl {
   private showLines(): void {
     const { nodes, matrices } = this.data;
     if (!nodes) return;
-    this.connections = this.findConnections();
+    this.connections = this.data.getConnections();
     this.brain?.clearConnections();
     for (const { set, positive, negative } of this.connections) {
       if (positive.length + negative.length === 0) continue;
       this.brain?.addConnections(matrices.draw3DLines(nodes, positive, negative), set);
     }
     this.drawCircle();
-  }
-
-  private findConnections(): Connections[] {
-    try {
-      return this.data.getConnections();
-    } catch (error) {
-      void webutil.alertDialog(reasonText(error));
-      return [];
-    }
   }
 
   private drawCircle(): void {

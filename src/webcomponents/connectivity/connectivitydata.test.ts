@@ -63,6 +63,14 @@ test("line sets are taken back as far as the first one, and brought again", () =
   expect([data.lines.undo(), shownNodes()]).toEqual([false, []]);
 });
 
+test("a state whose matrix is of another size is refused before it is unpacked", () => {
+  const state = data.getState();
+  const matrix = JSON.stringify({ dimensions: [30_000, 30_000], matrix: "never read" });
+  const bad = { ...state, posmatrix: { matrix, info: ["p.csv", 3] } };
+  expect(() => data.restore(bad)).toThrow("does not fit the 3 nodes");
+  expect(data.getState()).toEqual(state);
+});
+
 test("a state brings everything back, and says what is in no file yet", () => {
   data.lines.add(linesOf(2));
   expect(data.hasUnsavedWork()).toBe(true);

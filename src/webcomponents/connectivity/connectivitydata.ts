@@ -1,3 +1,4 @@
+import type { JsonRecord } from "../../core/types.js";
 import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import { ConnMatrix, type NodePair } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
@@ -47,13 +48,10 @@ export class ConnectivityData {
   private saved: unknown[] = [];
 
   /** Takes new nodes, and with them forgets matrices and lines; fails and keeps all that it had. */
-  takeNodes({ text, filename }: TextFile): QivParcellation {
-    const nodes = new QivParcellation();
-    nodes.loadrois(text, filename, (message) => {
-      throw new Error(message);
-    });
+  takeNodes(file: TextFile): QivParcellation {
+    const nodes = readNodes(file);
     this.nodes = nodes;
-    this.nodeFile = { text, filename };
+    this.nodeFile = file;
     this.forgetMatrices();
     this.lines = new LineSets();
     return nodes;
@@ -106,11 +104,7 @@ export class ConnectivityData {
     return this.lines.getAll().map((set) => {
       const { mode, singlevalue, attribcomponent, degreethreshold, filter } = set;
       const value = Number(singlevalue);
-      if (
-        !matrices.createFlagMatrix(nodes, mode, value, attribcomponent, degreethreshold, filter)
-      ) {
-        throw new Error("Failed to create flag matrix for connectivity data!");
-      }
+      matrices.createFlagMatrix(nodes, mode, value, attribcomponent, degreethreshold, filter);
       const find = (sign: Sign) => matrices.createLinePairs(sign, set.matrixthreshold);
       return {
         set,
@@ -149,23 +143,33 @@ export class ConnectivityData {
     };
   }
 
-  /** Takes what a state file holds; nodes that it doesn't bring stay. */
+  /** Takes what a state file holds, whose nodes may be those on show; fails and keeps all that it had. */
   restore(state: Partial<Record<keyof StoredConnectivityData, unknown>>): void {
-    const positive = readStoredMatrix(state.posmatrix);
-    const negative = readStoredMatrix(state.negmatrix);
     const { text, filename } = (state.parcellation ?? {}) as Record<string, unknown>;
-    if (typeof text === "string" && typeof filename === "string") {
-      this.takeNodes({ text, filename });
-    } else {
-      this.forgetMatrices();
-    }
+    const bringsNodes = typeof text === "string" && typeof filename === "string";
+    const nodes = bringsNodes ? readNodes({ text, filename }) : this.nodes;
+    if (!nodes) return;
+    const positive = readStoredMatrix(state.posmatrix, nodes);
+    const negative = readStoredMatrix(state.negmatrix, nodes);
+
+    this.nodes = nodes;
+    if (bringsNodes) this.nodeFile = { text, filename };
+    this.forgetMatrices();
     if (positive) {
       this.matrices.setMatrices(positive.rows, negative?.rows);
       this.files = [positive.info, negative?.info ?? noFile];
-      this.lines = new LineSets(readLineSets(state.linestack));
     }
+    this.lines = new LineSets(positive ? readLineSets(state.linestack) : []);
     this.markAsSaved();
   }
+}
+
+function readNodes({ text, filename }: TextFile): QivParcellation {
+  const nodes = new QivParcellation();
+  nodes.loadrois(text, filename, (message) => {
+    throw new Error(message);
+  });
+  return nodes;
 }
 
 /** Keeps every row, also those that begin with no number. */
@@ -176,17 +180,19 @@ function toMatrix(rows: number[][]): QivWebMatrix {
   return matrix;
 }
 
-function readStoredMatrix(stored: unknown): { rows: number[][]; info: FileInfo } | null {
+function readStoredMatrix(
+  stored: unknown,
+  { rois }: QivParcellation,
+): { rows: number[][]; info: FileInfo } | null {
   if (typeof stored !== "object" || stored === null) return null;
   const { matrix: text, info } = stored as Record<string, unknown>;
+  const record = JSON.parse(String(text)) as JsonRecord | null;
+  // Before it is unpacked: a few packed bytes can hold gigabytes.
+  if (String(record?.dimensions) !== [rois.length, rois.length].join()) {
+    throw new Error(`A stored matrix does not fit the ${rois.length} nodes.`);
+  }
   const matrix = new QivWebMatrix();
-  if (typeof text !== "string" || !matrix.parseFromJSON(text)) {
-    throw new Error("A stored matrix can't be read.");
-  }
-  const rows = matrix.getNumericMatrix();
-  if (rows.length === 0 || rows.length !== rows[0].length) {
-    throw new Error("A stored matrix is not square.");
-  }
+  matrix.parseFromDictionary(record!);
   const [name, count] = Array.isArray(info) ? info : noFile;
-  return { rows, info: [String(name), Number(count) || 0] };
+  return { rows: matrix.getNumericMatrix(), info: [String(name), Number(count) || 0] };
 }

@@ -3,6 +3,7 @@ import { QivWebPanel, type PanelLayout } from "../../coreweb/qivweb_panel.js";
 import type { ConnMatrix } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { createPlaceTable } from "../page/placetable.js";
+import { writeDegree } from "./legends.js";
 import { gui_Lobes } from "./vocabulary.js";
 
 const columns = [
@@ -32,7 +33,7 @@ export function createKeyNodePanel(
     .map(({ node, degree }, i) => {
       const { x, y, z, attr } = nodes.getNode(node);
       const lobe = gui_Lobes[attr[0]] ?? "unknown";
-      const details = `Degree=${degree}\t(MNI=${[x, y, z].join()}, Lobe=${lobe})`;
+      const details = `Degree=${writeDegree(degree)}\t(MNI=${[x, y, z].join()}, Lobe=${lobe})`;
       return { cells: [`${i + 1}.`, node + 1, details], show: () => choose(node) };
     });
   createPlaceTable(panel.getWidget(), columns, 2, rows);

@@ -107,6 +107,11 @@ function drawTitle(
 /** A point of MNI space, and the node there by its place in the file, or −1. */
 export type MniPoint = [x: number, y: number, z: number, node: number];
 
+/** Sums of fractions such as 0.1 end in digits that nobody has measured. */
+export function writeDegree(degree: number): string {
+  return String(Number(degree.toPrecision(6)));
+}
+
 /** Two lines about a point and its node. */
 export function describeNode(
   parcellation: QivParcellation,
@@ -121,7 +126,7 @@ export function describeNode(
     gui_Networks[network] ?? "unknown",
     gui_BrodLabels[area] ?? "n/a",
   ];
-  const degrees = conndata.statMatrix?.[node];
+  const degrees = conndata.statMatrix?.[node].map(writeDegree);
   const strength = degrees ? `, (Degree: p=${degrees[0]}, n=${degrees[1]}, s=${degrees[2]}) ` : "";
   return [
     `Node:${node + 1} ( ${names.join(", ")}).`,
