@@ -101,6 +101,19 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await page.getByText("Read setup from").waitFor();
   await page.getByRole("button", { name: "Angio->Optical" }).click();
   await alertOf(page, "danger").filter({ hasText: "RotOptical2Optical must exist" }).waitFor();
+
+  // Of another animal, whose images are not all there.
+  const images = {
+    Anatomical: path.join(folder, "optical.nii.gz"),
+    Optical: path.join(folder, "b"),
+  };
+  const other = { qivformat: "MISAC", setup: { images, transforms: {} } };
+  fs.writeFileSync(setup, JSON.stringify(other));
+  void desktop.answerDialog(setup);
+  await page.getByRole("button", { name: "Load Setup" }).click();
+  await alertOf(page, "danger").filter({ hasText: "Failed to load setup" }).waitFor();
+  await slot("Optical").getByText("optical.nii.gz").waitFor();
+  await slot("Anatomical").getByText("Empty").waitFor();
 });
 
 test("DICOM files become a tree of images, which keeps order on the disk", async () => {

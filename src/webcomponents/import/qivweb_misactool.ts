@@ -4,7 +4,13 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { holdWork, markAsUnsaved, mayLose, saveWork } from "../../coreweb/unsavedwork.js";
+import {
+  holdWork,
+  markAsUnsaved,
+  mayLose,
+  replaceWork,
+  saveWork,
+} from "../../coreweb/unsavedwork.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { asImageFile } from "../../dataobjects/imagefilename.js";
@@ -211,12 +217,13 @@ export class MisacTool extends HTMLElement implements SideTool {
 
   // Slots
 
-  /** `isAgreed` says that the user was asked about what lies in the slot. */
-  async loadItem(file: FileHandle, name: string, isAgreed = false): Promise<void> {
+  async loadItem(file: FileHandle, name: string): Promise<void> {
     const slot = this.slots.get(name)!;
     const object = await QivWebDataObjectCollection.loadObject(file, slot.kind);
-    if (!isAgreed && !(await mayLose([slot.obj]))) return;
-    this.fill(slot, object, object.getFilename());
+    await replaceWork(
+      () => [slot.obj],
+      () => this.fill(slot, object, object.getFilename()),
+    );
   }
 
   async saveItem(file: FileHandle | undefined, name: string): Promise<void> {
@@ -251,10 +258,6 @@ export class MisacTool extends HTMLElement implements SideTool {
       initialCallback: () => obj.getFilename(),
     };
     await webfileutil.desktopFileCallback(options, (file) => void this.saveItem(file, name));
-  }
-
-  private clearItem(name: string): void {
-    this.fill(this.slots.get(name)!, null, "");
   }
 
   private getImage(name: string): QivWebImage | null {
@@ -338,19 +341,28 @@ export class MisacTool extends HTMLElement implements SideTool {
   }
 
   async loadSetup(file: FileHandle): Promise<void> {
-    const name = genericio.getFixedLoadFileName(file);
+    const setup = genericio.getFixedLoadFileName(file);
     try {
       const { data } = await genericio.readJSON(file, setupFormat);
       const names = readSetup(data);
-      if (!(await mayLose([...this.slots.values()].map(({ obj }) => obj)))) return;
-      const loads = Object.entries(names).map(([slot, filename]) => {
-        if (filename.length > 2) return this.loadItem(filename, slot, true);
-        return filename === "" ? this.clearItem(slot) : null;
-      });
-      await Promise.all(loads);
-      webutil.createAlert(`Read setup from ${name} (including images) `);
+      const slots = [...this.slots].map(([name, slot]) => ({ slot, filename: names[name] }));
+      // Slots of two animals must never stand side by side: either all change or none.
+      const objects = await Promise.all(
+        slots.map(({ slot, filename }) =>
+          filename ? QivWebDataObjectCollection.loadObject(filename, slot.kind) : null,
+        ),
+      );
+      const isTaken = await replaceWork(
+        () => slots.map(({ slot }) => slot.obj),
+        () =>
+          slots.forEach(({ slot }, i) => {
+            this.fill(slot, objects[i], objects[i]?.getFilename() ?? "");
+          }),
+      );
+      if (!isTaken) return;
+      webutil.createAlert(`Read setup from ${setup} (including images) `);
     } catch (error) {
-      webutil.createAlert(`Failed to load setup from ${name} ${reasonText(error)}`, true);
+      webutil.createAlert(`Failed to load setup from ${setup} ${reasonText(error)}`, true);
       throw error;
     }
   }
