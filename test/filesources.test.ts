@@ -258,6 +258,11 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   expect(refused.url()).not.toContain("id_token");
   await refused.close();
   await page.getByText("Invalid login token").waitFor();
+  // The viewer was closed meanwhile.
+  const alone = await openPage(context, "qivwebaws.html#access_token=a&id_token=user");
+  await alone.page.getByText("belongs to a viewer").waitFor();
+  expect(alone.page.url()).not.toContain("id_token");
+  await alone.page.close();
 
   // The user pool was the wrong one.
   await page.evaluate(() => qivaraweb.webfileutil.createAWSMenu());

@@ -27,24 +27,25 @@ function logIntoUserPool(): void {
 }
 
 /** Hands the token to the page that opened this window, and says what that page made of it. */
-function exchangeTokenForCredentials(opener: Window): void {
+function exchangeTokenForCredentials(opener: Window, answer: string): void {
   window.addEventListener("message", ({ data, origin, source }: MessageEvent<ResultMessage>) => {
     if (origin !== location.origin || source !== opener) return;
     if ("success" in data) show("Done", "Login complete, you may now close this window");
     else show("Error", `An error occured during login.\n\n${data.error}`);
   });
-  const token = new URLSearchParams(location.hash.slice(1)).get("id_token") ?? "";
-  // The token shall not stay in the window's history.
-  history.replaceState(null, "", location.pathname);
+  const token = new URLSearchParams(answer).get("id_token") ?? "";
   opener.postMessage({ aws_id_token: token } satisfies TokenMessage, location.origin);
 }
 
 export function startSignInPage(): void {
   const opener = window.opener as Window | null;
+  const answer = location.hash.slice(1);
+  // The token shall not stay in the window's history, even when nobody waits for it any more.
+  history.replaceState(null, "", location.pathname);
   if (!opener) {
     show("Error", "This page belongs to a viewer, which opens it when you choose a file from S3.");
-  } else if (location.hash.includes("&")) {
-    exchangeTokenForCredentials(opener);
+  } else if (answer.includes("&")) {
+    exchangeTokenForCredentials(opener, answer);
   } else {
     window.addEventListener("handleIncoming", logIntoUserPool, { once: true });
     opener.dispatchEvent(new Event("awsready"));
