@@ -76,8 +76,10 @@ test("the launcher opens applications, and the states that they have saved", asy
       .filter({ hasText: `state file ${app}.state` })
       .waitFor();
   }
+  await drop("old.state", { app: "lostviewer", params: {} });
+  await alertOf(page, "danger").filter({ hasText: "There is no lostviewer here." }).waitFor();
   await drop("a&b.state", { app: "dualviewer", params: {} });
-  await page.waitForURL(/dualviewer\.html\?restorestate=a%26b\.state/);
+  await page.waitForURL(/dualviewer\.html\?restorestate=state-\d+$/);
   await alertOf(page, "info").filter({ hasText: "Loaded application state from a&b" }).waitFor();
   await context.close();
 });

@@ -223,11 +223,12 @@ test("the state of another application leads there and is shown there, once", as
   await late.page.close();
   await alert.getByRole("link").click();
   await alertOf(page, "info").filter({ hasText: "Loaded application state from viewer" }).waitFor();
-  expect(page.url()).toContain("/overlayviewer.html?restorestate=viewer.qivwebstate");
+  // Files are often named for patients, and addresses end up in logs.
+  expect(page.url()).toMatch(/\/overlayviewer.html\?restorestate=state-\d+$/);
   expect((await shownIn(page)).colors).toMatchObject({ funcmode: "Overlay", minth: 2, maxth: 6 });
 
   await page.reload();
-  await alert.filter({ hasText: "Failed to load application state from viewer" }).waitFor();
+  await alert.filter({ hasText: "It has been opened before; load the file again." }).waitFor();
   await page.close();
 
   // A link that somebody else has sent names a state that this browser never had.

@@ -1,21 +1,8 @@
 /** Opens the state of an application that was dropped on the launcher, in the application that wrote it. */
 import { parsePieces } from "../../core/longjson.js";
-import type { JsonRecord } from "../../core/types.js";
 import { createAlert } from "../../coreweb/toolkit/alerts.js";
-import * as clipboard from "../../coreweb/qivweb_clipboard.js";
-
-/** The name becomes an address. */
-const isPageName = (name: unknown): name is string =>
-  typeof name === "string" && /^[\w-]+$/.test(name);
-
-function readState(bytes: Uint8Array): JsonRecord | null {
-  try {
-    return parsePieces(bytes) as JsonRecord | null;
-  } catch (error) {
-    console.log("---- Not a state", error);
-    return null;
-  }
-}
+import { handOverState, isMissing } from "../../coreweb/statehandover.js";
+import { readApplicationDocument } from "../../webcomponents/application/applicationdocument.js";
 
 async function openState(file: File): Promise<void> {
   let bytes: Uint8Array;
@@ -24,18 +11,22 @@ async function openState(file: File): Promise<void> {
   } catch {
     return createAlert(`Failed to read file from ${file.name}`, true);
   }
-  const state = readState(bytes);
-  const app = state?.app;
-  if (!isPageName(app)) return createAlert(`Bad application state file ${file.name}.`, true);
-  const mark = new Date().toISOString();
+  let state;
   try {
-    await clipboard.setItem("lastappstate", { ...state, mark });
+    state = readApplicationDocument(parsePieces(bytes));
+  } catch (error) {
+    console.log("---- Not a state", error);
+    return createAlert(`Bad application state file ${file.name}.`, true);
+  }
+  if (await isMissing(state.app)) return createAlert(`There is no ${state.app} here.`, true);
+  let address;
+  try {
+    address = await handOverState(state, file.name);
   } catch (error) {
     console.log("---- The state can't be handed over", error);
-    return createAlert(`Failed to hand ${file.name} over to ${app}.`, true);
+    return createAlert(`Failed to hand ${file.name} over to ${state.app}.`, true);
   }
-  const query = new URLSearchParams({ restorestate: file.name, handover: mark });
-  location.assign(`./${app}.html?${query}`);
+  location.assign(address);
 }
 
 export function acceptStates(): void {

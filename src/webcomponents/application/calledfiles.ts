@@ -85,9 +85,7 @@ export function openQueryParameters(
       attempt(open(image2, calledFile("overlay2"), 1));
     }
   }
-  if (given("restorestate")) {
-    void app.stateFiles.restoreHandedOver(given("restorestate"), given("handover"));
-  }
+  if (given("restorestate")) void app.stateFiles.restoreHandedOver(given("restorestate"));
 }
 
 /** Opens a state, or an image and its overlay in the viewer that they were dropped on. */

@@ -3,22 +3,16 @@ import { parsePieces, stringifyInPieces } from "../../core/longjson.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
-import * as clipboard from "../../coreweb/qivweb_clipboard.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import {
+  findHandedOver,
+  forgetHandedOver,
+  handOverState,
+  isMissing,
+} from "../../coreweb/statehandover.js";
 import { replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
 import { readApplicationDocument, type ApplicationDocument } from "./applicationdocument.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
-
-/** Whether there surely is no such page; where nobody answers, a kept copy may open. */
-async function isMissing(address: string): Promise<boolean> {
-  const answer = await fetch(address).catch(() => null);
-  return answer?.status === 404;
-}
-
-/** A document on its way to another page. The link to it carries the same mark. */
-interface HandedOver extends ApplicationDocument {
-  mark?: string;
-}
 
 /** Keeps the state of an application in files, and hands the states of others over to them. */
 export class StateFiles {
@@ -103,17 +97,14 @@ export class StateFiles {
 
   /** Keeps the state for the application that wrote it, and shows the way there. */
   private async handOver(stored: ApplicationDocument, filename: string): Promise<void> {
-    const mark = new Date().toISOString();
-    const document: HandedOver = { ...stored, mark };
+    let address;
     try {
-      await clipboard.setItem("lastappstate", document);
+      address = await handOverState(stored, filename);
     } catch (error) {
       const reason = `Failed to hand ${filename} over to ${stored.app} (${reasonText(error)})`;
       return webutil.createAlert(reason, true);
     }
-    const query = new URLSearchParams({ restorestate: filename, handover: mark });
-    const address = new URL(`${stored.app}.html?${query}`, location.href).href;
-    const way = (await isMissing(address))
+    const way = (await isMissing(stored.app))
       ? html`There is no <strong>${stored.app}</strong> here.`
       : html`Click
           <a href=${address}
@@ -132,24 +123,22 @@ export class StateFiles {
     );
   }
 
-  /**
-   * Restores the state that another page has handed over; `filename` tells the user which. All pages
-   * share the place where it waits, so one with another mark is not the one that the link means.
-   */
-  async restoreHandedOver(filename: string, mark: string): Promise<void> {
+  /** Restores the state that another page has handed over; `called` says which. */
+  async restoreHandedOver(called: string): Promise<void> {
+    let found;
     try {
-      const stored = (await clipboard.getItem("lastappstate")) as Partial<HandedOver> | null;
-      if (!stored?.app || (stored.mark ?? "") !== mark) {
-        const reason = stored?.app ? ". Another state took its place; load the file again." : "";
-        const complaint = `Failed to load application state from ${filename}`;
-        return webutil.createAlert(complaint + reason, true);
-      }
-      const { app, params } = readApplicationDocument(stored);
+      found = await findHandedOver(called);
+    } catch (error) {
+      return webutil.createAlert(reasonText(error), true);
+    }
+    const { state, filename } = found;
+    try {
+      const { app, params } = readApplicationDocument(state);
       const isRestored = await webutil.withProgress(
         `Loading application state from ${filename}`,
         () => this.app.restoreState(params, app),
       );
-      await clipboard.setItem("lastappstate", "");
+      await forgetHandedOver();
       if (isRestored) webutil.createAlert(`Loaded application state from ${filename}`);
     } catch (error) {
       webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);

@@ -1,0 +1,52 @@
+/** Hands the state of one application over to the page of another, through the browser's own store. */
+import * as clipboard from "./qivweb_clipboard.js";
+
+/** The state of an application; whoever takes it has to check what it holds. */
+interface State {
+  app: string;
+}
+
+/** A state on its way, with the name of its file and the mark that the link to it carries. */
+interface HandedOver extends State {
+  mark: string;
+  filename: string;
+}
+
+const markStart = "state-";
+
+/**
+ * Keeps the state for the application that wrote it, and gives the address that opens it there. Files
+ * are named for patients, and addresses end up in logs and histories: they tell only the mark.
+ */
+export async function handOverState(state: State, filename: string): Promise<string> {
+  const mark = `${markStart}${Date.now()}`;
+  await clipboard.setItem("lastappstate", { ...state, mark, filename } satisfies HandedOver);
+  return new URL(`${state.app}.html?restorestate=${mark}`, location.href).href;
+}
+
+/**
+ * Finds the state that a link means. All pages share the place where it waits, so that another one may
+ * have come since. In links written by hand stands a name in place of the mark.
+ */
+export async function findHandedOver(
+  called: string,
+): Promise<{ state: unknown; filename: string }> {
+  const stored = (await clipboard.getItem("lastappstate")) as Partial<HandedOver> | null;
+  const isOther = !!stored?.mark && stored.mark !== called;
+  if (stored?.app && !isOther) return { state: stored, filename: stored.filename ?? called };
+  const failure = "Failed to load application state";
+  if (!called.startsWith(markStart)) throw new Error(`${failure} from ${called}`);
+  const reason = isOther ? "Another state took its place" : "It has been opened before";
+  throw new Error(`${failure}. ${reason}; load the file again.`);
+}
+
+/** Empties the place for the next state. */
+export function forgetHandedOver(): Promise<void> {
+  return clipboard.setItem("lastappstate", "");
+}
+
+/** Whether there surely is no page of this application; where nobody answers, a kept copy may open. */
+export async function isMissing(app: string): Promise<boolean> {
+  const answer = await fetch(`./${app}.html`).catch(() => null);
+  return answer !== null && !answer.ok;
+}
