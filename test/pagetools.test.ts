@@ -79,8 +79,15 @@ test("the tools of a page have their entries, and their part in its state", asyn
   const stored = { sidetools: { atlascontrol: true }, landmarkcontrol: { sets: ["a landmark"] } };
   expect(state).toEqual({ isEmpty: true, ...stored });
 
+  const warnings: string[] = [];
+  page.on("console", (message) => {
+    if (message.type() === "warning") warnings.push(message.text());
+  });
   await page.reload();
   await expect.poll(calls).toEqual(["load areas.nii.gz"]);
+  expect(warnings).toContain(
+    'qivweb-viewerapplication finds nothing for qiv-blobanalyzerid="#missing".',
+  );
   const text = JSON.stringify({ app: "editor2", params: stored });
   await dropFiles(page, [{ name: "tools.qivwebstate", buffer: Buffer.from(text) }]);
   await expect.poll(calls).toContain("show atlas");

@@ -10,7 +10,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { leaveFor, replaceWork } from "../../coreweb/unsavedwork.js";
 import { attempt } from "./attempt.js";
 import { findPartner } from "../page/partners.js";
-import type { Grapher, PaintTool, SideTool } from "../viewer/pagetools.js";
+import type { PaintTool, SideTool } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
@@ -88,10 +88,8 @@ function fillObjectmapMenu(
   painttool: PaintTool,
 ): void {
   painttool.createMenu(menu);
-  if (customElements.get("qivweb-graphelement")) {
-    const grapher = document.createElement("qivweb-graphelement") as Grapher;
-    createMenuItem(menu, "VOI Analysis", () => grapher.parsePaintedAreaAverageTimeSeries(viewer));
-  }
+  const grapher = document.createElement("qivweb-graphelement");
+  createMenuItem(menu, "VOI Analysis", () => grapher.parsePaintedAreaAverageTimeSeries(viewer));
   createAtlasEntries(menu, (file) => painttool.loadobjectmap(file));
 }
 
@@ -99,9 +97,8 @@ function fillObjectmapMenu(
 export function createFileAndOverlayMenus(
   app: ViewerApplicationElement,
   menubar: HTMLElement,
-  painttoolid: string | null,
+  painttool: PaintTool | null,
 ): HTMLElement {
-  const painttool = findPartner<PaintTool>(painttoolid);
   const viewers = app.VIEWERS.slice(0, app.num_independent_viewers);
   const [first] = viewers.map((viewer, i) => {
     const [filename, number] = i === 0 ? ["File", ""] : ["Image2", "2"];
@@ -156,7 +153,7 @@ async function addLateApplicationEntries(
   menu: HTMLElement,
 ): Promise<void> {
   const isInternal = await userpreferences.safeGetItem("internal");
-  const dicomimport = findPartner<SideTool>(app.getAttribute("qiv-dicomimportid"));
+  const dicomimport = findPartner<SideTool>(app, "qiv-dicomimportid");
   if (isInternal && dicomimport) {
     createMenuItem(menu);
     createMenuItem(menu, "Import DICOM", () => dicomimport.show());

@@ -3,7 +3,6 @@ import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { findPartner } from "../page/partners.js";
 import type { PaintTool } from "../viewer/pagetools.js";
 import { attempt } from "./attempt.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
@@ -65,10 +64,9 @@ function calledFile(parameter: string): string {
 /** Opens what the address of the page names. */
 export function openQueryParameters(
   app: ViewerApplicationElement,
-  painttoolid: string | null,
+  painttool: PaintTool | null,
 ): void {
   const given = (name: string) => webutil.getQueryParameter(name) ?? "";
-  const painttool = findPartner<PaintTool>(painttoolid);
   const showOverlay = (file: string, viewerno: number) =>
     painttool && viewerno === 0 ? painttool.loadobjectmap(file) : app.loadOverlay(file, viewerno);
   const open = async (image: string, overlay: string, viewerno: number) => {

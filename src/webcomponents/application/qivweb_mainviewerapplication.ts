@@ -40,6 +40,10 @@ export const applicationPartners = [
 /** Pixels above the alerts of a page with tabs. */
 const alertTopBelowTabs = 130;
 
+function findPaintTool(selector: string | null): PaintTool | null {
+  return selector ? document.querySelector<PaintTool>(selector) : null;
+}
+
 /** The page file without its ending, which some servers leave out of the address. */
 function pageName(): string {
   return webutil.getWebPageName() || location.pathname.split("/").at(-1)!;
@@ -125,7 +129,7 @@ export class ViewerApplicationElement extends HTMLElement {
   }
 
   private findLandmarkEditor(): LandmarkEditor | null {
-    return findPartner(this.getAttribute("qiv-landmarkcontrolid"));
+    return findPartner(this, "qiv-landmarkcontrolid");
   }
 
   // State
@@ -146,7 +150,7 @@ export class ViewerApplicationElement extends HTMLElement {
   /** Those that the page has. */
   private findSideTools() {
     return sideTools.flatMap((entry) => {
-      const tool = findPartner<SideTool>(this.getAttribute(entry.attribute));
+      const tool = findPartner<SideTool>(this, entry.attribute);
       return tool ? [{ ...entry, tool }] : [];
     });
   }
@@ -247,7 +251,7 @@ export class ViewerApplicationElement extends HTMLElement {
   }
 
   parseQueryParameters(painttoolid: string | null = null): void {
-    calledFiles.openQueryParameters(this, painttoolid);
+    calledFiles.openQueryParameters(this, findPaintTool(painttoolid));
   }
 
   attachDragAndDrop(): void {
@@ -334,13 +338,13 @@ export class ViewerApplicationElement extends HTMLElement {
     this.createApplicationMenu(this.createFileAndOverlayMenus(menubar, painttoolid));
     const editmenu = this.simpleFileMenus
       ? this.createSimpleEditMenu(menubar)
-      : this.createToolMenus(menubar, painttoolid);
+      : this.createToolMenus(menubar);
     this.addSideTools(editmenu);
   }
 
   /** The menus between those of files and Help; gives the Edit menu. */
-  private createToolMenus(menubar: HTMLElement, painttoolid: string | null): HTMLElement {
-    const modulemanager = findPartner<ModuleManager>(this.getAttribute("qiv-modulemanagerid"));
+  private createToolMenus(menubar: HTMLElement): HTMLElement {
+    const modulemanager = findPartner<ModuleManager>(this, "qiv-modulemanagerid");
     const isDual = this.num_independent_viewers > 1;
     const editmenu = this.createEditMenu(menubar);
     this.createAdvancedTransferTool(modulemanager, editmenu);
@@ -352,7 +356,7 @@ export class ViewerApplicationElement extends HTMLElement {
     }
     if (!isDual) this.createDisplayMenu(menubar, editmenu);
 
-    const painttool = findPartner<PaintTool>(painttoolid);
+    const painttool = findPartner<PaintTool>(this, "qiv-painttoolid");
     const landmarks = this.findLandmarkEditor();
     if (painttool || landmarks) void this.createToolsMenu(menubar, painttool, landmarks);
     return editmenu;
@@ -472,7 +476,7 @@ export class ViewerApplicationElement extends HTMLElement {
   // Menus, which subclasses may build in other ways
 
   createFileAndOverlayMenus(menubar: HTMLElement, painttoolid: string | null = null): HTMLElement {
-    return menus.createFileAndOverlayMenus(this, menubar, painttoolid);
+    return menus.createFileAndOverlayMenus(this, menubar, findPaintTool(painttoolid));
   }
 
   createApplicationMenu(menu: HTMLElement): HTMLElement {

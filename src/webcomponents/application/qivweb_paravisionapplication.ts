@@ -2,7 +2,7 @@ import * as genericio from "../../core/qiv_genericio.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { requirePartner } from "../page/partners.js";
-import type { ModuleManager, SideTool, StudyImport } from "../viewer/pagetools.js";
+import type { ModuleManager, StudyImport } from "../viewer/pagetools.js";
 import { attempt } from "./attempt.js";
 import { applicationPartners, ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
@@ -41,9 +41,7 @@ export class ParavisionApplicationElement extends ViewerApplicationElement {
   ): Promise<(HTMLElement | null)[]> {
     const menus = await super.addModules(modulemanager, menubar, editmenu);
     if ((await userpreferences.safeGetItem("internal")) !== true) return menus;
-    const tool = document.createElement("qivweb-misactool") as SideTool & {
-      addtomenu(menu: HTMLElement): void;
-    };
+    const tool = document.createElement("qivweb-misactool");
     const controller = this.getAttribute("qiv-algorithmcontrollerid");
     tool.setAttribute("qiv-algorithmcontrollerid", `#${controller}`);
     document.body.append(tool);

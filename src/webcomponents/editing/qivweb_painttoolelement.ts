@@ -99,7 +99,8 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     this.orthoviewer = requirePartner(this, "qiv-viewerid");
     this.layoutcontroller = requirePartner(this, "qiv-layoutwidgetid");
     this.algocontroller = findPartner<AlgorithmController & HTMLElement>(
-      this.getAttribute("qiv-algorithmcontrollerid"),
+      this,
+      "qiv-algorithmcontrollerid",
     );
     this.orthoviewer.addMouseObserver(this);
     if (this.ownsOverlay) this.takeOverlay();

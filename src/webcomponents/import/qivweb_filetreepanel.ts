@@ -7,7 +7,7 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { holdWork, markAsUnsaved, mayLose, saveWork } from "../../coreweb/unsavedwork.js";
-import { findPartner } from "../page/partners.js";
+import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { ImageLoader } from "../viewer/pagetools.js";
 import {
@@ -79,10 +79,10 @@ export class FileTreePanel extends HTMLElement {
     this.releaseWork = holdWork(() => [this.tagging]);
     webutil.runAfterAllLoaded(() => {
       if (this.panel || !this.isConnected) return;
-      const layout = findPartner<ViewerLayoutElement>(this.getAttribute("qiv-layoutwidgetid"))!;
+      const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
       this.layout = layout;
-      this.app = findPartner(this.getAttribute("qiv-viewerapplicationid"));
-      this.hasTwoViewers = findPartner(this.getAttribute("qiv-viewerid2")) !== null;
+      this.app = findPartner(this, "qiv-viewerapplicationid");
+      this.hasTwoViewers = findPartner(this, "qiv-viewerid2") !== null;
       this.panel = new QivWebPanel(layout, {
         name: "File Tree Panel",
         width: 400,

@@ -13,7 +13,7 @@ import {
   type CollectionItem,
 } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
-import { findPartner } from "../page/partners.js";
+import { requirePartner } from "../page/partners.js";
 import "./collection.css";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 
@@ -190,8 +190,8 @@ export class CollectionElement extends HTMLElement {
 
   show(): void {
     if (!this.panel) {
-      const selector = this.getAttribute("qiv-layoutwidgetid");
-      this.panel = new QivWebPanel(findPartner<ViewerLayoutElement>(selector)!, {
+      const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
+      this.panel = new QivWebPanel(layout, {
         name: `${this.typename} Manager`,
         width: 320,
         mode: "docked",

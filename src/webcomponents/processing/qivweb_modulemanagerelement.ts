@@ -57,8 +57,8 @@ export class ModuleManagerElement
 
   connectedCallback(): void {
     this.mode = this.getAttribute("qiv-mode") ?? "normal";
-    this.algocontroller = findPartner(this.getAttribute("qiv-algorithmcontrollerid"));
-    this.layoutcontroller = findPartner(this.getAttribute("qiv-layoutwidgetid"));
+    this.algocontroller = findPartner(this, "qiv-algorithmcontrollerid");
+    this.layoutcontroller = findPartner(this, "qiv-layoutwidgetid");
   }
 
   disconnectedCallback(): void {

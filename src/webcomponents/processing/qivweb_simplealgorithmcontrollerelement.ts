@@ -53,14 +53,14 @@ export class SimpleAlgorithmControllerElement
   connectedCallback(): void {
     webutil.runAfterAllLoaded(() => {
       this.attachViewers();
-      this.matrixController = findPartner(this.getAttribute("qiv-matrixelementid"));
-      this.transformController = findPartner(this.getAttribute("qiv-transformelementid"));
+      this.matrixController = findPartner(this, "qiv-matrixelementid");
+      this.transformController = findPartner(this, "qiv-transformelementid");
     });
   }
 
   attachViewers(): void {
-    this.viewers.viewer1 = findPartner(this.getAttribute("qiv-viewerid"));
-    this.viewers.viewer2 = findPartner(this.getAttribute("qiv-viewerid2"));
+    this.viewers.viewer1 = findPartner(this, "qiv-viewerid");
+    this.viewers.viewer2 = findPartner(this, "qiv-viewerid2");
     for (const [name, viewer] of Object.entries(this.viewers)) {
       viewer?.setName(name);
       viewer?.removeImageChangedObserver(this);

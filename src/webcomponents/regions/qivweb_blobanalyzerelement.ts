@@ -79,7 +79,7 @@ export class BlobAnalyzerElement
   connectedCallback(): void {
     this.viewer = requirePartner(this, "qiv-viewerid");
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
-    this.atlastool = findPartner(this.getAttribute("qiv-atlastoolid"));
+    this.atlastool = findPartner(this, "qiv-atlastoolid");
     if (!this.panel) {
       const onOpen = this.showAgain;
       const options = { name: "Cluster Analyzer", width: 290, mode: "sidebar", onOpen } as const;

@@ -5,7 +5,6 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import * as fmrimatrixconnectivity from "../../algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
 import type { QivWebDialogElement } from "../page/qivweb_dialogelement.js";
 import { offerSnapshot } from "../page/snapshotdialog.js";
-import type { Grapher } from "../viewer/pagetools.js";
 import type { Viewer } from "../viewer/viewer.js";
 import type { ViewerResizeObserver } from "../viewer/viewerobservers.js";
 import { chartRegions, regionCSV, regionDataOf, type RegionData } from "./regionchart.js";
@@ -30,7 +29,7 @@ const tableFile = {
  * Draws the mean of a viewer's image in each region of its overlay: over the frames of a series, or
  * as bars. It stands in no page; its dialog lies over the viewer.
  */
-export class GrapherModule extends HTMLElement implements Grapher, ViewerResizeObserver {
+export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
   private data: RegionData | null = null;
   private viewer: Viewer | null = null;
   private dialog: QivWebDialogElement | null = null;

@@ -48,11 +48,6 @@ export interface PaintTool extends HTMLElement {
   loadobjectmap(file: FileHandle): unknown;
 }
 
-/** Draws charts of what was painted. */
-export interface Grapher extends HTMLElement {
-  parsePaintedAreaAverageTimeSeries(viewer: Viewer): unknown;
-}
-
 /** Builds the menus of the processing modules, and moves images between viewers. */
 export interface ModuleManager extends HTMLElement {
   /** Gives the menus, the one for registration last; null stands for a menu that the page lacks. */
