@@ -136,9 +136,13 @@ describe("clusters", () => {
     const isKept = (n: number) => labels[n] > 0 && sizeOf[n] >= 3;
     expect([...kept.data]).toEqual(values.map((value, n) => (isKept(n) ? value : 0)));
 
-    const all = { ...parameters, clustersize: 1, outputclusterno: true };
-    const numbers = call(library, "clusterThresholdImageWASM", image, all, 0);
-    expect([...numbers.data]).toEqual(labels);
+    const number = (clustersize: number) => {
+      const options = { ...parameters, clustersize, outputclusterno: true };
+      return [...call(library, "clusterThresholdImageWASM", image, options, 0).data];
+    };
+    expect(number(1)).toEqual(labels);
+    const large = [...new Set(labels.filter((_, n) => isKept(n)))].sort((a, b) => a - b);
+    expect(number(3)).toEqual(labels.map((label) => large.indexOf(label) + 1));
   });
 
   it("widens the type only for numbers that do not fit", () => {

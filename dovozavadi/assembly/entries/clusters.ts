@@ -29,9 +29,11 @@ export function clusterThresholdImageWASM(image: usize, parameters: usize, debug
   const mask = maskFrom(input, volume, level);
   const regions = new Regions(mask, input.nx, input.ny, input.nz, corners);
   release(mask);
+  // Of the clusters that stay, without gaps; 0 for the others.
+  const numbers = allocate(4 * (regions.count + 1));
   let highest: u32 = 0;
-  for (let region = regions.count; region > 0 && highest === 0; region--) {
-    if (regions.size(region) >= least) highest = region;
+  for (let region: u32 = 1; region <= regions.count; region++) {
+    store<u32>(numbers + 4 * region, regions.size(region) >= least ? ++highest : 0);
   }
   if (debug > 0) console.log(`${regions.count} clusters reach ${threshold}`);
 
@@ -42,9 +44,10 @@ export function clusterThresholdImageWASM(image: usize, parameters: usize, debug
   const line = allocate(8 * input.nx);
   for (let index: u32 = 0; index < regions.runs; index++) {
     const run = regions.run(index);
-    if (regions.size(run.region) < least) continue;
+    const number = load<u32>(numbers + 4 * run.region);
+    if (number === 0) continue;
     if (asNumbers) {
-      for (let i: u32 = 0; i < run.length; i++) store<f64>(line + 8 * i, run.region);
+      for (let i: u32 = 0; i < run.length; i++) store<f64>(line + 8 * i, number);
     } else {
       readDoubles(input.type, input.at(volume * input.volume + run.start), line, run.length);
     }
