@@ -15,7 +15,7 @@ const urls = {
   image: moduleUrl("src/dataobjects/qivweb_image.ts"),
 };
 
-it("runs a network from beside the page, there and in the background, and asks no other host", async () => {
+it("runs a network from beside the page, there once more and in the background, and asks no other host", async () => {
   const { page } = await openPage(browser);
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));
@@ -36,14 +36,15 @@ it("runs a network from beside the page, there and in the background, and asks n
     const module = getModule("nnrecon");
     const parameters = { modelname: "models/tiny", batchsize: 40 };
     await module.execute({ input }, parameters);
+    const first = module.getOutputObject();
+    await module.execute({ input }, parameters);
     const { output } = await createPageWorkers().executeModule("nnrecon", { input }, parameters);
-    return [module.getOutputObject(), output].map(({ voxels }) => [...voxels]);
+    return [first, module.getOutputObject(), output].map(({ voxels }) => [...voxels]);
   }, urls);
   const expected = Array.from({ length: 20 * 18 * 2 }, (_, n) =>
     Math.min(2 * (n % 101) + (n % 20 === 0 ? 0 : (n - 1) % 101), 255),
   );
-  expect(results[0]).toEqual(expected);
-  expect(results[1]).toEqual(expected);
+  expect(results).toEqual([expected, expected, expected]);
   const hosts = new Set(requests.map((address) => new URL(address).host));
   expect([...hosts]).toEqual([new URL(pageUrl("")).host]);
 });

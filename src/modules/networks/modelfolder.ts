@@ -101,12 +101,17 @@ async function readWeights(folder: string, { paths, weights }: WeightGroup) {
 export async function readModel(graph: string, manifest: string): Promise<io.ModelArtifacts> {
   const document = await readDocument(graph);
   if (!isRecord(document)) throw new Error("The model's graph is damaged.");
+  const modelTopology = document.modelTopology ?? document;
+  if (!isRecord(modelTopology) || !Array.isArray(modelTopology.node))
+    throw new Error(
+      "The model holds no graph. If it is stored as layers, please convert it to a graph model.",
+    );
   const list = await readDocument(manifest).catch(() => document.weightsManifest);
   const groups = readManifest(list);
   const folder = folderOf(manifest);
   const weightData = await Promise.all(groups.map((group) => readWeights(folder, group)));
   return {
-    modelTopology: (document.modelTopology ?? document) as object,
+    modelTopology,
     signature: document.signature as object | undefined,
     weightSpecs: groups.flatMap(({ weights }) => weights),
     weightData: weightData.flat(),

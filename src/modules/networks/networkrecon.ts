@@ -70,8 +70,6 @@ export class QivWebNetworkRecon {
     private readonly debug = false,
   ) {
     const [, height, width, slices = 1] = model.shape;
-    if (!(height > 0 && width > 0))
-      throw new Error("The model doesn't tell how large the patches are that it takes.");
     if (!(padding >= 0 && padding < Math.min(height, width)))
       throw new Error(
         `A padding of ${padding} leaves nothing of the model's patches of ${width} × ${height} voxels.`,

@@ -96,6 +96,22 @@ it.each([
   ).rejects.toThrow(reason);
 });
 
+const graph = String(model["model.json"]);
+const layers = { format: "layers-model", modelTopology: { class_name: "Sequential", config: {} } };
+
+it.each([
+  ["layers", "The model holds no graph.", JSON.stringify(layers)],
+  ["anysize", "takes images of any size.", graph.replaceAll('"size":"8"', '"size":"-1"')],
+])("says plainly why it can't run a model of %s", async (name, reason, document) => {
+  const modelname = write(name, { ...model, "model.json": document });
+  const failure = run(
+    sampleImage(() => 1),
+    { modelname },
+  );
+  await expect(failure).rejects.toThrow(reason);
+  expect(await tensorCount()).toBe(0);
+});
+
 it("tells nobody how to get into a model's server", async () => {
   const modelname = "http://me:word@127.0.0.1:1/unet?sig=secret#a";
   await expect(run(sampleImage(() => 1), { modelname })).rejects.toThrow(/^Failed to load model\. (?!.*(word|secret))/); // prettier-ignore

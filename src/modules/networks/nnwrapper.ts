@@ -82,9 +82,11 @@ export class NNWrapper {
     const artifacts = await readModel(graph, weights);
     const model = await this.runtime.loadGraphModel({ load: async () => artifacts });
     const shape = model.inputs[0]?.shape;
-    if (!shape) {
+    if (!shape?.slice(1).every((size) => size > 0)) {
       model.dispose();
-      throw new Error(`The model ${publicModelName(graph)} doesn't tell the size of its input.`);
+      throw new Error(
+        `The model ${publicModelName(graph)} takes images of any size. Please convert it for patches of a fixed size.`,
+      );
     }
     const index = ++this.modelcount;
     this.models.set(index, model);
@@ -96,7 +98,8 @@ export class NNWrapper {
     model.shape[0] = 1;
     this.runtime.tidy(() => {
       console.log(`___\t Warm up model with zero input ${model.shape.join(",")}`);
-      this.run(model, this.runtime.fill(model.shape, 0, "float32"));
+      // The runtime keeps the list, and ours changes with each batch.
+      this.run(model, this.runtime.fill([...model.shape], 0, "float32"));
       console.log("___\t Warm up done");
     });
   }
