@@ -475,7 +475,7 @@ export class ConnectivityControl {
       `Positive matrix info = (${files[0].join()}).`,
       `Negative matrix info = (${files[1].join()}).`,
       "The Broadmann areas use the Qivara internal definition.",
-      "The networks follow Power et al., Functional network organization of the human brain, Neuron 72 (2011).",
+      "Each region has the network that textbooks give it; the regions are those of AAL (Tzourio-Mazoyer et al., NeuroImage 2002).",
     ];
     webutil.createAlert(html`${lines.map((line) => html`<p class="mb-1">${line}</p>`)}`);
   }
