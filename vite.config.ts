@@ -1,24 +1,17 @@
-import { cpSync, createReadStream, existsSync, readdirSync, statSync } from "node:fs";
-import { extname, join, normalize, resolve, sep } from "node:path";
+import { cpSync, existsSync, readdirSync } from "node:fs";
+import { join, resolve } from "node:path";
 import { defineConfig, type Connect, type Plugin } from "vite";
 import cloudkeys from "./internal/cloudkeys.json" with { type: "json" };
 import { webPolicy } from "./src/web/contentpolicy.js";
 import { buildRecord } from "./tools/buildrecord.js";
 import { offlineCopy } from "./tools/offlinecopy.js";
+import { plainFiles } from "./tools/plainfiles.js";
 
 const here = import.meta.dirname;
 const pages = join(here, "src/web");
 
 /** Folders that stand beside the pages without being bundled: page folder to source folder. */
 const besidePages = { images: join(here, "src/images"), wasm: join(here, "build/wasm") };
-
-const contentTypes: Record<string, string> = {
-  ".js": "text/javascript",
-  ".json": "application/json",
-  ".png": "image/png",
-  ".svg": "image/svg+xml",
-  ".wasm": "application/wasm",
-};
 
 /** The data of the check and example pages, which is no part of a build. */
 const testData = Object.fromEntries(
@@ -27,20 +20,10 @@ const testData = Object.fromEntries(
   }),
 );
 
-/** Serves folders as plain files, by the names that they have beside the pages. */
+/** Serves folders by the names that they have beside the pages. */
 function serveFolders(middlewares: Connect.Server, folders: Record<string, string>): void {
   for (const [name, folder] of Object.entries(folders)) {
-    middlewares.use(`/${name}`, (request, response, next) => {
-      const path = decodeURIComponent((request.url ?? "/").split("?")[0]);
-      const file = normalize(join(folder, path));
-      if (!file.startsWith(folder + sep) || !existsSync(file) || !statSync(file).isFile()) {
-        return next();
-      }
-      const type = contentTypes[extname(file)] ?? "application/octet-stream";
-      response.setHeader("Content-Type", type);
-      response.setHeader("Content-Length", statSync(file).size);
-      createReadStream(file).pipe(response);
-    });
+    middlewares.use(`/${name}`, plainFiles(folder));
   }
 }
 

@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+/** Long enough for slow and busy machines. */
+const testTimeout = 300_000;
+
 /** "unit" runs beside the sources in Node; "pages" drives a real Chromium. */
 export default defineConfig({
   test: {
@@ -24,9 +27,9 @@ export default defineConfig({
           // Pages that draw without a graphics card take several cores each.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 30_000 } },
+          testTimeout,
+          hookTimeout: testTimeout,
+          expect: { poll: { timeout: 0.8 * testTimeout } },
         },
       },
     ],

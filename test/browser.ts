@@ -1,27 +1,23 @@
-import { execFileSync } from "node:child_process";
-import { resolve } from "node:path";
+import { cpSync, mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
 import { chromium, type Browser, type BrowserContext, type Page } from "playwright-core";
 import { inject } from "vitest";
+import { findChromium } from "../tools/install.mjs";
 
-function findChromium(): string {
-  if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  for (const name of ["chromium", "chromium-browser", "google-chrome"]) {
-    try {
-      return execFileSync("which", [name], { encoding: "utf8" }).trim();
-    } catch {
-      // Try the next name.
-    }
-  }
-  throw new Error("No Chromium on the PATH; set CHROMIUM to its place.");
-}
-
-/** A Chromium that draws 3D scenes in software, so that pictures are alike on every machine. */
-export function launchBrowser(switches: string[] = []): Promise<Browser> {
-  return chromium.launch({
-    executablePath: findChromium(),
+/**
+ * A Chromium that draws 3D scenes in software, so that pictures are alike on every machine, and
+ * doesn't let anybody wait for movements.
+ */
+export async function launchBrowser(switches: string[] = []): Promise<Browser> {
+  const executablePath = findChromium();
+  if (!executablePath) throw new Error("No Chromium on the PATH; set CHROMIUM to its place.");
+  const browser = await chromium.launch({
+    executablePath,
     args: [
       "--use-angle=swiftshader",
       "--enable-unsafe-swiftshader",
+      "--force-prefers-reduced-motion",
       "--disable-background-networking",
       "--disable-component-update",
       "--disable-sync",
@@ -29,11 +25,23 @@ export function launchBrowser(switches: string[] = []): Promise<Browser> {
       ...switches,
     ],
   });
+  browser.on("context", (context) => context.setDefaultTimeout(inject("patience")));
+  return browser;
 }
 
-/** The address of a page, such as `pageUrl("viewer.html?image=images/x.nii.gz")`. */
+/**
+ * The address of a built page, such as `pageUrl("viewer.html?image=images/x.nii.gz")`. Its sources,
+ * which share their modules with the test, are "sources/viewer.html".
+ */
 export function pageUrl(name: string): string {
   return new URL(name, inject("pagesUrl")).href;
+}
+
+/** The built pages in a folder of the test's own, which may change them and removes them in the end. */
+export function copyPages(): string {
+  const folder = mkdtempSync(join(tmpdir(), "application-"));
+  cpSync(inject("pagesFolder"), folder, { recursive: true });
+  return folder;
 }
 
 /** The address from which a page, and the modules that it has loaded, import a source file. */

@@ -2,22 +2,18 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { alertOf } from "./applications.js";
-import { buildApplication, Desktop } from "./desktop/desktop.js";
+import { Desktop } from "./desktop/desktop.js";
 import { press } from "./dock.js";
 import { choose } from "./gallery.js";
 
-let application: string;
+const application = inject("pagesFolder");
 let folder: string;
 let desktop: Desktop;
-beforeAll(async () => {
-  application = await buildApplication();
-});
 beforeEach(() => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), "scans-"));
 });
-afterAll(() => fs.rmSync(application, { recursive: true }));
 afterEach(async () => {
   await desktop.close();
   fs.rmSync(folder, { recursive: true });
@@ -46,7 +42,7 @@ async function chooseFile(page: Page, menu: string, item: string, file: string |
 test("scans of the command line are processed and saved, and no failure costs one of them", async () => {
   ["one.nii.gz", "two.nii.gz"].forEach(bringBrain);
   const words = ["dualviewer", "one.nii.gz", "two.nii.gz"];
-  desktop = await Desktop.start({ application, words, workingFolder: folder });
+  desktop = await Desktop.start({ words, workingFolder: folder });
   const page = await desktop.page(0);
   await page.getByRole("button", { name: "Do not show this next time" }).click();
   await expect.poll(() => shownIn(page)).toEqual(["one.nii.gz", "two.nii.gz"].map(inFolder));
@@ -104,7 +100,7 @@ test("scans of the command line are processed and saved, and no failure costs on
 test("the logo leads to further applications, and the console shows what long jobs tell", async () => {
   bringBrain("one.nii.gz");
   const words = ["viewer", "one.nii.gz"];
-  desktop = await Desktop.start({ application, words, workingFolder: folder });
+  desktop = await Desktop.start({ words, workingFolder: folder });
   const viewer = await desktop.page(0);
   await viewer.getByRole("button", { name: "Do not show this next time" }).click();
   await expect.poll(() => shownIn(viewer)).toEqual([inFolder("one.nii.gz")]);
@@ -150,7 +146,7 @@ test("the logo leads to further applications, and the console shows what long jo
 test("neither pages of the web nor frames nor links of files reach the disk", async () => {
   fs.writeFileSync(inFolder("evil.html"), "<script>document.title = typeof QIVDESKTOP</script>");
   const elsewhere = "https://example.org/page";
-  desktop = await Desktop.start({ application, words: ["viewer"] });
+  desktop = await Desktop.start({ words: ["viewer"] });
   const page = await desktop.page(0);
   const own = page.url();
   const local = own.replace(application, folder).replace("viewer.html", "evil.html");

@@ -14,7 +14,6 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
 import type * as Dropbox from "../src/cloud/drives/qivweb_simpledropbox.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
-import type * as Preferences from "../src/core/qivweb_userpreferences.js";
 import { changePreferences, returningUser } from "./applications.js";
 import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { startCloudServices, type CloudAnswer, type CloudServices } from "./cloudservices.js";
@@ -160,12 +159,10 @@ test("the file server converts DICOM files, and keeps its study in order", async
   const context = await returningUser(browser);
   const { page } = await openPage(context, "viewer.html");
   await changePreferences(page, () =>
-    page.evaluate(async (url) => {
-      const preferences: typeof Preferences = await import(url);
-      // Waits until those of the user are there.
-      await preferences.safeGetItem("internal");
-      preferences.setItem("internal", true, true);
-    }, moduleUrl("src/core/qivweb_userpreferences.ts")),
+    page.evaluate(async () => {
+      await qivaraweb.userPreferences.loadedPromise;
+      qivaraweb.setPref("internal", true, true);
+    }),
   );
   await page.reload();
   await choose(page, "File", "Import DICOM");
@@ -200,8 +197,6 @@ test("the file server converts DICOM files, and keeps its study in order", async
   await context.close();
   await converter.stop();
 });
-
-const genericioUrl = moduleUrl("src/core/qiv_genericio.ts");
 
 test("images come from a bucket of S3 and go there, once its user has signed in", async () => {
   cloud.listingSize = 2;
@@ -287,8 +282,8 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   await page.getByRole("button", { name: "OK", exact: true }).click();
   await expect.poll(() => cloud.objects.get("brain.nii.gz")!.equals(brain)).toBe(false);
 
-  const results = await page.evaluate(async (url) => {
-    const genericio: typeof Genericio = await import(url);
+  const results = await page.evaluate(async () => {
+    const { genericio } = qivaraweb;
     const outcome = (work: Promise<unknown>) => work.catch((error: Error) => error.message);
     return [
       await genericio.write("//study/notes.gz", "µ"),
@@ -303,7 +298,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
       await outcome(genericio.deleteDirectory("study")),
       await outcome(genericio.deleteDirectory("/")),
     ];
-  }, genericioUrl);
+  });
   expect(results).toEqual([
     ...["study/notes.gz", "µ", 2, ["study/notes.gz"], ["study/deep-sleep 1/x.nii"]],
     ...[true, "No file found", "new/", "getFileStats is not available for S3", undefined],
@@ -424,7 +419,7 @@ test("images come from cloud drives whose keys are there", async () => {
   await context.route("**/cloudkeys.json*", (route) =>
     route.fulfill({ contentType: "text/javascript", body: `export default ${keys}` }),
   );
-  const { page } = await openPage(context, "viewer.html");
+  const { page } = await openPage(context, "sources/viewer.html");
   const logged: string[] = [];
   page.on("console", (message) => logged.push(message.text()));
   await page.getByRole("button", { name: "Do not show this next time" }).click();
@@ -463,7 +458,9 @@ test("images come from cloud drives whose keys are there", async () => {
       const pick = await drive.pickWriteFile("single");
       return genericio.write([pick].flat()[0], "abcdef");
     },
-    [genericioUrl, moduleUrl("src/cloud/drives/qivweb_drivemodule.ts")],
+    ["core/qiv_genericio.ts", "cloud/drives/qivweb_drivemodule.ts"].map((name) =>
+      moduleUrl(`src/${name}`),
+    ),
   );
   await page.getByText("Replace contents of selected file").waitFor();
   await page.getByRole("button", { name: "OK", exact: true }).click();

@@ -5,8 +5,7 @@ import path from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { alertOf, dropFiles } from "./applications.js";
-import { launchBrowser } from "./browser.js";
-import { buildApplication } from "./desktop/desktop.js";
+import { copyPages, launchBrowser } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const types: Record<string, string> = {
@@ -24,7 +23,7 @@ let origin: string;
 /** False stands for a train in a tunnel. */
 let isReachable = true;
 beforeAll(async () => {
-  folder = await buildApplication();
+  folder = copyPages();
   server = createServer((request, response) => {
     if (!isReachable) return request.destroy();
     const { pathname } = new URL(request.url!, "http://x");

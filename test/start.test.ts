@@ -34,7 +34,7 @@ test("a newcomer gets one message after the other, and can drop a scan at once",
 
 test("a script or style that gets into a page does nothing there", async () => {
   const context = await browser.newContext();
-  await context.route(/\/(library|index)\.ts/, (route) => route.abort());
+  await context.route("**/assets/*", (route) => route.abort());
   for (const name of readdirSync("src/web").filter((name) => name.endsWith(".html"))) {
     const { page } = await openPage(context, name);
     const injected = await page.evaluate(() => {

@@ -2,18 +2,17 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import { alertOf } from "./applications.js";
-import { buildApplication, Desktop } from "./desktop/desktop.js";
+import { copyPages } from "./browser.js";
+import { Desktop } from "./desktop/desktop.js";
 import { choose } from "./gallery.js";
 import { counting, list, writeStudy } from "./paravisionstudy.js";
 
-let application: string;
+/** The pages, and later a program that is shipped beside them. */
+const application = copyPages();
 let folder: string;
 let desktop: Desktop;
-beforeAll(async () => {
-  application = await buildApplication();
-});
 beforeEach(() => {
   folder = fs.mkdtempSync(path.join(os.tmpdir(), "studies-"));
 });

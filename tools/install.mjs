@@ -37,22 +37,32 @@ export function installPackages() {
   delete process.env.ELECTRON_SKIP_BINARY_DOWNLOAD;
 }
 
-function onPath(name) {
-  return spawnSync("which", [name], { stdio: "ignore" }).status === 0;
+/** Where a program lies that is on the PATH. */
+function placeOf(name) {
+  return spawnSync("which", [name], { encoding: "utf8" }).stdout?.trim();
+}
+
+/** The place of a Chromium; the one without windows starts and draws faster. */
+export function findChromium() {
+  const names = ["chromium-headless-shell", "chromium", "chromium-browser", "google-chrome"];
+  return process.env.CHROMIUM || names.map(placeOf).find(Boolean);
 }
 
 /** Makes sure that the tests find a Chromium, with the system's package manager if need be. */
 export function installChromium() {
-  const names = ["chromium", "chromium-browser", "google-chrome"];
-  if (process.env.CHROMIUM || names.some(onPath)) return;
+  if (findChromium()) return;
   const managers = [
-    ["apt-get", "apt-get update -qq && apt-get install -y -qq chromium"],
+    // Not every release has the one without windows.
+    [
+      "apt-get",
+      "apt-get update -qq && (apt-get install -y -qq chromium-headless-shell || apt-get install -y -qq chromium)",
+    ],
     ["dnf", "dnf install -y chromium"],
     ["pacman", "pacman -S --noconfirm chromium"],
     ["apk", "apk add chromium"],
     ["brew", "brew install --cask chromium"],
   ];
-  const found = managers.find(([manager]) => onPath(manager));
+  const found = managers.find(([manager]) => placeOf(manager));
   if (!found) {
     console.error("The page tests need Chromium. Install it, or set CHROMIUM to its place.");
     process.exit(1);

@@ -1,15 +1,12 @@
-import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { createServer } from "vite";
-import { root } from "./install.mjs";
+import { findChromium, root } from "./install.mjs";
 
 /** A Chromium that draws 3D scenes without a graphics card. */
 export function launchChromium() {
-  const executablePath =
-    process.env.CHROMIUM || execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
   const args = ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"];
-  return chromium.launch({ executablePath, args });
+  return chromium.launch({ executablePath: findChromium(), args });
 }
 
 /** Serves the pages to a Chromium, for scripts that take pictures of them. */

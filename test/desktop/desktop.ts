@@ -11,6 +11,7 @@ import path from "node:path";
 import zlib from "node:zlib";
 import type { BrowserContext, Page } from "playwright-core";
 import { build } from "vite";
+import { inject } from "vitest";
 import type { PageMessage } from "../../src/core/platform/types.js";
 import type { FileDialogRequest } from "../../src/core/types.js";
 import type { HostWindow, PageLink, ShellHost, WindowRequest } from "../../src/web/desktop/host.js";
@@ -21,21 +22,6 @@ import type { LentParts } from "./bridge.js";
 import { MachineServer } from "./machineserver.js";
 
 const root = path.join(import.meta.dirname, "../..");
-
-/** Builds the pages as they are shipped; the folder is the application's. */
-export async function buildApplication(): Promise<string> {
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "application-"));
-  const configFile = path.join(root, "vite.config.ts");
-  const { NODE_ENV } = process.env;
-  // The test runner's own setting would make a build for developers.
-  process.env.NODE_ENV = "production";
-  try {
-    await build({ configFile, logLevel: "error", build: { outDir: folder } });
-  } finally {
-    process.env.NODE_ENV = NODE_ENV;
-  }
-  return folder;
-}
 
 /** The bridge as one script, which defines `standin`. */
 async function buildBridge(): Promise<string> {
@@ -87,8 +73,8 @@ class ChromiumWindow implements HostWindow {
 }
 
 export interface DesktopOptions {
-  /** Where `buildApplication` has put the pages. */
-  application: string;
+  /** Where the pages lie, unless it is the place of all tests. */
+  application?: string;
   /** What stands behind the program's name on the command line. */
   words?: string[];
   workingFolder?: string;
@@ -130,7 +116,7 @@ export class Desktop implements ShellHost {
     const server = createServer();
     await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
     const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    const pages = new PageFiles(origin, options.application);
+    const pages = new PageFiles(origin, options.application ?? inject("pagesFolder"));
     server.on("request", async (request, response) => {
       const { status, headers, body } = await pages.answer(origin + request.url);
       response.writeHead(status, Object.fromEntries(headers));
