@@ -11,6 +11,7 @@ interface LibraryEntries {
   allocate_js_array(bytes: number): number;
   startCall(): void;
   resultOfFailure(): number;
+  codeOfFailure(): number;
   /** Frees what the call left behind, except its result; tells whether the result is a block. */
   finishCall(result: number): number;
 }
@@ -19,6 +20,8 @@ interface LibraryEntries {
 export interface LoadedLibrary extends LibraryModule {
   /** Why the last call found nothing to give, in the library's words; empty when it broke off. */
   failure: string;
+  /** Tells it apart from others, where callers do: see assembly/base/failure.ts. */
+  failureCode: number;
   /** What a log file would hold where there are no files. */
   messages: string[];
 }
@@ -67,6 +70,7 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
   const library: LoadedLibrary = {
     memory: entries.memory,
     failure: "",
+    failureCode: 0,
     messages: [],
     openLog() {
       library.messages = [];
@@ -75,6 +79,7 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
     call(entry, ...inputs) {
       let result: number;
       library.failure = "";
+      library.failureCode = 0;
       entries.startCall();
       try {
         if (typeof functions[entry] !== "function") throw new Error(`There is no entry ${entry}.`);
@@ -84,6 +89,7 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
         result = functions[entry](...numbers) ?? 0;
       } catch (error) {
         result = entries.resultOfFailure();
+        library.failureCode = entries.codeOfFailure();
         const { message, cause = "library" } = error as Error;
         // The debug flag comes last.
         if (Number(inputs[inputs.length - 1]) > 0) print(`${entry}: ${message} (${cause})`);

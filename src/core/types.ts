@@ -78,6 +78,8 @@ export interface LibraryModule {
   qivdate?: string;
   /** Why the last call found nothing to give, if the library knows. */
   readonly failure?: string;
+  /** Its number, for failures that callers tell apart; else 0. */
+  readonly failureCode?: number;
   /** Asked when the library shall log into a file: gives what writes a line, or null to refuse. */
   openLog(filename: string): ((text: string) => void) | null;
   /** Calls an entry by name. Texts are copied into the library for the time of the call. */

@@ -153,13 +153,23 @@ function createResult(tag: string): QivWebImage | QivWebMatrix | QivWebBaseTrans
   }
 }
 
+/** The library's numbers of failures, as in dovozavadi/assembly/base/failure.ts. */
+export const failureCodes = {
+  /** The images to register show nothing by which they could be laid on each other. */
+  nothingInCommon: 1,
+};
+
 /** The library could not do what it was asked for, and says why if it knows. */
 export class LibraryError extends Error {
-  constructor({ failure }: LibraryModule) {
+  /** One of `failureCodes`, or 0. */
+  readonly code: number;
+
+  constructor({ failure, failureCode = 0 }: LibraryModule) {
     super(
       failure ||
         `Bad output from calling ${codeFormat} function. Perhaps this function is not available.`,
     );
+    this.code = failureCode;
   }
 }
 

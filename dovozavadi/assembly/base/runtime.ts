@@ -4,7 +4,7 @@
  * Hence two rules: no object that a call has made may stay in a global, and a loop that runs often
  * reuses its objects.
  */
-import { failureResult, onFailure } from "./failure";
+import { failureCode, failureResult, numberFailure, onFailure } from "./failure";
 import { allocate, closeCall, openCall, release } from "./memory";
 
 const PAGE: usize = 1 << 16;
@@ -18,11 +18,16 @@ export function startCall(): void {
   next = 0;
   end = 0;
   onFailure(0);
+  numberFailure(0);
   openCall();
 }
 
 export function resultOfFailure(): f64 {
   return failureResult;
+}
+
+export function codeOfFailure(): i32 {
+  return failureCode;
 }
 
 export function finishCall(result: usize): bool {

@@ -1,4 +1,5 @@
 /** Linear registration, from coarse to fine. */
+import { NOTHING_IN_COMMON, numberFailure } from "../base/failure";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
@@ -191,6 +192,7 @@ export class LinearFit {
 
   private refuseStrangers(result: Candidate, points: Points): void {
     if (this.judgeFit(result, points) <= -LEAST_IN_COMMON) return;
+    numberFailure(NOTHING_IN_COMMON);
     throw new Error("The images have nothing in common by which they could be registered.");
   }
 

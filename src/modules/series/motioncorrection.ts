@@ -1,4 +1,3 @@
-import { reasonText } from "../../core/reasontext.js";
 import type { VoxelArray } from "../../core/types.js";
 import { rangeOf } from "../../core/voxelblocks.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
@@ -12,6 +11,7 @@ import {
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { failureCodes, LibraryError } from "../../wasm/qiv_wrapperutils.js";
 import type {
   ModuleDescription,
   ParameterValues,
@@ -138,7 +138,10 @@ export class MotionCorrectionModule extends RegistrationModule {
         try {
           last = this.register(still, moved, null, options, library);
         } catch (error) {
-          if (!reasonText(error).includes(refusal)) throw error;
+          // A frame of noise can't be laid onto a head.
+          const isLost =
+            error instanceof LibraryError && error.code === failureCodes.nothingInCommon;
+          if (!isLost) throw error;
           console.log(`---- Frame ${frame} shows no head: it moves as the one before.`);
           metadata.isLost = true;
         }
@@ -185,9 +188,6 @@ export class MotionCorrectionModule extends RegistrationModule {
 
 /** Few enough that all cores have work to the end. */
 const framesAtOnce = 4;
-
-/** How the processing library says that a frame of noise can't be laid onto a head. */
-const refusal = "nothing in common";
 
 type FrameMetadata = {
   frame: number;
