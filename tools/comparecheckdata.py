@@ -183,7 +183,7 @@ def clusters(flags):
     connected = ndimage.generate_binary_structure(3, 1 if flags["oneconnected"] == "true" else 3)
     numbers, count = ndimage.label(voxels >= float(flags["threshold"]), connected)
     sizes = ndimage.sum(numbers > 0, numbers, range(1, count + 1))
-    large = [n + 1 for n in np.argsort(-sizes, kind="stable") if sizes[n] >= int(flags["size"])]
+    large = [n + 1 for n in range(count) if sizes[n] >= int(flags["size"])]
     if flags.get("outclustno") != "true":
         return np.where(np.isin(numbers, large), voxels, 0)
     return sum((place + 1) * (numbers == n) for place, n in enumerate(large))

@@ -49,6 +49,9 @@ const area = {
   hypothalamus: 55,
   cerebellum: 57,
   brainstem: 58,
+  // These Brodmann did number, but his map as we have it leaves out most of them. 43 counts to 1.
+  rolandicOperculum: 1,
+  supramarginal: 40,
 };
 
 type Codes = [lobe: number, network: number, area?: number];
@@ -66,7 +69,7 @@ const regionCodes: Codes[] = [
   [lobe.prefrontal, network.cingularOpercular], // inferior frontal, opercular
   [lobe.prefrontal, network.ventralAttention], // triangular
   [lobe.prefrontal, network.defaultMode], // orbital
-  [lobe.motorStrip, network.motor], // Rolandic operculum
+  [lobe.motorStrip, network.motor, area.rolandicOperculum],
   [lobe.motorStrip, network.motor], // supplementary motor
   [lobe.prefrontal, network.defaultMode], // olfactory
   [lobe.prefrontal, network.defaultMode], // medial superior frontal
@@ -89,7 +92,7 @@ const regionCodes: Codes[] = [
   [lobe.parietal, network.motor], // postcentral
   [lobe.parietal, network.dorsalAttention], // superior parietal
   [lobe.parietal, network.frontalParietal], // inferior parietal
-  [lobe.parietal, network.ventralAttention], // supramarginal
+  [lobe.parietal, network.ventralAttention, area.supramarginal],
   [lobe.parietal, network.defaultMode], // angular
   [lobe.parietal, network.defaultMode], // precuneus
   [lobe.motorStrip, network.motor], // paracentral lobule
@@ -147,7 +150,7 @@ const joinedAreas = new Map([
   [43, 1],
   [26, 30],
   [29, 30],
-  [27, 34],
+  [27, 30],
   [28, 34],
   [35, 36],
   [42, 41],
