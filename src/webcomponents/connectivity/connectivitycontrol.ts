@@ -258,11 +258,14 @@ export class ConnectivityControl {
       webutil.createAlert(message);
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
+      // Of two matrices the first one may have been taken.
+      this.showLines();
     }
   }
 
   private takeMatrix(sign: Sign, file: TextFile): void {
     for (const notice of this.data.takeMatrix(sign, file)) webutil.createAlert(notice, true);
+    this.forgetKeyNodes();
   }
 
   private showStrongestNode(): void {
@@ -270,7 +273,6 @@ export class ConnectivityControl {
     const { parameters } = this;
     if (parameters.degreethreshold > maxsum) parameters.degreethreshold = Math.round(maxsum / 2);
     this.form.setLargestDegree(maxsum);
-    this.forgetKeyNodes();
     this.showlegend = true;
     this.showLines();
     this.selectNode(maxsumnode);
