@@ -316,13 +316,16 @@ export function placeSlice(
   across: number,
   index: number,
 ): void {
-  // Here the axes are still those of the volume.
-  if (across === 2) return moveFirstVoxel(slice, [0, 0, index]);
-  const [column, line] = [0, 1, 2].filter((axis) => axis !== across);
-  const turned = affineRows(volume.header.struct).map((row) => {
-    return [row[column], row[line], row[across], row[3] + index * row[across]];
-  });
-  placeVoxels(slice, turned as Rows);
+  const { header } = slice;
+  header.copyOrientationInfo(volume.header, exactSpacing(volume));
+  if (across !== 2) {
+    const axes = [...[0, 1, 2].filter((axis) => axis !== across), across];
+    const turns = axes.map((voxel) => ({ voxel, count: 1, isBackwards: false }));
+    turnHeader(header.struct, affineRows(header.struct), turns);
+    header.struct.pixdim.splice(1, 3, ...axes.map((voxel) => exactSpacing(volume)[voxel]));
+  }
+  parseHeaderAndComputeOrientation(slice);
+  moveFirstVoxel(slice, [0, 0, index]);
 }
 
 /** Puts the first three dimensions and spacings into the order of the world axes. */

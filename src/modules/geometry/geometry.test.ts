@@ -31,11 +31,16 @@ describe("in world space", () => {
   struct.pixdim[0] = -1;
   QivWebImage.parseHeaderAndComputeOrientation(tilted.internal);
 
-  function placeOf(image: QivWebImage, voxel: number): number[] {
+  function indexOf(image: QivWebImage, voxel: number): number[] {
     const [x, y] = image.getDimensions();
-    const index = [voxel % x, Math.floor(voxel / x) % y, Math.floor(voxel / x / y), 1];
+    return [voxel % x, Math.floor(voxel / x) % y, Math.floor(voxel / x / y)];
+  }
+
+  function placeOf(image: QivWebImage, voxel: number, index = indexOf(image, voxel)): number[] {
     const matrix = image.getOrientation().IJKToRAS!;
-    return [0, 1, 2].map((r) => index.reduce((sum, n, c) => sum + n * matrix[r + 4 * c], 0));
+    return [0, 1, 2].map((r) =>
+      [...index, 1].reduce((sum, n, c) => sum + n * matrix[r + 4 * c], 0),
+    );
   }
 
   /** As a program sees it that reads the quaternion of a file, or else the matrix. */
@@ -58,23 +63,46 @@ describe("in world space", () => {
     ["extractSlice", { plane: "1", slice: "3" }],
     ["resliceImage", {}],
   ])("%s leaves the voxels at their places", async (name, parameters) => {
-    for (const useQuaternion of [true, false]) {
+    // The matrix may lead elsewhere, such as to a template: by so many millimetres.
+    for (const [useQuaternion, apart] of [
+      [true, 0],
+      [false, 0],
+      [true, 7],
+      [false, 7],
+    ] as const) {
       const input = asOthersSeeIt(tilted, true);
       const matrix = input.getOrientation().IJKToRAS!;
       // Most files say the same in both ways.
       const header = input.getHeader().struct;
       const rows = [0, 1, 2].map((r) => [0, 4, 8, 12].map((c) => matrix[r + c]));
+      rows[0][3] += apart;
       Object.assign(header, { sform_code: 2, srow_x: rows[0], srow_y: rows[1], srow_z: rows[2] });
       const output = asOthersSeeIt(await run(name, input, parameters), useQuaternion);
       const distances: number[] = [];
       output.voxels.forEach((value, voxel) => {
         const place = placeOf(output, voxel);
         const before = placeOf(tilted, value - 1);
+        if (!useQuaternion) before[0] += apart;
         if (value > 0) distances.push(Math.hypot(...place.map((p, axis) => p - before[axis])));
       });
       expect(distances.length).toBeGreaterThan(50);
       expect(Math.max(...distances)).toBeLessThan(0.001);
     }
+  });
+
+  it.each([
+    ["x", 0],
+    ["y", 1],
+    ["auto", 1],
+    ["z", 2],
+  ])("a projection along %s lies in the middle of what it shows", async (axis, across) => {
+    const output = await run("projectImage", tilted, { axis });
+    output.voxels.forEach((value, voxel) => {
+      const shown = indexOf(tilted, value - 1);
+      shown[across] = (tilted.getDimensions()[across] - 1) / 2;
+      const middle = placeOf(tilted, 0, shown);
+      placeOf(output, voxel).forEach((p, n) => expect(p).toBeCloseTo(middle[n], 3));
+    });
   });
 });
 

@@ -1,4 +1,5 @@
 import { forgetIntensities } from "../../dataobjects/derivedimage.js";
+import { placeSlice } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterValues } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
@@ -11,6 +12,13 @@ import {
 } from "./projectionmodule.js";
 
 const modes = ["mip", "project", "average"];
+
+/** The axis along which an image measures least. */
+function thinnestAxis(image: QivWebImage): number {
+  const spacing = image.getSpacing();
+  const [x, y, z] = image.getDimensions().map((count, axis) => count * spacing[axis]);
+  return [x, y, z].indexOf(Math.min(x, y, z));
+}
 
 export class ProjectImageModule extends ProjectionModule {
   override name = "projectImage";
@@ -119,10 +127,12 @@ export class ProjectImageModule extends ProjectionModule {
     return this.makeOutput(vals, (library) => {
       const image = this.getInput(QivWebImage);
       const mask = this.parseBoolean(vals.usemask) ? this.findInput(QivWebImage, "mask") : null;
+      const named = axisOf(vals.axis);
+      const axis = named >= 0 ? named : thinnestAxis(image);
       const parameters = {
         domip: vals.mode === "mip",
         ...this.getDirection(vals.flip, image),
-        axis: axisOf(vals.axis),
+        axis,
         sigma: this.parseNumber(vals.sigma),
         gradsigma: vals.mode === "average" ? 0.0 : this.parseNumber(vals.gradsigma),
         window: this.parseInteger(vals.window),
@@ -130,6 +140,9 @@ export class ProjectImageModule extends ProjectionModule {
       };
       const debug = this.parseBoolean(vals.debug);
       const output = library.projectImageWASM(image, mask ?? 0, parameters, debug);
+      // It shows all slices; it lies where the middle one does.
+      const middle = (image.getDimensions()[axis] - 1) / 2;
+      placeSlice(output.internal, image.internal, axis, middle);
       return vals.mode === "project" ? forgetIntensities(output) : output;
     });
   }
