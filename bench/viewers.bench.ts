@@ -5,8 +5,8 @@ import type { MosaicPage } from "../test/pages/mosaic.js";
 import type { ViewerPage } from "../test/pages/orthogonal.js";
 import { prepareMeasuring } from "./pages.js";
 
-declare const mosaicpage: MosaicPage;
-declare const viewerpage: ViewerPage;
+declare const mosaicPage: MosaicPage;
+declare const viewerPage: ViewerPage;
 
 let browser: Browser;
 beforeAll(async () => {
@@ -23,7 +23,7 @@ async function openMeasuringPage(name: string): Promise<Page> {
 test("a cursor moves through a large image with an overlay", async () => {
   const page = await openMeasuringPage("orthogonal");
   const { milliseconds } = await page.evaluate(() => {
-    const { viewers, layout, QivWebImage } = viewerpage;
+    const { viewers, layout, QivWebImage } = viewerPage;
     const [viewer] = viewers;
     const size = 512;
     const [image, overlay] = [0, -500].map((lowest) => {
@@ -50,7 +50,7 @@ test("a cursor moves through a large image with an overlay", async () => {
 test("a mosaic of 64 slices takes other colours", async () => {
   const page = await openMeasuringPage("mosaic");
   await page.evaluate(async () => {
-    const { mosaic, layout, loadImage } = mosaicpage;
+    const { mosaic, layout, loadImage } = mosaicPage;
     const image = await loadImage("MNI_T1_1mm_stripped_ras.nii.gz");
     mosaic.setimage(image);
     mosaic.setobjectmap(await loadImage("velmor_broadmann_ras.nii.gz"));

@@ -78,11 +78,11 @@ function findFaint(): string[] {
 async function openEverything(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Viewer Controls" }).click();
   await page.evaluate(() => {
-    const { panels, dialog, consoleelement, webutil } = gallery;
+    const { panels, dialog, consoleElement, webutil } = gallery;
     for (const name of ["Atlas Tool", "Smooth Image", "Snapshot", "Clusters"]) panels[name].show();
     panels.Snapshot.makeActive();
     dialog.show();
-    consoleelement.show();
+    consoleElement.show();
     console.log("a line of the log");
     webutil.createAlert("A failure", true);
   });

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser, moduleUrl, openPage } from "./browser.js";
 import type { MosaicPage } from "./pages/mosaic.js";
 
-declare const mosaicpage: MosaicPage;
+declare const mosaicPage: MosaicPage;
 
 let browser: Browser;
 beforeAll(async () => {
@@ -13,7 +13,7 @@ afterAll(() => browser.close());
 
 async function openMosaic(): Promise<{ page: Page; errors: string[] }> {
   const opened = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
-  await opened.page.waitForFunction(() => "mosaicpage" in globalThis);
+  await opened.page.waitForFunction(() => "mosaicPage" in globalThis);
   return opened;
 }
 
@@ -31,7 +31,7 @@ async function enter(page: Page, label: string, value: string): Promise<void> {
 test("the brain and its areas show in their colours, left on the right and the front on top", async () => {
   const { page, errors } = await openMosaic();
   const seen = await page.evaluate(async () => {
-    const { mosaic, layout, loadImage, colorsAt, pixelOf, util } = mosaicpage;
+    const { mosaic, layout, loadImage, colorsAt, pixelOf, util } = mosaicPage;
     const image = await loadImage("MNI_T1_1mm_stripped_ras.nii.gz");
     const fine = await loadImage("velmor_broadmann_ras.nii.gz");
     const coarse = await loadImage("velmor_broadmann_2mm_ras.nii.gz");
@@ -100,7 +100,7 @@ test("the brain and its areas show in their colours, left on the right and the f
 test("all slices of thick, thin and tiny stacks can be seen", async () => {
   const { page, errors } = await openMosaic();
   const greys = await page.evaluate(() => {
-    const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicpage;
+    const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicPage;
     const showStack = (count: number, spacing: [number, number, number]) => {
       const stack = makeImage([40, 40, count], spacing, "uchar", (_i, _j, k) => 60 + 9 * k);
       mosaic.setimage(stack);
@@ -132,7 +132,7 @@ test("all slices of thick, thin and tiny stacks can be seen", async () => {
 test("new views blend neighbouring voxels only if the others do", async () => {
   const { page, errors } = await openMosaic();
   const seen = await page.evaluate(() => {
-    const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicpage;
+    const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicPage;
     mosaic.setimage(makeImage([6, 6, 6], [10, 10, 10], "uchar", (i) => 200 * (i % 2)));
     mosaic.getColormapController()!.setElementState({ interpolate: false });
     mosaic.getColormapController()!.updateTransferFunctions();
@@ -163,7 +163,7 @@ test("new views blend neighbouring voxels only if the others do", async () => {
 test("a viewer draws once for all that changed, and not at all when nothing did", async () => {
   const { page } = await openMosaic();
   const draws = await page.evaluate(async () => {
-    const { mosaic, layout, makeImage } = mosaicpage;
+    const { mosaic, layout, makeImage } = mosaicPage;
     let count = 0;
     const clear = layout.renderer.clear.bind(layout.renderer);
     layout.renderer.clear = () => {
@@ -193,7 +193,7 @@ test("a viewer draws once for all that changed, and not at all when nothing did"
 test("a restored viewer shows what was stored, and tells others only of that", async () => {
   const { page, errors } = await openMosaic();
   const { state, before, after, told } = await page.evaluate(() => {
-    const { mosaic, makeImage } = mosaicpage;
+    const { mosaic, makeImage } = mosaicPage;
     const describe = () => ({
       ...mosaic.getElementState(),
       image: mosaic.getimage()!.computeHash(),
@@ -232,7 +232,7 @@ test("a restored viewer shows what was stored, and tells others only of that", a
   expect(errors).toEqual([]);
 
   const kept = await page.evaluate((state) => {
-    const { mosaic } = mosaicpage;
+    const { mosaic } = mosaicPage;
     const isRestored = mosaic.setElementState({ ...state, image: '{"qivformat": "QivImage"}' });
     return [isRestored, mosaic.getimage()!.getDimensions()[0]];
   }, state);
@@ -244,7 +244,7 @@ test("a restored viewer shows what was stored, and tells others only of that", a
 test("two tabs show the same image, overlay, colours and frame", async () => {
   const { page, errors } = await openMosaic();
   const steps = await page.evaluate(async () => {
-    const { mosaic, orthogonal, layout, makeImage, link } = mosaicpage;
+    const { mosaic, orthogonal, layout, makeImage, link } = mosaicPage;
     link();
     const seen: unknown[] = [];
     const titles: string[] = [];
@@ -315,7 +315,7 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
 test("a choice of colours shows in both tabs, also when it was made there before", async () => {
   const { page, errors } = await openMosaic();
   const steps = await page.evaluate(async () => {
-    const { mosaic, orthogonal, makeImage, link } = mosaicpage;
+    const { mosaic, orthogonal, makeImage, link } = mosaicPage;
     link();
     const make = (type: string) => makeImage([12, 12, 12], [1, 1, 1], type, (i, j) => i - j);
     const seen: unknown[] = [];
@@ -359,7 +359,7 @@ test("a choice of colours shows in both tabs, also when it was made there before
 test("an observer that fails leaves the viewers linked", async () => {
   const { page } = await openMosaic();
   const cursors = await page.evaluate(() => {
-    const { orthogonal, makeImage } = mosaicpage;
+    const { orthogonal, makeImage } = mosaicPage;
     orthogonal.setimage(makeImage([9, 9, 9], [1, 1, 1], "short", (i) => i));
     let isFailing = true;
     orthogonal.addMouseObserver({
@@ -382,7 +382,7 @@ test("an observer that fails leaves the viewers linked", async () => {
 test("the controls of an overlay follow its mode, and move thresholds of any size", async () => {
   const { page, errors } = await openMosaic();
   await page.evaluate(() => {
-    const { mosaic, makeImage } = mosaicpage;
+    const { mosaic, makeImage } = mosaicPage;
     const size = [24, 24, 8];
     mosaic.setimage(makeImage(size, [1, 1, 1], "short", (i) => i));
     // A line of 6 voxels and a fainter one of 18, around 0.001.
@@ -400,7 +400,7 @@ test("the controls of an overlay follow its mode, and move thresholds of any siz
   const labels = () => folder.locator(".lil-name").allInnerTexts();
   const settings = () =>
     page.evaluate(() => {
-      const { mosaic } = mosaicpage;
+      const { mosaic } = mosaicPage;
       const { minth, clustersize } = mosaic.getColormapController()!.getElementState();
       const { objectmaptransferinfo } = mosaic.internal;
       return [minth, clustersize, objectmaptransferinfo.minth, objectmaptransferinfo.clustersize];

@@ -5,7 +5,7 @@ import { launchBrowser } from "./browser.js";
 import { openViewer } from "./orthogonalpage.js";
 import type { ViewerPage } from "./pages/orthogonal.js";
 
-declare const viewerpage: ViewerPage;
+declare const viewerPage: ViewerPage;
 
 let browser: Browser;
 let page: Page;
@@ -21,7 +21,7 @@ test.each(["RAS", "LPS", "LAS", "RSP", "LIA", "ASL"])(
   "the patient's left is on the right and the front on top, also when stored as %s",
   async (name) => {
     const seen = await page.evaluate((stored) => {
-      const { layout, viewers, storeOctants, colorsAt } = viewerpage;
+      const { layout, viewers, storeOctants, colorsAt } = viewerPage;
       const [viewer] = viewers;
       viewer.setimage(storeOctants(stored));
       const controller = viewer.getColormapController()!;
@@ -60,7 +60,7 @@ test.each(["RAS", "LPS", "LAS", "RSP", "LIA", "ASL"])(
 
 test("known voxels have the colours of the image and of a coarser overlay", async () => {
   const samples = await page.evaluate(async () => {
-    const { layout, viewers, loadImage, colorsAt, pixelOf } = viewerpage;
+    const { layout, viewers, loadImage, colorsAt, pixelOf } = viewerPage;
     const [viewer] = viewers;
     const image = await loadImage("MNI_T1_1mm_stripped_ras.nii.gz");
     const overlay = await loadImage("velmor_broadmann_2mm_ras.nii.gz");
@@ -127,7 +127,7 @@ test.each([
   { stored: "RAS", counts: [24, 1, 24], mode: "Coronal" },
 ])("a single slice of $counts voxels fills its own view, however small", async (slice) => {
   const seen = await page.evaluate(({ stored, counts }) => {
-    const { viewers, storeOctants, pixelOf } = viewerpage;
+    const { viewers, storeOctants, pixelOf } = viewerPage;
     const [viewer] = viewers;
     const image = storeOctants(stored, { counts, spacing: [0.002, 0.002, 0.002] });
     viewer.setimage(image);
@@ -148,7 +148,7 @@ test.each([
 test("an overlay shows in 3D, on its side, when only its image is too large for a volume", async () => {
   const { page, errors } = await openViewer(browser, "volume");
   const colors = await page.evaluate(() => {
-    const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerpage;
+    const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerPage;
     const [viewer] = viewers;
     const overlay = makeImage([700, 14, 14], [3, 3, 3], "uchar");
     overlay.voxels.forEach((_, i, voxels) => (voxels[i] = i % 700 < 350 ? 1 : 0));
@@ -168,7 +168,7 @@ test("an overlay shows in 3D, on its side, when only its image is too large for 
 
 test("lines thinner than a pixel of the screen stay visible", async () => {
   const brightness = await page.evaluate(() => {
-    const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerpage;
+    const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerPage;
     const [viewer] = viewers;
     const image = makeImage([1600, 1600, 1], [1, 1, 1], "uchar");
     const period = 16;
@@ -191,7 +191,7 @@ test("lines thinner than a pixel of the screen stay visible", async () => {
 
 /** What stays or starts over with a new image. */
 function lookAtViewer() {
-  const [viewer] = viewerpage.viewers;
+  const [viewer] = viewerPage.viewers;
   const { internal } = viewer;
   const { minth, maxth, opacity } = viewer.getColormapController()!.getElementState();
   return {
@@ -205,7 +205,7 @@ function lookAtViewer() {
 
 test("an image of the same size takes the place of the other, and all else stays", async () => {
   await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     const [viewer] = viewers;
     const size = [20, 24, 30];
     viewer.setimage(makeImage(size));
@@ -233,7 +233,7 @@ test("an image of the same size takes the place of the other, and all else stays
   await opacity.press("Enter");
   const brightness = () =>
     page.evaluate(() => {
-      const { mapping } = viewerpage.viewers[0].internal.objectmaptransferfunction;
+      const { mapping } = viewerPage.viewers[0].internal.objectmaptransferfunction;
       return mapping.palette.at(-1)!;
     });
   expect(await brightness()).toBe(Math.round(255 * Math.sqrt(0.9)));
@@ -241,14 +241,14 @@ test("an image of the same size takes the place of the other, and all else stays
   const frameSlider = page.getByText("Frame/Comp");
   expect(await frameSlider.count()).toBe(1);
   await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     viewers[0].setobjectmap(makeImage([20, 24, 30]));
   });
   expect(await frameSlider.count()).toBe(0);
   expect((await page.evaluate(lookAtViewer)).cursor).toBe("3 4 5 0");
 
   await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([20, 24, 30, 2]));
   });
   const anew = { cursor: "10 12 15 0", mode: "Slices", zoom: 1, overlay: null, frames: 2 };
@@ -258,7 +258,7 @@ test("an image of the same size takes the place of the other, and all else stays
 
 test("the mouse moves the cursor in the plane of its view, unless it is locked", async () => {
   const told = await page.evaluateHandle(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     const [viewer] = viewers;
     viewer.setimage(makeImage([20, 24, 30], [2, 2, 1]));
     viewer.setRenderMode(3);
@@ -271,12 +271,12 @@ test("the mouse moves the cursor in the plane of its view, unless it is locked",
   });
   const placeOf = (voxelInMm: Vec3) =>
     page.evaluate((place) => {
-      const { layout, viewers, pixelOf } = viewerpage;
+      const { layout, viewers, pixelOf } = viewerPage;
       const [x, y] = pixelOf(viewers[0].scenes.views[2]!, place);
       const { left, top } = layout.renderer.domElement.getBoundingClientRect();
       return [left + x, top + y] as const;
     }, voxelInMm);
-  const cursor = () => page.evaluate(() => viewerpage.viewers[0].getViewerCrossHairs().join(" "));
+  const cursor = () => page.evaluate(() => viewerPage.viewers[0].getViewerCrossHairs().join(" "));
 
   await page.mouse.move(...(await placeOf([10, 8, 15])));
   await page.mouse.down();
@@ -288,7 +288,7 @@ test("the mouse moves the cursor in the plane of its view, unless it is locked",
   await page.getByRole("checkbox", { name: "Disable Mouse" }).check();
   await page.mouse.click(...(await placeOf([10, 8, 15])));
   expect(await cursor()).toBe("10 15 15 0");
-  await page.evaluate(() => viewerpage.viewers[0].setcoordinates([-3, 500, 4.5]));
+  await page.evaluate(() => viewerPage.viewers[0].setcoordinates([-3, 500, 4.5]));
   expect(await cursor()).toBe("0 23 5 0");
   await page.getByRole("checkbox", { name: "Disable Mouse" }).uncheck();
   expect(errors).toEqual([]);
@@ -296,14 +296,14 @@ test("the mouse moves the cursor in the plane of its view, unless it is locked",
 
 test("frames of an overlay are stepped through and played, and a state brings them back", async () => {
   await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     const [viewer] = viewers;
     const size = [20, 24, 30];
     viewer.setimage(makeImage(size));
     viewer.setRenderMode(2);
     viewer.setobjectmap(makeImage([...size, 10]), false, "Red");
   });
-  const frame = () => page.evaluate(() => viewerpage.viewers[0].getframe());
+  const frame = () => page.evaluate(() => viewerPage.viewers[0].getframe());
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   await press("Previous frame");
   expect(await frame()).toBe(9);
@@ -311,24 +311,24 @@ test("frames of an overlay are stepped through and played, and a state brings th
   await press("Next frame");
   expect(await frame()).toBe(1);
   await press("Play the frames");
-  await page.waitForFunction(() => viewerpage.viewers[0].getframe() === 5);
+  await page.waitForFunction(() => viewerPage.viewers[0].getframe() === 5);
   await press("Pause");
   const paused = await frame();
   await page.waitForTimeout(200);
   expect(await frame()).toBe(paused);
 
   const state = await page.evaluate(() => {
-    const [viewer] = viewerpage.viewers;
+    const [viewer] = viewerPage.viewers;
     viewer.setcoordinates([3, 4, 5, 7]);
     viewer.zoomViewers(0.5);
     const state = JSON.stringify(viewer.getElementState(true));
-    viewer.setimage(viewerpage.makeImage([8, 8, 8]));
+    viewer.setimage(viewerPage.makeImage([8, 8, 8]));
     return state;
   });
   const before = await page.evaluate(lookAtViewer);
   expect(before).toMatchObject({ mode: "Slices", frames: 1 });
   await page.evaluate((saved) => {
-    viewerpage.viewers[0].setElementState(JSON.parse(saved));
+    viewerPage.viewers[0].setElementState(JSON.parse(saved));
   }, state);
   expect(await page.evaluate(lookAtViewer)).toMatchObject({
     cursor: "3 4 5 7",
@@ -339,7 +339,7 @@ test("frames of an overlay are stepped through and played, and a state brings th
   });
   // What a file may hold besides.
   const restored = await page.evaluate(() => {
-    const [viewer] = viewerpage.viewers;
+    const [viewer] = viewerPage.viewers;
     const data = { displaymode: "Sideways", xcoord: "12", ycoord: null, zcoord: 9, other: 1 };
     viewer.setElementState({ data });
     return viewer.internal.datgui.data;
@@ -352,7 +352,7 @@ test("frames of an overlay are stepped through and played, and a state brings th
 test("a viewer that left the page leaves it alone, and goes on when it comes back", async () => {
   const look = (isThere: boolean) =>
     page.evaluate((isThere) => {
-      const { layout, viewers } = viewerpage;
+      const { layout, viewers } = viewerPage;
       const [viewer] = viewers;
       if (isThere) document.body.append(viewer);
       else viewer.remove();
@@ -363,7 +363,7 @@ test("a viewer that left the page leaves it alone, and goes on when it comes bac
       const buttons = document.querySelectorAll(".qivarrow:not([hidden])").length;
       return { buttons, zoomed: viewer.scenes.views[0]!.controls.getZoomFactor() !== 1 };
     }, isThere);
-  await page.evaluate(() => viewerpage.viewers[0].setimage(viewerpage.makeImage([20, 20, 20])));
+  await page.evaluate(() => viewerPage.viewers[0].setimage(viewerPage.makeImage([20, 20, 20])));
   expect(await look(false)).toEqual({ buttons: 0, zoomed: false });
   expect(await look(true)).toEqual({ buttons: 6, zoomed: true });
   expect(errors).toEqual([]);
@@ -371,7 +371,7 @@ test("a viewer that left the page leaves it alone, and goes on when it comes bac
 
 test("a state without an overlay takes away the one that is shown", async () => {
   const shown = await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     const [viewer] = viewers;
     const size = [20, 20, 20];
     viewer.setimage(makeImage(size));
@@ -385,7 +385,7 @@ test("a state without an overlay takes away the one that is shown", async () => 
 
 test("beside the read-out nothing is left of the frames of the views", async () => {
   const left = await page.evaluate(async () => {
-    const { layout, viewers, makeImage } = viewerpage;
+    const { layout, viewers, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([20, 20, 20]));
     viewers[0].setRenderMode(5);
     await new Promise(requestAnimationFrame);
@@ -399,7 +399,7 @@ test("beside the read-out nothing is left of the frames of the views", async () 
 
 test("the viewer comes back, upon its labels, after the graphics processor was reset", async () => {
   const colors = await page.evaluate(async () => {
-    const { layout, viewers, storeOctants, colorsAt } = viewerpage;
+    const { layout, viewers, storeOctants, colorsAt } = viewerPage;
     const [viewer] = viewers;
     viewer.setimage(storeOctants("RAS"));
     viewer.setRenderMode(3);

@@ -9,6 +9,6 @@ export async function openViewer(
 ): Promise<{ page: Page; errors: string[] }> {
   const address = `${moduleUrl("test/pages/orthogonal.html")}?${options}`;
   const opened = await openPage(browser, address, size);
-  await opened.page.waitForFunction(() => "viewerpage" in globalThis);
+  await opened.page.waitForFunction(() => "viewerPage" in globalThis);
   return opened;
 }

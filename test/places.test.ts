@@ -7,8 +7,8 @@ import { openViewer } from "./orthogonalpage.js";
 import type { MosaicPage } from "./pages/mosaic.js";
 import type { ViewerPage } from "./pages/orthogonal.js";
 
-declare const viewerpage: ViewerPage;
-declare const mosaicpage: MosaicPage;
+declare const viewerPage: ViewerPage;
+declare const mosaicPage: MosaicPage;
 
 let browser: Browser;
 beforeAll(async () => {
@@ -33,7 +33,7 @@ test("marks of an overlay show where the headers put them, however both images a
   for (const name of names) {
     const distances = await page.evaluate(
       async ({ url, marks, overlays }) => {
-        const { layout, viewers, QivWebImage, distanceToSpot, pixelOf } = viewerpage;
+        const { layout, viewers, QivWebImage, distanceToSpot, pixelOf } = viewerPage;
         const load = async (address: string) => {
           const image = new QivWebImage();
           await image.load(address, "None");
@@ -78,7 +78,7 @@ test("marks of an overlay show where the headers put them, however both images a
           }
         }
         const state = JSON.parse(JSON.stringify(viewer.getElementState(true))) as object;
-        viewer.setimage(viewerpage.makeImage([9, 9, 9]));
+        viewer.setimage(viewerPage.makeImage([9, 9, 9]));
         viewer.setElementState(state);
         look("after restoring");
         return found;
@@ -102,7 +102,7 @@ test.each([
   const { page } = await openViewer(browser);
   const text = await page.evaluate(
     async ({ urls, cursor }) => {
-      const { layout, viewers, QivWebImage } = viewerpage;
+      const { layout, viewers, QivWebImage } = viewerPage;
       const images = urls.map(() => new QivWebImage());
       for (const [i, image] of images.entries()) await image.load(urls[i], "None");
       const written: string[] = [];
@@ -121,11 +121,11 @@ test.each([
 
 test("a mosaic has marks where slices have them", async () => {
   const { page, errors } = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
-  await page.waitForFunction(() => "mosaicpage" in globalThis);
+  await page.waitForFunction(() => "mosaicPage" in globalThis);
   const overlays = names.map((name) => [name, urlOf(name)] as const);
   const distances = await page.evaluate(
     async ({ url, marks, overlays }) => {
-      const { layout, mosaic, QivWebImage, distanceToSpot, pixelOf } = mosaicpage;
+      const { layout, mosaic, QivWebImage, distanceToSpot, pixelOf } = mosaicPage;
       const load = async (address: string) => {
         const image = new QivWebImage();
         await image.load(address, "None");
@@ -167,9 +167,9 @@ test("a mosaic has marks where slices have them", async () => {
 
 test("an overlay whose place and sides are unknown is announced once, whoever shows it", async () => {
   const { page } = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
-  await page.waitForFunction(() => "mosaicpage" in globalThis);
+  await page.waitForFunction(() => "mosaicPage" in globalThis);
   await page.evaluate(() => {
-    const { orthogonal, makeImage, link } = mosaicpage;
+    const { orthogonal, makeImage, link } = mosaicPage;
     link();
     const make = () => makeImage([12, 12, 12], [1, 1, 1], "short", (i, j) => i - j);
     const overlay = make();
@@ -213,7 +213,7 @@ test.each(["cards", "volume"])(
       const other = names[(i + 1) % names.length];
       const found = await page.evaluate(
         async ({ urls, marks, axes, sides }) => {
-          const { layout, viewers, QivWebImage, distanceToSpot, pixelOf, pixelsPerMm } = viewerpage;
+          const { layout, viewers, QivWebImage, distanceToSpot, pixelOf, pixelsPerMm } = viewerPage;
           const [viewer] = viewers;
           const [image, overlay] = urls.map(() => new QivWebImage());
           await image.load(urls[0], "None");

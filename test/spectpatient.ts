@@ -59,8 +59,8 @@ export async function createScan(
   source.voxels.forEach((value, i) => {
     const place = [i % columns, Math.floor(i / columns) % rows, Math.floor(i / columns / rows)];
     const boost = foci.reduce((factor, focus) => {
-      const inMm = place.map((index, axis) => (index - focus.voxel[axis]) * grid[axis]);
-      return Math.hypot(...inMm) < focus.radiusInMm ? factor * focus.factor : factor;
+      const offsetInMm = place.map((index, axis) => (index - focus.voxel[axis]) * grid[axis]);
+      return Math.hypot(...offsetInMm) < focus.radiusInMm ? factor * focus.factor : factor;
     }, 1);
     source.voxels[i] = value * boost * (1 + (0.05 * smooth.voxels[i]) / deviation);
   });

@@ -20,7 +20,7 @@ beforeEach(() => {
     await page.mouse.up();
     await page.evaluate(() => {
       gallery.dialog.hide();
-      gallery.consoleelement.hide();
+      gallery.consoleElement.hide();
       document.querySelectorAll(".alert").forEach((alert) => alert.remove());
     });
     expect(errors).toEqual([]);
@@ -283,8 +283,8 @@ test("dropped files reach the page unless a dialog is open", async () => {
 
   await page.evaluate(() => {
     gallery.webutil.dismissAlerts();
-    gallery.consoleelement.hide(); // holds no block yet
-    gallery.consoleelement.show();
+    gallery.consoleElement.hide(); // holds no block yet
+    gallery.consoleElement.show();
     gallery.dialog.show();
     gallery.dialog.show();
     gallery.dialog.hide();
@@ -292,7 +292,7 @@ test("dropped files reach the page unless a dialog is open", async () => {
   expect(await drag("dragover")).toBe(true);
   expect(await drag("drop")).toBe(true);
   expect((await banner()) + (await page.locator(".alert").count())).toBe(0);
-  await page.evaluate(() => gallery.consoleelement.hide());
+  await page.evaluate(() => gallery.consoleElement.hide());
   await drag("drop");
   expect(await page.locator(".alert").count()).toBe(1);
 });
@@ -315,17 +315,17 @@ test("the console collects the log while it is open, whatever is logged", async 
   const logged: string[] = [];
   page.on("console", (message) => logged.push(message.text()));
   const text = await page.evaluate(() => {
-    const { consoleelement } = gallery;
+    const { consoleElement } = gallery;
     const circle: Record<string, unknown> = {};
     circle.self = circle;
     console.log("before");
-    consoleelement.show();
+    consoleElement.show();
     console.log("a", 1, { x: 2 });
-    console.log(circle, undefined, consoleelement.constructor, new Error("broken"));
+    console.log(circle, undefined, consoleElement.constructor, new Error("broken"));
     console.log({ voxels: new Uint8Array(2 ** 28) });
-    consoleelement.hide();
+    consoleElement.hide();
     console.log("after");
-    return consoleelement.getWidgetBase()!.textContent;
+    return consoleElement.getWidgetBase()!.textContent;
   });
   expect(text.trimEnd().split(" \n")).toEqual([
     '"a" 1 {"x":2}',

@@ -4,7 +4,7 @@ import { launchBrowser } from "./browser.js";
 import { openViewer } from "./orthogonalpage.js";
 import type { ViewerPage } from "./pages/orthogonal.js";
 
-declare const viewerpage: ViewerPage;
+declare const viewerPage: ViewerPage;
 
 let browser: Browser;
 beforeAll(async () => {
@@ -41,12 +41,12 @@ async function drag(page: Page, name: string, to: number): Promise<void> {
 test("two viewers share a layout and a snapshot", async () => {
   const { page, errors } = await openViewer(browser, "dual");
   await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([40, 40, 40, 3]));
     viewers[1].setimage(makeImage([20, 20, 20, 3], [2, 2, 2]));
     viewers[1].setDualViewerMode();
   });
-  const shares = () => page.evaluate(() => viewerpage.viewers.map(({ cleararea }) => cleararea));
+  const shares = () => page.evaluate(() => viewerPage.viewers.map(({ cleararea }) => cleararea));
   expect(await shares()).toEqual([
     [0, 0.5],
     [0.5, 0.5],
@@ -63,7 +63,7 @@ test("two viewers share a layout and a snapshot", async () => {
   expect(findOverlaps(buttons)).toEqual([]);
 
   const colors = await page.evaluate(async () => {
-    const { viewers, snapshot, pixelOf } = viewerpage;
+    const { viewers, snapshot, pixelOf } = viewerPage;
     snapshot.setElementState({ scale: 2, dowhite: true, crop: false });
     const context = (await snapshot.getTestImage()).getContext("2d")!;
     const colorAt = ([x, y]: number[]) => context.getImageData(2 * x, 2 * y, 1, 1).data.join(" ");
@@ -78,7 +78,7 @@ test("two viewers share a layout and a snapshot", async () => {
 
   // An image without frames leaves those of the other one alone, whose voxels are coarser.
   const cursors = await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     viewers[1].setframe(2);
     viewers[0].setimage(makeImage([40, 40, 40]));
     viewers[0].setcoordinates([5, 9, 13]);
@@ -92,7 +92,7 @@ test("two viewers share a layout and a snapshot", async () => {
   ]);
   // Neither does one with fewer frames.
   const frames = await page.evaluate(() => {
-    const { viewers, makeImage } = viewerpage;
+    const { viewers, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([40, 40, 40, 9]));
     const seen = [7, 1].flatMap((frame) => {
       viewers[0].setframe(frame);
@@ -115,11 +115,11 @@ test("two viewers share a layout and a snapshot", async () => {
   }
   await drag(page, hint, 700);
   await page.getByText(hint).waitFor();
-  await page.waitForFunction(() => viewerpage.viewers[0].cleararea[1] !== 0.5);
+  await page.waitForFunction(() => viewerPage.viewers[0].cleararea[1] !== 0.5);
   const [[, share]] = await shares();
   expect(share).toBeCloseTo((700 - 1) / 1099, 2);
   await drag(page, hint, 40);
-  await page.waitForFunction(() => viewerpage.viewers[0].cleararea[1] === 0.1);
+  await page.waitForFunction(() => viewerPage.viewers[0].cleararea[1] === 0.1);
   expect(errors).toEqual([]);
   await page.close();
 });
@@ -131,7 +131,7 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
     const { page } = await openViewer(context);
     seen.push(
       await page.evaluate(async () => {
-        const { layout, viewers, snapshot, storeOctants, pixelOf } = viewerpage;
+        const { layout, viewers, snapshot, storeOctants, pixelOf } = viewerPage;
         viewers[0].setimage(storeOctants("RAS"));
         snapshot.setElementState({ scale: 1, crop: false });
         const context = (await snapshot.getTestImage()).getContext("2d")!;
@@ -151,7 +151,7 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
 test("the text of a black snapshot can be read, also where the viewer is always bright", async () => {
   const { page } = await openViewer(browser, "bright");
   const brightest = await page.evaluate(async () => {
-    const { viewers, snapshot, makeImage } = viewerpage;
+    const { viewers, snapshot, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([20, 20, 20]));
     snapshot.setElementState({ scale: 1, dowhite: false, crop: false });
     const canvas = await snapshot.getTestImage();
@@ -165,7 +165,7 @@ test("the text of a black snapshot can be read, also where the viewer is always 
 
 /** The parts of the layout that can be seen, in pixels of the page. */
 function lookAtParts() {
-  const { layout } = viewerpage;
+  const { layout } = viewerPage;
   const [image, dock, sidebar] = [
     layout.renderer.domElement,
     layout.getdockbar().closest(".qivlayoutdock")!,
@@ -180,7 +180,7 @@ function lookAtParts() {
 test("nothing covers the image, however large the window is", async () => {
   const { page, errors } = await openViewer(browser);
   await page.evaluate(() => {
-    const { layout, viewers, makeImage, QivWebPanel } = viewerpage;
+    const { layout, viewers, makeImage, QivWebPanel } = viewerPage;
     viewers[0].setimage(makeImage([20, 20, 20, 3]));
     new QivWebPanel(layout, { name: "Cluster Analyzer", mode: "sidebar" }).show();
   });
@@ -219,7 +219,7 @@ test("nothing covers the image, however large the window is", async () => {
 test("a tool opened beside a minimized dock brings the dock back", async () => {
   const { page, errors } = await openViewer(browser);
   const panel = await page.evaluateHandle(() => {
-    const tool = new viewerpage.QivWebPanel(viewerpage.layout);
+    const tool = new viewerPage.QivWebPanel(viewerPage.layout);
     tool.getWidget().append("What the tool draws");
     return tool;
   });

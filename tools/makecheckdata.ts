@@ -29,12 +29,12 @@ const save = saverIn(folder);
 /** Gives the names of the files. */
 async function makeAllInputs(): Promise<Set<string>> {
   const names = new Set<string>();
-  const saveInput: Save = (name, content) => {
+  const storeInput: Save = (name, content) => {
     names.add(`testdata/${name}`);
     save(`testdata/${name}`, content);
   };
-  await makeInputs(images, saveInput);
-  makeNetworks(saveInput);
+  await makeInputs(images, storeInput);
+  makeNetworks(storeInput);
   await makeExample(images, saverIn(join(folder, "examplemodel")));
   return names;
 }

@@ -217,8 +217,8 @@ describe("regularised objectmaps", () => {
       some.reduce((sum, step) => sum + 1 / Math.hypot(...step), 0);
     const costOf = (label: number, at: number) => {
       const others = steps.filter((step) => labels[at + indexOf(step)] !== label);
-      const isnew = labels[at] === label ? 0 : 1;
-      return isnew + (smoothness * weightOf(others)) / weightOf(steps);
+      const isNew = labels[at] === label ? 0 : 1;
+      return isNew + (smoothness * weightOf(others)) / weightOf(steps);
     };
     for (const at of cube([1, 2, 3, 4, 5]).map(indexOf)) {
       const around = [0, ...steps.map(indexOf)].map((step) => costOf(labels[at + step], at));

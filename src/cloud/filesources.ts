@@ -3,7 +3,7 @@ import { html } from "lit-html";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import { type FileRequest, registerFileSource } from "../coreweb/qiv_webfileutil.js";
 import { createAlert, inDesktopApp } from "../coreweb/qiv_webutil.js";
-import * as drivemodule from "./drives/qivweb_drivemodule.js";
+import * as driveModule from "./drives/qivweb_drivemodule.js";
 import * as simpledropbox from "./drives/qivweb_simpledropbox.js";
 import * as simpleonedrive from "./drives/qivweb_simpleonedrive.js";
 import { QivWebFileServerClient } from "./fileserver/qivweb_fileserverclient.js";
@@ -17,12 +17,12 @@ function logFailure(error: unknown): void {
 
 async function chooseFromGoogleDrive({ callback }: FileRequest): Promise<void> {
   try {
-    await drivemodule.create();
+    await driveModule.create();
   } catch (error) {
     createAlert("Failed to intitialize google drive connection", true);
     throw error;
   }
-  const [pick] = [await drivemodule.pickReadFile("")].flat();
+  const [pick] = [await driveModule.pickReadFile("")].flat();
   callback(pick);
 }
 
@@ -30,14 +30,14 @@ async function chooseFromGoogleDrive({ callback }: FileRequest): Promise<void> {
 const hasKey = (key: string) => () => (qiv_keystore[key]?.length ?? 0) > 1;
 
 if (!inDesktopApp()) {
-  const fileserver = new QivWebFileServerClient();
+  const fileServer = new QivWebFileServerClient();
   registerFileSource({
     value: "server",
     text: "Qivara Web File Server Helper",
     kind: "server",
     isAvailable: () => true,
-    open: (request) => void fileserver.choose(request).catch(logFailure),
-    getClient: () => fileserver,
+    open: (request) => void fileServer.choose(request).catch(logFailure),
+    getClient: () => fileServer,
     help: html`
       The Qivara Web File Server Helper is a program on your own machine. It comes in the package of
       command-line tools, <code>qivwebnode</code>, whose folder

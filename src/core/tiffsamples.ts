@@ -6,7 +6,7 @@ function unsupported(what: string, value: unknown): Error {
 }
 
 /** RGB pages give their bit depth and format once a sample; only pages of one kind can be read. */
-function singleValue(what: string, values: number | number[] | undefined): number {
+function onlyValue(what: string, values: number | number[] | undefined): number {
   const [first, ...others] = [values].flat();
   if (first === undefined || others.some((value) => value !== first))
     throw unsupported(what, values);
@@ -31,8 +31,8 @@ export function decodeSamples(page: TiffIfd, file: Uint8Array, littleEndian: boo
   const { orientation, type, width, height, stripOffsets, stripByteCounts } = page;
   if (orientation !== undefined && orientation !== 1) throw unsupported("orientation", orientation);
   if (type !== 1 && type !== 2) throw unsupported("image type", type);
-  const depth = singleValue("bit depth", page.bitsPerSample);
-  const Samples = sampleArray(depth, singleValue("sample format", page.sampleFormat));
+  const depth = onlyValue("bit depth", page.bitsPerSample);
+  const Samples = sampleArray(depth, onlyValue("sample format", page.sampleFormat));
   if (page.isTiled) {
     throw new Error("Tiled TIFF files can't be read. Please save the image without tiles.");
   }

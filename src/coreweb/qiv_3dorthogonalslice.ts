@@ -83,7 +83,7 @@ export class Qiv2DImageSlice {
   constructor(
     private readonly volume: QivWebImage,
     private readonly plane: Plane,
-    private readonly decorationmode: DecorationMode,
+    private readonly decorationMode: DecorationMode,
     private readonly isobjectmap: boolean,
     private readonly options: Pick<SlicerOptions, "overlay" | "detail"> = {},
   ) {
@@ -92,7 +92,7 @@ export class Qiv2DImageSlice {
 
   /** Builds the scene objects, with the middle slice; `create2dslice` has called it already. */
   initialize(): void {
-    const { volume, plane, decorationmode, isobjectmap: objectmap } = this;
+    const { volume, plane, decorationMode, isobjectmap: objectmap } = this;
     this.imageslicer = new QivImageSlicer(volume, { ...this.options, plane, objectmap });
     this.texture = new DataTexture(null, ...this.imageslicer.getslicedims());
     // Smaller copies keep in view what is thinner than a pixel; thick slices they would mix up.
@@ -100,10 +100,10 @@ export class Qiv2DImageSlice {
     this.texture.generateMipmaps = Math.max(across, up) < 1.5 * Math.min(across, up);
     this.interpolate(!objectmap);
     this.imageplane = this.createPicture(true);
-    if (decorationmode > 0) {
+    if (decorationMode > 0) {
       this.outline = createDecoration(this.imageslicer.getoutlineplanepoints(), outlineColor);
     }
-    if (decorationmode === 2) {
+    if (decorationMode === 2) {
       this.crosshairs = this.imageslicer
         .getaxispoints()
         .map((points, i) => createDecoration(points, axisColors[crosshairAxes[plane][i]]));
@@ -313,11 +313,11 @@ export class Qiv2DImageSlice {
 export function create2dslice(
   volume: QivWebImage,
   plane = 0,
-  decorationmode: DecorationMode | boolean = 0,
+  decorationMode: DecorationMode | boolean = 0,
   objectmap = false,
   _transparent = true,
 ): Qiv2DImageSlice {
-  const mode = Number(decorationmode) as DecorationMode;
+  const mode = Number(decorationMode) as DecorationMode;
   const slice = new Qiv2DImageSlice(volume, util.range(plane, 0, 2) as Plane, mode, objectmap);
   slice.initialize();
   return slice;

@@ -199,7 +199,7 @@ export class Qiv3DVolume implements Viewer3DElement {
     uniforms.u_boundsmin.value.set(...low);
     uniforms.u_boundsmax.value.set(...high);
     if (this.isoverlay && transferfunction) {
-      this.updateColors(transferfunction, payload.isfunctional);
+      this.recolor(transferfunction, payload.isfunctional);
     }
   }
 
@@ -216,7 +216,7 @@ export class Qiv3DVolume implements Viewer3DElement {
     this.data.needsUpdate = true;
   }
 
-  private updateColors(transferfunction: ColorMapperFunction, isfunctional: boolean): void {
+  private recolor(transferfunction: ColorMapperFunction, isfunctional: boolean): void {
     if (transferfunction === this.lastTransferFunction) return;
     this.lastTransferFunction = transferfunction;
     this.showvoxels(transferfunction.mapping.voxels ?? this.volume.voxels);

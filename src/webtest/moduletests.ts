@@ -175,13 +175,13 @@ export async function run_tests(
   last = -1,
   testname = "All",
   worker = false,
-  fileserver = false,
+  fileServer = false,
 ): Promise<void> {
   folders.data = folders.models = getDataFolder();
   if (webutil.inDesktopApp()) openDeveloperTools();
   if (worker) startWorker();
   // The user may close the dialog of the file server, which then never answers.
-  if (fileserver) await enableServer();
+  if (fileServer) await enableServer();
   else disableServer();
   await runAlone(() => runRange(cases, first, last, testname, worker));
 }

@@ -2,12 +2,12 @@
 import { buildSettings } from "../core/buildsettings.js";
 import * as genericio from "../core/qiv_genericio.js";
 import { getScope } from "../coreweb/qiv_webutil.js";
-import { findTestData, isLocal } from "./testdataplace.js";
+import { findTestData, isNearby } from "./testdataplace.js";
 
 const page = { scope: getScope(), isDesktop: genericio.getenvironment() === "desktop" };
 
 export function islocal(): boolean {
-  return isLocal(page);
+  return isNearby(page);
 }
 
 export function getbase(forcegithub = false, display = false): string {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findTestData, isLocal } from "./testdataplace.js";
+import { findTestData, isNearby } from "./testdataplace.js";
 
 const modules = { isPublic: false, isDisplay: false };
 const site = "https://data.example";
@@ -19,10 +19,10 @@ test.each([
 
 test("public data can be asked for, and the desktop program has its own", () => {
   const working = { scope: "http://localhost/build/web/", isDesktop: false };
-  expect(isLocal(working)).toBe(true);
+  expect(isNearby(working)).toBe(true);
   expect(findTestData(working, site, { ...modules, isPublic: true })).toBe(`${site}/test/`);
   const desktop = { ...working, isDesktop: true };
-  expect(isLocal(desktop)).toBe(false);
+  expect(isNearby(desktop)).toBe(false);
   expect(findTestData(desktop, site, modules)).toBe(`${site}/test/`);
   expect(findTestData(desktop, "", modules)).toBe("test/");
 });

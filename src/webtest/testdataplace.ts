@@ -13,7 +13,7 @@ interface Choice {
 }
 
 /** Whether the page comes from this machine or its neighbours. */
-export function isLocal({ scope, isDesktop }: PageOrigin): boolean {
+export function isNearby({ scope, isDesktop }: PageOrigin): boolean {
   return !isDesktop && ["localhost", "127.0.0.1", "192.168"].some((place) => scope.includes(place));
 }
 
@@ -24,7 +24,7 @@ const pageFolders = ["/build/web/", "/web/"];
 export function findTestData(page: PageOrigin, site: string, choice: Choice): string {
   const suffix = choice.isDisplay ? "/webtestdata" : "/";
   const folder = pageFolders.find((end) => page.scope.endsWith(end));
-  if (isLocal(page) && folder && !choice.isPublic)
+  if (isNearby(page) && folder && !choice.isPublic)
     return `${page.scope.slice(0, -folder.length)}/test${suffix}`;
   if (site) return `${site}/test${suffix}`;
   // The desktop program has the data in its own folder, from which plain names count.

@@ -140,14 +140,14 @@ fillTree(panels.Study.getWidget());
 const dialog = webutil.createdialog("Region of Interest", 420, -300, 340, 140);
 dialog.getWidget()!.append("A dialog that leaves the page usable. ".repeat(30));
 webutil.createbutton({ name: "Export", type: "primary", parent: dialog.getFooter()! });
-const consoleelement = document.createElement("qivweb-console");
+const consoleElement = document.createElement("qivweb-console");
 
 const menubar = document.querySelector("qivweb-topmenubar")!.getMenuBar()!;
 const menus: Record<string, Record<string, (() => unknown) | null>> = {
   File: { "Save Image": say("Save Image"), "": null, "Restart Application": say("Restart") },
   Overlay: {},
   Edit: { "Copy Viewer State": say("Copy"), "Paste Viewer State": say("Paste") },
-  Display: { "Show Dialog": () => dialog.show(), "Show Console": () => consoleelement.show() },
+  Display: { "Show Dialog": () => dialog.show(), "Show Console": () => consoleElement.show() },
   Alerts: {
     Information: () =>
       webutil.createAlert(html`Image saved in <a href="#">brain.nii.gz</a>.<br />Second line.`),
@@ -218,7 +218,7 @@ const questions = {
 const gallery = {
   panels,
   dialog,
-  consoleelement,
+  consoleElement,
   webutil,
   webfileutil,
   apputilities,

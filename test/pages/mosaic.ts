@@ -39,7 +39,7 @@ function makeImage(
 
 /** Both viewers show the same image, as in two tabs of an application. */
 function link(): void {
-  const { mosaic, orthogonal } = mosaicpage;
+  const { mosaic, orthogonal } = mosaicPage;
   orthogonal.addImageChangedObserver(mosaic);
   for (const [viewer, other] of [
     [orthogonal, mosaic],
@@ -50,7 +50,7 @@ function link(): void {
   }
 }
 
-const mosaicpage = {
+const mosaicPage = {
   layout: document.querySelector("qivweb-viewerlayoutelement")!,
   mosaic: document.querySelector("qivweb-mosaicviewer")!,
   orthogonal: document.querySelector("qivweb-orthogonalviewer")!,
@@ -64,5 +64,5 @@ const mosaicpage = {
   colormode,
   util,
 };
-export type MosaicPage = typeof mosaicpage;
-Object.assign(globalThis, { mosaicpage });
+export type MosaicPage = typeof mosaicPage;
+Object.assign(globalThis, { mosaicPage });

@@ -101,7 +101,7 @@ function storeOctants(name: string, { counts, spacing: sizes } = head): QivWebIm
   return stored;
 }
 
-const viewerpage = {
+const viewerPage = {
   layout,
   viewers: [...document.querySelectorAll("qivweb-orthogonalviewer")],
   snapshot: document.querySelector("qivweb-snapshotelement")!,
@@ -117,5 +117,5 @@ const viewerpage = {
   colormode,
   util,
 };
-export type ViewerPage = typeof viewerpage;
-Object.assign(globalThis, { viewerpage });
+export type ViewerPage = typeof viewerPage;
+Object.assign(globalThis, { viewerPage });

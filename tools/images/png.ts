@@ -21,7 +21,7 @@ function makeChunk(name: string, content: Uint8Array): Buffer {
 /** A PNG file. Lines are stored as differences from those above, which suits smooth contents. */
 export function encodePNG({ width, height, pixels, palette }: Picture): Uint8Array {
   const lineLength = pixels.length / height;
-  const colorType = palette ? 3 : lineLength === width ? 0 : 2;
+  const pixelKind = palette ? 3 : lineLength === width ? 0 : 2;
   const filter = palette ? 0 : 2;
   const lines = new Uint8Array(height * (lineLength + 1));
   for (let line = 0; line < height; line++) {
@@ -33,7 +33,7 @@ export function encodePNG({ width, height, pixels, palette }: Picture): Uint8Arr
       lines[target + 1 + i] = pixels[start + i] - above;
     }
   }
-  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, colorType, 0, 0, 0]);
+  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, pixelKind, 0, 0, 0]);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
   return Buffer.concat([

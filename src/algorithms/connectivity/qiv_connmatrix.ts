@@ -28,7 +28,7 @@ export interface ConnectionGeometry {
 }
 
 /** Whom a display is about: every node that is connected enough, one node, or those of one code. */
-export const displayModes = { all: 0, node: 1, code: 2 };
+export const lineModes = { all: 0, node: 1, code: 2 };
 
 /** Columns of the degrees and flags of each node. */
 const measures = 4;
@@ -196,9 +196,9 @@ export class ConnMatrix {
     const attribute = asked === 1 ? 3 : asked;
 
     const isSelected = (node: number) => {
-      if (mode === displayModes.node) return node === util.range(singlevalue, 0, count - 1);
+      if (mode === lineModes.node) return node === util.range(singlevalue, 0, count - 1);
       if (statMatrix[node][measure] < threshold) return false;
-      if (mode !== displayModes.code) return true;
+      if (mode !== lineModes.code) return true;
       return Math.floor(parc.getNode(node).attr[attribute]) === Math.floor(singlevalue);
     };
     const core = statMatrix.flatMap((_, node) => (isSelected(node) ? [node] : []));

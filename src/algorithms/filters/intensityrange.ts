@@ -45,8 +45,8 @@ function countCodes({ codes, count, valueOf }: VoxelCodes): Histogram {
 }
 
 function histogramOf(voxels: VoxelArray): Histogram {
-  const voxelcodes = codesOf(voxels);
-  if (voxelcodes && voxels.length > voxelcodes.count) return countCodes(voxelcodes);
+  const voxelCodes = codesOf(voxels);
+  if (voxelCodes && voxels.length > voxelCodes.count) return countCodes(voxelCodes);
   const range = rangeOf(voxels);
   const scale = scaleOf(range);
   const counts = new Float64Array(bins);

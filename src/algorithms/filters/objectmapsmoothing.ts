@@ -97,20 +97,20 @@ export function regularizeObjectmap(
   const [x, y, z] = volume.getDimensions();
   const input = labels.slice(0, x * y * z);
   const previous = new Int16Array(input.length);
-  const gridspec = computeMRFGridSpec(volume);
-  const candidates = new Int16Array(gridspec.increments.length + 1);
-  const [firstSlice, lastSlice] = z > 1 ? [1, z - 2] : [0, 0];
-  const visited = Math.max(x - 2, 0) * Math.max(y - 2, 0) * (lastSlice - firstSlice + 1);
+  const gridSpec = computeMRFGridSpec(volume);
+  const candidates = new Int16Array(gridSpec.increments.length + 1);
+  const [first, last] = z > 1 ? [1, z - 2] : [0, 0];
+  const visited = Math.max(x - 2, 0) * Math.max(y - 2, 0) * (last - first + 1);
 
   for (let sweep = 1; sweep <= sweeps && visited > 0; sweep++) {
     console.log(`+++++ regularizing objectmap, sweep ${sweep}, smoothness=${weight}`);
     previous.set(labels.subarray(0, input.length));
     let changes = 0;
-    for (let k = firstSlice; k <= lastSlice; k++)
+    for (let k = first; k <= last; k++)
       for (let j = 1; j < y - 1; j++) {
         const row = x * (j + y * k);
         for (let voxel = row + 1; voxel < row + x - 1; voxel++) {
-          const label = classifyVoxel(voxel, input, previous, gridspec, weight, candidates);
+          const label = classifyVoxel(voxel, input, previous, gridSpec, weight, candidates);
           if (label === previous[voxel]) continue;
           labels[voxel] = label;
           changes++;

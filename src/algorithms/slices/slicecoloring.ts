@@ -35,13 +35,13 @@ interface ColorTable {
  */
 const tables: ColorTable[] = Array.from({ length: 8 }, () => ({ colors: new Uint32Array(65536) }));
 
-function colorsFor(mapping: ColorMapping, kind: unknown, voxelcodes: VoxelCodes): Uint32Array {
+function colorsFor(mapping: ColorMapping, kind: unknown, voxelCodes: VoxelCodes): Uint32Array {
   const known = tables.findIndex(
     (table) => table.kind === kind && table.mapping?.deref() === mapping,
   );
   const [{ colors }] = tables.splice(known < 0 ? tables.length - 1 : known, 1);
   tables.unshift({ mapping: new WeakRef(mapping), kind, colors });
-  if (known < 0) fill(colors, mapping, voxelcodes);
+  if (known < 0) fill(colors, mapping, voxelCodes);
   return colors;
 }
 
@@ -49,7 +49,7 @@ function colorsFor(mapping: ColorMapping, kind: unknown, voxelcodes: VoxelCodes)
  * Looks up eight rows side by side. The voxels of a sagittal slice lie far apart in memory, and a
  * processor reads ahead for each instruction: row after row would take twice as long.
  */
-function lookUp(
+function paint(
   codes: ArrayLike<number>,
   { width, height, first, columnStep, rowStep }: SliceLayout,
   colors: Uint32Array,
@@ -81,10 +81,10 @@ export function colorSlice(
   pixels: Uint32Array,
 ): void {
   const values = mapping.voxels ?? voxels;
-  const voxelcodes = codesOf(values);
-  if (voxelcodes) {
-    const colors = colorsFor(mapping, values.constructor, voxelcodes);
-    lookUp(voxelcodes.codes, layout, colors, pixels);
+  const voxelCodes = codesOf(values);
+  if (voxelCodes) {
+    const colors = colorsFor(mapping, values.constructor, voxelCodes);
+    paint(voxelCodes.codes, layout, colors, pixels);
     return;
   }
   const { width, height, first, columnStep, rowStep } = layout;

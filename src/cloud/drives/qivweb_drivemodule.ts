@@ -113,9 +113,9 @@ export class DriveModule {
   }
 
   /** The content of a file, read with the user's token. */
-  async readFile<IsBinary extends boolean>(
+  async readFile<Binary extends boolean>(
     { id, name }: { id: string; name: string },
-    isbinary: IsBinary,
+    isbinary: Binary,
   ): Promise<ReadResult<string | Bytes>> {
     const { result } = await this.request({ path: `/drive/v2/files/${encodeURIComponent(id)}` });
     const address = String(result.downloadUrl);

@@ -183,11 +183,11 @@ export class SimpleFileDialog {
     list: DirectoryEntry[],
     startDirectory: string,
     rootDirectory: string,
-    initialfilename = "",
+    initialFilename = "",
   ): void {
     this.currentDirectory = startDirectory;
     this.rootDirectory = rootDirectory;
-    this.updateTree(list, initialfilename);
+    this.updateTree(list, initialFilename);
   }
 
   private updateTree(list: DirectoryEntry[], lastfilename = ""): void {

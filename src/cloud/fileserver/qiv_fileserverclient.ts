@@ -210,13 +210,13 @@ export class QivFileServerClient extends QivBaseServerClient {
 
   private async logIn(password: string, hostname: string): Promise<void> {
     this.password = password;
-    const login = new Promise((resolve, reject) => {
+    const answer = new Promise((resolve, reject) => {
       this.authenticatingEvent = addServerEvent(resolve, reject, "authenticate");
     });
     if (password || !this.hasGUI) this.connectToServer(hostname);
     else this.showAuthenticationDialog();
     try {
-      await login;
+      await answer;
       this.serverinfo = this.hostname ?? "";
     } catch (reason) {
       this.serverinfo = "";
@@ -319,7 +319,7 @@ export class QivFileServerClient extends QivBaseServerClient {
   /** Lists a folder, or the server's usual one; "[Root]" stands for the top of all folders. */
   async requestFileList(
     directory: string | null = null,
-    showdialog = true,
+    showsDialog = true,
     opts: unknown = null,
   ): Promise<DirectoryListing> {
     await this.authenticate();
@@ -329,7 +329,7 @@ export class QivFileServerClient extends QivBaseServerClient {
       id,
     }));
     const listing = readListing(answer);
-    if (showdialog) this.showFileDialog(listing, opts);
+    if (showsDialog) this.showFileDialog(listing, opts);
     return listing;
   }
 

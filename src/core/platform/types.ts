@@ -61,7 +61,7 @@ export type ShellMessage =
   | "clear-text";
 
 /** The desktop program around a page. */
-export interface DesktopShell {
+export interface ShellLink {
   send(message: PageMessage, text: string): void;
   listen(message: ShellMessage, callback: (payload: unknown) => void): void;
   /** 1 is the usual size. */
@@ -88,9 +88,9 @@ export interface DesktopBridge extends Omit<LocalMachine, "locate"> {
     send(message: PageMessage, payload: unknown): void;
     on(message: ShellMessage, callback: (event: unknown, payload: unknown) => void): void;
   };
-  desktopshell: Pick<DesktopShell, "setZoomFactor">;
+  desktopshell: Pick<ShellLink, "setZoomFactor">;
   /** The page's own window. */
-  remote: Pick<DesktopShell, "toggleDevTools">;
+  remote: Pick<ShellLink, "toggleDevTools">;
   /**
    * A runtime for neural networks that is faster than a page's own, if the machine has one: on the
    * graphics card (2), on the processor (1), or plain (0).
@@ -125,7 +125,7 @@ export interface Platform {
   local: LocalMachine | null;
   dialogs: FileDialogs | null;
   /** Only pages of the desktop have one. */
-  shell: DesktopShell | null;
+  shell: ShellLink | null;
   codec: BlobCodec;
   /** Offers data to the user as a download. */
   filedownload: ((data: Blob, filename: string) => void) | null;
@@ -136,14 +136,14 @@ export interface Platform {
   /** Where the program itself lies on the disk; unknown to pages of the web edition. */
   programFolder?: string;
   /** The machine and the program on it, for notes on how a result was made. */
-  systeminfo(): SystemInfo;
+  systeminfo(): SystemDescription;
   /** See `DesktopBridge`; absent elsewhere. */
   loadnn?: DesktopBridge["loadnn"];
   /** What runs the modules: a page by its address, or the name of a setting without pages. */
   caller(): string | [setting: string];
 }
 
-export interface SystemInfo {
+export interface SystemDescription {
   os: string;
   /** The processor's name, or on a page 32 or 64. */
   arch: string | number;

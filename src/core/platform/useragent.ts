@@ -1,4 +1,4 @@
-import type { SystemInfo } from "./types.js";
+import type { SystemDescription } from "./types.js";
 
 /** Browsers also name those that they descend from, so the first match counts. */
 const browsers = { Electron: "Electron", Edg: "Edge", OPR: "Opera", Firefox: "Firefox", Chrome: "Chrome", Version: "Safari" }; // prettier-ignore
@@ -12,7 +12,7 @@ const systems = {
   Linux: "Linux",
 };
 
-export function describeBrowser(userAgent: string): SystemInfo {
+export function describeBrowser(userAgent: string): SystemDescription {
   const system = Object.entries(systems).find(([sign]) => new RegExp(sign).test(userAgent));
   const versions = Object.entries(browsers).map(([sign, name]) => ({
     name,

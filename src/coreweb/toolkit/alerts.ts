@@ -9,7 +9,7 @@ const longestLife = 2 ** 31 - 1;
 
 let alertcount = 0;
 let alerttop = 70;
-const alerttimeout = 8000;
+const alertTimeout = 8000;
 
 /** Pixels from the top of the page at which later alerts stand. */
 export function setAlertTop(offset: number): void {
@@ -128,5 +128,5 @@ export function createAlert(
   document.body.append(alert);
   placeBelowFailures(alert);
   if (error) return;
-  setTimeout(() => alert.remove(), Math.min((timeout ?? 0) + alerttimeout, longestLife));
+  setTimeout(() => alert.remove(), Math.min((timeout ?? 0) + alertTimeout, longestLife));
 }

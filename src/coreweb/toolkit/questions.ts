@@ -88,7 +88,7 @@ export function createRenameInputModal(
 /** Offers a choice; one button both accepts it and closes the dialog. */
 export function createRadioSelectModalPromise(
   title: Content,
-  buttonname: Content,
+  buttonName: Content,
   value: string,
   options: { value: string; text: Content }[],
   extra: Content = "",
@@ -118,7 +118,7 @@ export function createRadioSelectModalPromise(
     };
     const modal = showDialog({
       message: html`${title}${choices}${extra}`,
-      buttons: [{ name: buttonname, type: "info", callback: answer }],
+      buttons: [{ name: buttonName, type: "info", callback: answer }],
       closeButton: false,
     });
   });

@@ -128,8 +128,8 @@ export class TreeView<Node extends TreeNode<Node>> {
 
   private drawRow({ node, ancestors, siblings, position }: Row<Node>, isWithKeys: boolean) {
     const { iconOf, menuOf, onMove } = this.options;
-    const isopen = this.openNodes.has(node);
-    const arrow = isopen ? "chevron-down" : "chevron-right";
+    const isOpen = this.openNodes.has(node);
+    const arrow = isOpen ? "chevron-down" : "chevron-right";
     return html`
       <li
         role="treeitem"
@@ -139,7 +139,7 @@ export class TreeView<Node extends TreeNode<Node>> {
         aria-posinset=${position + 1}
         aria-setsize=${siblings.length}
         aria-selected=${node === this.selectedNode}
-        aria-expanded=${node.children?.length ? isopen : nothing}
+        aria-expanded=${node.children?.length ? isOpen : nothing}
       >
         ${ancestors.map(() => html`<span class="qivtreeindent"></span>`)}
         <span class="qivtreearrow">${node.children?.length ? icon(arrow) : nothing}</span>
@@ -203,7 +203,7 @@ export class TreeView<Node extends TreeNode<Node>> {
     const row = this.rows[index];
     if (!row || event.ctrlKey || event.altKey || event.metaKey) return;
     const { node, ancestors } = row;
-    const isopen = this.openNodes.has(node) && Boolean(node.children?.length);
+    const isOpen = this.openNodes.has(node) && Boolean(node.children?.length);
     const go = (target: Node | undefined) => target && this.select(target);
     switch (event.key) {
       case "ArrowDown":
@@ -213,11 +213,11 @@ export class TreeView<Node extends TreeNode<Node>> {
         go(this.rows[index - 1]?.node);
         break;
       case "ArrowRight":
-        if (isopen) go(node.children![0]);
+        if (isOpen) go(node.children![0]);
         else this.toggle(node);
         break;
       case "ArrowLeft":
-        if (isopen) this.toggle(node);
+        if (isOpen) this.toggle(node);
         else go(ancestors.at(-1));
         break;
       case "Home":

@@ -18,15 +18,15 @@ export type CarriedObjects = [name: string, object: CarriedObject][];
 export type GivenObjects = Record<string, QivWebDataObject | null | undefined>;
 
 /** Whether the memory of the objects stays with them, or goes along because nobody needs them here. */
-type Handover = "copy" | "move";
+type Passing = "copy" | "move";
 
 /** Browsers refuse messages with a piece of memory of 2 GiB or more. */
 const largestPiece = 2 ** 30;
 
-function carryVoxels(voxels: VoxelArray | null, handover: Handover, mostBytes: number) {
+function carryVoxels(voxels: VoxelArray | null, passing: Passing, mostBytes: number) {
   if (!voxels) return [];
   const ownsMemory = voxels.byteLength === voxels.buffer.byteLength;
-  if (handover === "move" && ownsMemory && voxels.byteLength <= mostBytes) return [voxels];
+  if (passing === "move" && ownsMemory && voxels.byteLength <= mostBytes) return [voxels];
   const pieces: VoxelArray[] = [];
   const length = mostBytes / voxels.BYTES_PER_ELEMENT;
   for (let start = 0; start < voxels.length; start += length)
@@ -49,12 +49,12 @@ function joinPieces(pieces: VoxelArray[]): VoxelArray | null {
 
 function carry(
   object: QivWebDataObject,
-  handover: Handover,
+  passing: Passing,
   transfer: Set<ArrayBuffer>,
   mostBytes: number,
 ): CarriedObject {
   if (object instanceof QivWebImage) {
-    const pieces = carryVoxels(object.getImageData(), handover, mostBytes);
+    const pieces = carryVoxels(object.getImageData(), passing, mostBytes);
     for (const { buffer } of pieces) transfer.add(buffer as ArrayBuffer);
     return { type: "image", filename: object.getFilename(), head: object.serializeHead(), pieces };
   }
@@ -77,7 +77,7 @@ function unpack(carried: CarriedObject): QivWebDataObject | null {
  */
 export function packObjects(
   objects: GivenObjects,
-  handover: Handover,
+  passing: Passing,
   mostBytes = largestPiece,
 ): { carried: CarriedObjects; transfer: ArrayBuffer[] } {
   const transfer = new Set<ArrayBuffer>();
@@ -85,7 +85,7 @@ export function packObjects(
   const known = new Map<QivWebDataObject, CarriedObject>();
   for (const [name, object] of Object.entries(objects)) {
     if (!object) continue;
-    const packed = known.get(object) ?? carry(object, handover, transfer, mostBytes);
+    const packed = known.get(object) ?? carry(object, passing, transfer, mostBytes);
     known.set(object, packed);
     carried.push([name, packed]);
   }

@@ -51,15 +51,12 @@ it("carries images there and back, with notes of both sides", async () => {
   expect(image.voxels).toHaveLength(12);
 });
 
-it.each(["copy", "move"] as const)(
-  "carries in pieces what is too large for one: %s",
-  (handover) => {
-    const { carried, transfer } = packObjects({ image }, handover, 20);
-    expect(transfer.map(({ byteLength }) => byteLength)).toEqual([20, 20, 8]);
-    const { voxels } = unpackObjects(structuredClone(carried, { transfer })).image as QivWebImage;
-    expect(voxels).toEqual(image.voxels);
-  },
-);
+it.each(["copy", "move"] as const)("carries in pieces what is too large for one: %s", (passing) => {
+  const { carried, transfer } = packObjects({ image }, passing, 20);
+  expect(transfer.map(({ byteLength }) => byteLength)).toEqual([20, 20, 8]);
+  const { voxels } = unpackObjects(structuredClone(carried, { transfer })).image as QivWebImage;
+  expect(voxels).toEqual(image.voxels);
+});
 
 it.each<[string, (job: ModuleJob) => void, string]>([
   ["a damaged input", ({ inputs }) => (inputs[0][1] = { type: "image", document: "{" }), "The object input did not arrive whole."], // prettier-ignore

@@ -334,7 +334,7 @@ export abstract class BaseModule {
   /** Loads the inputs from files, by name, and adapts the description to them. */
   async loadInputs(
     inputparameters: Record<string, string | null | undefined> = {},
-    basedirectory = "",
+    baseDirectory = "",
   ): Promise<void> {
     const { inputs } = this.getDescription();
     const missing = inputs.find(({ varname, required }) => required && !inputparameters[varname]);
@@ -346,7 +346,7 @@ export abstract class BaseModule {
     await Promise.all(
       inputs.map(({ varname, type }) => {
         if (!inputparameters[varname]) return undefined;
-        const filename = basedirectory + inputparameters[varname];
+        const filename = baseDirectory + inputparameters[varname];
         console.log(`.... Queuing reading of ${type} ${varname} from: ${filename}`);
         return this.loadSingleInput(varname, filename, type);
       }),

@@ -80,8 +80,8 @@ function loadList(lst: JobEntry[]): Promise<QivWebImage[]> {
   return Promise.all(lst.map((entry) => loadEntry(entry)()));
 }
 
-function fuseImages(imagelist: QivWebImage[]): Promise<QivWebImage> {
-  return average(imagelist.length, async (index) => imagelist[index]);
+function fuseImages(images: QivWebImage[]): Promise<QivWebImage> {
+  return average(images.length, async (index) => images[index]);
 }
 
 async function averageImages(origlist: JobEntry[], name: string): Promise<QivWebImage> {

@@ -125,7 +125,7 @@ export async function readMultiple(
   filename: string,
   outprefix: string,
   forceorient: string | undefined,
-  addcallback?: AddCallback | null,
+  addCallback?: AddCallback | null,
   infoCallback: ((text: string) => Promise<unknown>) | null = null,
   debug = false,
 ): Promise<BatchResult> {
@@ -163,7 +163,7 @@ export async function readMultiple(
         displaynames[i] = entry;
         const [file, details] = [image, detailsname].map((file) => genericio.getBaseName(file));
         job.push({ name: entry, filename: file, details });
-        if (addcallback) addcallback(entry, image, detailsname);
+        if (addCallback) addCallback(entry, image, detailsname);
         else dualPrint("+++++ adding ", entry, " ", image, ",", detailsname);
       });
     } catch (error) {

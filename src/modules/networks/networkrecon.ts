@@ -9,7 +9,7 @@ import type { ModelRecord, NNWrapper } from "./nnwrapper.js";
 export type PatchIndex = [slice: number, frame: number, row: number, column: number];
 
 /** How an image is cut into patches. */
-interface PatchInfo {
+interface Patch {
   /** Patches that go through the model together. */
   batchsize: number;
   /** Voxels by which neighbours overlap. */
@@ -60,7 +60,7 @@ function countPatches(count: number, size: number, stride: number): number {
 export class QivWebNetworkRecon {
   private readonly output: QivWebImage;
   private patch: Float32Array | null = null;
-  private patchinfo: PatchInfo | null;
+  private patchinfo: Patch | null;
 
   constructor(
     _wrapper: NNWrapper,
@@ -97,7 +97,7 @@ export class QivWebNetworkRecon {
     console.log("PatchInfo=", this.patchinfo);
   }
 
-  private get info(): PatchInfo {
+  private get info(): Patch {
     if (!this.patchinfo) throw new Error("The reconstruction has been cleaned up.");
     return this.patchinfo;
   }
@@ -119,7 +119,7 @@ export class QivWebNetworkRecon {
     return this.output;
   }
 
-  getPatchInfo(): PatchInfo | null {
+  getPatchInfo(): Patch | null {
     return this.patchinfo;
   }
 

@@ -13,7 +13,7 @@ import * as nnutil from "./qiv_nnutil.js";
 export class QivWebNNReconModule extends BaseModule {
   override name = "networkModule";
   private modelname = "";
-  private nnwrapper: nnutil.NNWrapper | null = null;
+  private nnWrapper: nnutil.NNWrapper | null = null;
 
   addModelNameParameter(): ParameterItem | null {
     return {
@@ -81,7 +81,7 @@ export class QivWebNNReconModule extends BaseModule {
 
   /** In place of the page's own runtime. */
   setNNModule(wrapper: nnutil.NNWrapper): void {
-    this.nnwrapper = wrapper;
+    this.nnWrapper = wrapper;
   }
 
   /** For runs whose parameters name no model. */
@@ -120,9 +120,9 @@ export class QivWebNNReconModule extends BaseModule {
   }
 
   private async getWrapper(forcebrowser: boolean, input: QivWebImage): Promise<nnutil.NNWrapper> {
-    if (this.nnwrapper) {
+    if (this.nnWrapper) {
       console.log("--- Using the runtime that was set");
-      return this.nnwrapper;
+      return this.nnWrapper;
     }
     try {
       const source = await nnutil.initializeNNModule(forcebrowser);
@@ -130,8 +130,8 @@ export class QivWebNNReconModule extends BaseModule {
     } catch (cause) {
       throw new Error(`NNRecon Error ${(cause as Error).message}`, { cause });
     }
-    this.nnwrapper = nnutil.getNNModule()!;
-    return this.nnwrapper;
+    this.nnWrapper = nnutil.getNNModule()!;
+    return this.nnWrapper;
   }
 
   /** A model's address may let others in, and images are passed on. */

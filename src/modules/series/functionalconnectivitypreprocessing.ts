@@ -8,7 +8,7 @@ import {
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { checkCutoff, filterSeries, getBandParams } from "./bandfilter.js";
-import { regressOut } from "./regression.js";
+import { removeRegressors } from "./regression.js";
 
 /** Series by what they are of, in the order in which they became known. */
 type NamedSeries = Record<string, QivWebMatrix>;
@@ -156,7 +156,7 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
         filtered[name] = filterSeries(library, lower, "high", high, tr, debug);
       }
       const regressors = this.combineMatrices(filtered, frames);
-      return regressOut(library, filtered.signal, regressors, weight, debug);
+      return removeRegressors(library, filtered.signal, regressors, weight, debug);
     });
   }
 

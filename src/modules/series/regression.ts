@@ -3,7 +3,7 @@ import type { ProcessingLibrary } from "../framework/basemodule.js";
 import { checkRegressors, checkWeights } from "./sizechecks.js";
 
 /** What the regressors don't explain of the series; without any regressor that is all of it. */
-export function regressOut(
+export function removeRegressors(
   library: ProcessingLibrary,
   series: QivWebMatrix,
   regressors: QivWebMatrix,

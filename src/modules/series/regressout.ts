@@ -5,7 +5,7 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { regressOut } from "./regression.js";
+import { removeRegressors } from "./regression.js";
 
 export class WeightedRegressOutModule extends BaseModule {
   override name = "regressOut";
@@ -27,7 +27,7 @@ export class WeightedRegressOutModule extends BaseModule {
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     return this.makeOutput(vals, (library) =>
-      regressOut(
+      removeRegressors(
         library,
         this.getInput(QivWebMatrix),
         this.getInput(QivWebMatrix, "regressor"),

@@ -107,8 +107,8 @@ export class ElectronHost implements ShellHost {
   }
 
   getDisplay() {
-    const { workAreaSize, scaleFactor } = screen.getPrimaryDisplay();
-    return { ...workAreaSize, scale: scaleFactor || 1 };
+    const display = screen.getPrimaryDisplay();
+    return { ...display.workAreaSize, scale: display.scaleFactor || 1 };
   }
 
   openWindow({ address, most, isKept, onClosed, ...place }: WindowRequest): HostWindow {

@@ -19,7 +19,7 @@ export class Shell {
    */
   private readonly windows: (HostWindow | null)[] = [null];
   private readonly tools: ApplicationEntry[];
-  private readonly commandline: CommandLine;
+  private readonly commandLine: CommandLine;
   private screen: Size = { width: 100, height: 100 };
   private console: HostWindow | null = null;
   private consolePage: PageLink | null = null;
@@ -34,13 +34,13 @@ export class Shell {
   ) {
     const list = fs.readFileSync(path.join(pages.folder, "images/tools.json"), "utf8");
     this.tools = Object.values(JSON.parse(list).tools);
-    this.commandline = readCommandLine(words, host.isDevelopment);
+    this.commandLine = readCommandLine(words, host.isDevelopment);
     host.onMessage((message, payload, sender) => this.receive(message, payload, sender));
   }
 
   /** Opens the first window. The platform must be ready. */
   start(): void {
-    const { startpage, files } = this.commandline;
+    const { startpage, files } = this.commandLine;
     const page = startpage && this.findStartPage(startpage);
     this.log(`Ready, start page=${page} indev=${this.host.isDevelopment}`);
     if (files.length > 0) this.log(`Command args=${files.join(",")}`);
@@ -77,7 +77,7 @@ export class Shell {
 
   /** Opens a window in the slot, or in a new one, and gives the slot's number. */
   createWindow(slot: number, address = ""): number {
-    const size = this.getHeightWidth(pageNameOf(address, this.commandline.toolname));
+    const size = this.getHeightWidth(pageNameOf(address, this.commandLine.toolname));
     const index = slot < 0 ? this.windows.length : slot;
     const isLauncher = index === launcher;
     const shown = isLauncher ? this.pages.addressOf("index.html") : address;
@@ -204,7 +204,7 @@ export class Shell {
 
   /** The launcher has a slot of its own, so a third one belongs to a second application. */
   private sendArguments(title: string, page: PageLink): void {
-    const { files } = this.commandline;
+    const { files } = this.commandLine;
     if (this.windows.length > 2 || files.length === 0) return;
     this.log(`Sending arguments to ${title}`);
     page.send(

@@ -85,19 +85,19 @@ function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewe
 function fillObjectmapMenu(
   menu: HTMLElement,
   viewer: BaseViewerElement,
-  painttool: PaintTool,
+  paintTool: PaintTool,
 ): void {
-  painttool.createMenu(menu);
+  paintTool.createMenu(menu);
   const grapher = document.createElement("qivweb-graphelement");
   createMenuItem(menu, "VOI Analysis", () => grapher.parsePaintedAreaAverageTimeSeries(viewer));
-  createAtlasEntries(menu, (file) => painttool.loadobjectmap(file));
+  createAtlasEntries(menu, (file) => paintTool.loadobjectmap(file));
 }
 
 /** A paint tool owns the overlay of the last viewer, and fills the menu for it. */
 export function createFileAndOverlayMenus(
   app: ViewerApplicationElement,
   menubar: HTMLElement,
-  painttool: PaintTool | null,
+  paintTool: PaintTool | null,
 ): HTMLElement {
   const viewers = app.VIEWERS.slice(0, app.num_independent_viewers);
   const [first] = viewers.map((viewer, i) => {
@@ -105,9 +105,9 @@ export function createFileAndOverlayMenus(
     const fileMenu = createTopMenuBarMenu(filename, menubar);
     if (app.simpleFileMenus) return fileMenu;
     fillFileMenu(app, fileMenu, i);
-    if (painttool && viewer === app.VIEWERS.at(-1)) {
+    if (paintTool && viewer === app.VIEWERS.at(-1)) {
       const menu = createTopMenuBarMenu(`Objectmap${number}`, menubar);
-      fillObjectmapMenu(menu, viewer, painttool);
+      fillObjectmapMenu(menu, viewer, paintTool);
     } else {
       fillOverlayMenu(app, createTopMenuBarMenu(`Overlay${number}`, menubar), i);
     }

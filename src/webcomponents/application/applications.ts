@@ -41,7 +41,7 @@ export function findApplication(name: string): Application {
 }
 
 /** Tools beside the viewers, which the Edit menu opens where the page has them. */
-export const sideTools = [
+export const toolsBeside = [
   {
     /** In the state of an application. */
     key: "atlascontrol",

@@ -64,11 +64,11 @@ function calledFile(parameter: string): string {
 /** Opens what the address of the page names. */
 export function openQueryParameters(
   app: ViewerApplicationElement,
-  painttool: PaintTool | null,
+  paintTool: PaintTool | null,
 ): void {
   const given = (name: string) => webutil.getQueryParameter(name) ?? "";
   const showOverlay = (file: string, viewerno: number) =>
-    painttool && viewerno === 0 ? painttool.loadobjectmap(file) : app.loadOverlay(file, viewerno);
+    paintTool && viewerno === 0 ? paintTool.loadobjectmap(file) : app.loadOverlay(file, viewerno);
   const open = async (image: string, overlay: string, viewerno: number) => {
     await app.loadImage(image, viewerno);
     if (overlay) await showOverlay(overlay, viewerno);

@@ -13,7 +13,7 @@ import type { TopMenuBarElement } from "../page/qivweb_components.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { ApplicationState } from "./applicationdocument.js";
 import * as menus from "./applicationmenus.js";
-import { findApplication, sideTools, type Application } from "./applications.js";
+import { findApplication, toolsBeside, type Application } from "./applications.js";
 import { attempt } from "./attempt.js";
 import * as calledFiles from "./calledfiles.js";
 import { ImageFiles } from "./imagefiles.js";
@@ -149,7 +149,7 @@ export class ViewerApplicationElement extends HTMLElement {
 
   /** Those that the page has. */
   private findSideTools() {
-    return sideTools.flatMap((entry) => {
+    return toolsBeside.flatMap((entry) => {
       const tool = findPartner<SideTool>(this, entry.attribute);
       return tool ? [{ ...entry, tool }] : [];
     });
@@ -344,44 +344,44 @@ export class ViewerApplicationElement extends HTMLElement {
 
   /** The menus between those of files and Help; gives the Edit menu. */
   private createToolMenus(menubar: HTMLElement): HTMLElement {
-    const modulemanager = findPartner<ModuleManager>(this, "qiv-modulemanagerid");
+    const moduleManager = findPartner<ModuleManager>(this, "qiv-modulemanagerid");
     const isDual = this.num_independent_viewers > 1;
     const editmenu = this.createEditMenu(menubar);
-    this.createAdvancedTransferTool(modulemanager, editmenu);
+    this.createAdvancedTransferTool(moduleManager, editmenu);
     if (isDual) this.createDisplayMenu(menubar, null);
-    if (modulemanager) {
-      this.addModules(modulemanager, menubar, editmenu).catch((error: unknown) => {
+    if (moduleManager) {
+      this.addModules(moduleManager, menubar, editmenu).catch((error: unknown) => {
         webutil.createAlert(`The processing modules can't be offered (${reasonText(error)})`, true);
       });
     }
     if (!isDual) this.createDisplayMenu(menubar, editmenu);
 
-    const painttool = findPartner<PaintTool>(this, "qiv-painttoolid");
+    const paintTool = findPartner<PaintTool>(this, "qiv-painttoolid");
     const landmarks = this.findLandmarkEditor();
-    if (painttool || landmarks) void this.createToolsMenu(menubar, painttool, landmarks);
+    if (paintTool || landmarks) void this.createToolsMenu(menubar, paintTool, landmarks);
     return editmenu;
   }
 
   /** Adds the menus of the processing modules at once, their entries when the library has started. */
   protected async addModules(
-    modulemanager: ModuleManager,
+    moduleManager: ModuleManager,
     menubar: HTMLElement,
     _editmenu: HTMLElement,
   ): Promise<(HTMLElement | null)[]> {
-    return modulemanager.initializeElements(menubar, this.VIEWERS);
+    return moduleManager.initializeElements(menubar, this.VIEWERS);
   }
 
   private async createToolsMenu(
     menubar: HTMLElement,
-    painttool: PaintTool | null,
+    paintTool: PaintTool | null,
     landmarks: LandmarkEditor | null,
   ): Promise<void> {
     const menu = webutil.createTopMenuBarMenu("Tools", menubar);
-    await painttool?.addTools(menu).catch((error: unknown) => {
+    await paintTool?.addTools(menu).catch((error: unknown) => {
       console.log("---- The paint tool can't offer its modules", error);
     });
     if (!landmarks) return;
-    if (painttool) webutil.createMenuItem(menu);
+    if (paintTool) webutil.createMenuItem(menu);
     webutil.createMenuItem(menu, "Landmark Editor", () => landmarks.show());
   }
 
@@ -432,9 +432,9 @@ export class ViewerApplicationElement extends HTMLElement {
     webutil.runAfterAllLoaded(async () => {
       try {
         await Promise.all(this.applicationInitializedPromiseList);
-        const filesource = webfileutil.initializeFromUserPrefs();
+        const fileSource = webfileutil.initializeFromUserPrefs();
         // Without preferences nobody ever says which source it is.
-        if (!this.externalMode) await filesource;
+        if (!this.externalMode) await fileSource;
         this.parseQueryParameters(this.getAttribute("qiv-painttoolid"));
         this.fixColors();
         document.body.style.zoom = "1.0";
@@ -499,8 +499,8 @@ export class ViewerApplicationElement extends HTMLElement {
     menus.addOrientationSelectToMenu(menu);
   }
 
-  createAdvancedTransferTool(modulemanager: ModuleManager | null, editmenu: HTMLElement): void {
-    createTransferTool(this, modulemanager, editmenu);
+  createAdvancedTransferTool(moduleManager: ModuleManager | null, editmenu: HTMLElement): void {
+    createTransferTool(this, moduleManager, editmenu);
   }
 
   /** For menus of a subclass, which stand before Help. */

@@ -35,11 +35,11 @@ export class ParavisionApplicationElement extends ViewerApplicationElement {
 
   /** Those who set the preference `internal` get a tool of their own among the modules. */
   protected override async addModules(
-    modulemanager: ModuleManager,
+    moduleManager: ModuleManager,
     menubar: HTMLElement,
     editmenu: HTMLElement,
   ): Promise<(HTMLElement | null)[]> {
-    const menus = await super.addModules(modulemanager, menubar, editmenu);
+    const menus = await super.addModules(moduleManager, menubar, editmenu);
     if ((await userpreferences.safeGetItem("internal")) !== true) return menus;
     const tool = document.createElement("qivweb-misactool");
     const controller = this.getAttribute("qiv-algorithmcontrollerid");

@@ -104,9 +104,9 @@ export class ConnectivityControl {
     this.form = new ConnectivityForm(parent, this.parameters, {
       selectNode: (number) => this.selectNode(number - 1),
       toggleLegend: () => this.toggleLegend(),
-      togglemode: () => this.toggleMode(),
-      createlines: () => this.createLines(),
-      removelines: () => this.removeLines(),
+      toggleMode: () => this.toggleMode(),
+      createLines: () => this.createLines(),
+      removeLines: () => this.removeLines(),
     });
     this.circle = new ConnectionCircle(layoutmanager);
     this.surface = layoutmanager.getrenderer().domElement;

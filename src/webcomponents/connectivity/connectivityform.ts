@@ -7,9 +7,9 @@ export interface ConnectivityActions {
   /** Takes a node's number, counted from 1. */
   selectNode(number: number): void;
   toggleLegend(): void;
-  togglemode(): void;
-  createlines(): void;
-  removelines(): void;
+  toggleMode(): void;
+  createLines(): void;
+  removeLines(): void;
 }
 
 /** The panel that says which connections to show, and how. */
@@ -71,12 +71,12 @@ export class ConnectivityForm {
     const legends = "Show/Hide auxiliary information";
     add(first, "Toggle Legends", "default", legends, "top", () => actions.toggleLegend());
     const modes = "Click this to switch display mode from circle+3D to circle to 3D";
-    add(first, "Toggle 3D Mode", "default", modes, "top", () => actions.togglemode());
+    add(first, "Toggle 3D Mode", "default", modes, "top", () => actions.toggleMode());
     const second = webutil.createbuttonbar({ parent: this.parent });
     const create = "Click this to create lines";
-    add(second, "Create Lines", "primary", create, "bottom", () => actions.createlines());
+    add(second, "Create Lines", "primary", create, "bottom", () => actions.createLines());
     const clear = "Click this to clear the lines";
-    add(second, "Clear Lines", "info", clear, "bottom", () => actions.removelines());
+    add(second, "Clear Lines", "info", clear, "bottom", () => actions.removeLines());
     webutil.tooltip(this.parent);
   }
 

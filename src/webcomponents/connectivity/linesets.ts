@@ -1,5 +1,5 @@
 /** Which connections are on show: sets of lines, each made by one press of "Create Lines". */
-import { displayModes } from "../../algorithms/connectivity/qiv_connmatrix.js";
+import { lineModes } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import { UndoStack } from "../../dataobjects/qiv_undostack.js";
 import {
   defaultParameters,
@@ -10,7 +10,7 @@ import { codeOf, gui_Lobes, gui_Networks } from "./vocabulary.js";
 
 /** One answer to "Create Lines"; a list of them is drawn one upon the other. */
 export interface LineSet extends Omit<ConnectivityParameters, "mode"> {
-  /** One of `displayModes`. */
+  /** One of `lineModes`. */
   mode: number;
   guimode: string;
   /** A node by its place in the file, or the code of a lobe or network as a text. */
@@ -26,16 +26,16 @@ function subjectOf(
   const { mode, node, lobe, network } = parameters;
   switch (mode) {
     case "All":
-      return { mode: displayModes.all, singlevalue: -1, attribcomponent: 0 };
+      return { mode: lineModes.all, singlevalue: -1, attribcomponent: 0 };
     case "Single Node":
-      return { mode: displayModes.node, singlevalue: Math.round(node) - 1, attribcomponent: 0 };
+      return { mode: lineModes.node, singlevalue: Math.round(node) - 1, attribcomponent: 0 };
     case "Single Network": {
       const code = codeOf(gui_Networks, network);
-      return { mode: displayModes.code, singlevalue: String(code ?? 1), attribcomponent: 2 };
+      return { mode: lineModes.code, singlevalue: String(code ?? 1), attribcomponent: 2 };
     }
     default: {
       const code = codeOf(gui_Lobes, lobe);
-      return { mode: displayModes.code, singlevalue: String(code ?? 1), attribcomponent: 0 };
+      return { mode: lineModes.code, singlevalue: String(code ?? 1), attribcomponent: 0 };
     }
   }
 }

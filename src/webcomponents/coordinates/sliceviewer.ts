@@ -95,10 +95,10 @@ export class SliceViewer {
     this.slice.putImageData(picture, 0, 0);
     this.context.clearRect(0, 0, width, height);
     this.context.drawImage(this.slice.canvas, 0, 0);
-    this.drawLabels();
+    this.drawSides();
   }
 
-  private drawLabels(): void {
+  private drawSides(): void {
     const { context, width, height, myplane, current_slice: slice } = this;
     context.fillStyle = labelColor;
     context.font = "14px Arial";

@@ -3,13 +3,13 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 
-export const showModes = ["Current", "All", "None", "Custom"] as const;
-export type ShowMode = (typeof showModes)[number];
+export const shownSets = ["Current", "All", "None", "Custom"] as const;
+export type ShownSets = (typeof shownSets)[number];
 
 /** What the controls edit; application states keep it whole. */
 export interface LandmarkSettings {
   /** Which sets are on show. */
-  showmode: ShowMode;
+  showmode: ShownSets;
   allshowmodes: string[];
   /** The current set shows in the mode "Custom". */
   customshow: boolean;

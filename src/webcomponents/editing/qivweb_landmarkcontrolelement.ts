@@ -28,10 +28,10 @@ import type {
 import "./editing.css";
 import {
   LandmarkPanel,
-  showModes,
+  shownSets,
   type LandmarkActions,
   type LandmarkSettings,
-  type ShowMode,
+  type ShownSets,
 } from "./landmarkpanel.js";
 import { ViewMarkers } from "./viewmarkers.js";
 
@@ -78,7 +78,7 @@ export class LandmarkControlElement
 {
   private readonly data: LandmarkSettings = {
     showmode: "Current",
-    allshowmodes: [...showModes],
+    allshowmodes: [...shownSets],
     customshow: true,
     enabled: false,
     size: 2,
@@ -144,12 +144,12 @@ export class LandmarkControlElement
   initialize(
     subviewers: readonly (Qiv_SubViewer | null)[] | null,
     image: QivWebImage | null,
-    samesize = false,
+    sameSize = false,
   ): void {
     if (!image || !subviewers) return;
     this.subviewers = subviewers;
     this.volume = image;
-    if (!samesize) {
+    if (!sameSize) {
       this.currentsetindex = 0;
       for (const set of this.sets) set.isCustom = true;
     }
@@ -417,7 +417,7 @@ export class LandmarkControlElement
     const texts = Array.isArray(sets) ? sets.slice(0, MAXSETS) : [];
     texts.forEach((text, i) => this.restoreSet(this.sets[i].points, text));
     const { showmode } = (data ?? {}) as JsonRecord;
-    if (showModes.includes(showmode as ShowMode)) this.data.showmode = showmode as ShowMode;
+    if (shownSets.includes(showmode as ShownSets)) this.data.showmode = showmode as ShownSets;
     this.setcurrentset(Number(currentset) || 0);
     this.updatedisplay();
     this.selectlandmark(Math.max(Number(currentpoint) || 0, 0));

@@ -135,10 +135,10 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   // Images
 
   /** The viewer has a new image. One of the same size goes on with the objectmap and its history. */
-  initialize(_subviewers: unknown, image: QivWebImage | null, samesize = false): void {
+  initialize(_subviewers: unknown, image: QivWebImage | null, sameSize = false): void {
     if (!image) return;
     this.volume = image;
-    if (samesize && this.painter) {
+    if (sameSize && this.painter) {
       this.painter.setimage(image);
       this.handOver();
     } else {

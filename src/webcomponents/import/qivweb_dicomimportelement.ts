@@ -69,10 +69,10 @@ interface Conversion {
  */
 export class DicomImportElement extends HTMLElement implements SideTool {
   private panel: QivWebPanel | null = null;
-  private filetreepanel!: FileTreePanel;
+  private fileTreePanel!: FileTreePanel;
 
   connectedCallback(): void {
-    this.filetreepanel = requirePartner(this, "qiv-filetreepanelid");
+    this.fileTreePanel = requirePartner(this, "qiv-filetreepanelid");
     if (this.panel) return;
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
     this.panel = new QivWebPanel(layout, { name: "DICOM Import", width: 300 });
@@ -85,7 +85,7 @@ export class DicomImportElement extends HTMLElement implements SideTool {
       tooltip: "Opens a panel which can display DICOM studies.",
       parent,
       css,
-      callback: () => this.filetreepanel.showTreePanel(),
+      callback: () => this.fileTreePanel.showTreePanel(),
     });
     const addImport = (name: string, type: webutil.WidgetStyle, doBIDS: boolean) =>
       webfileutil.createFileButton(
@@ -133,8 +133,8 @@ export class DicomImportElement extends HTMLElement implements SideTool {
       const { images, rest } = await finishBeforeLeaving(() => this.convert(params, showProgress));
       endWork();
       webutil.dismissAlerts();
-      await this.filetreepanel.importFilesFromDirectory(images);
-      this.filetreepanel.showTreePanel();
+      await this.fileTreePanel.importFilesFromDirectory(images);
+      this.fileTreePanel.showTreePanel();
       if (rest) webutil.createAlert(rest, true);
     } catch (error) {
       endWork();

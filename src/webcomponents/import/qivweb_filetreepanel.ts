@@ -322,11 +322,11 @@ export class FileTreePanel extends HTMLElement {
     return `ExportedStudy${parseDate(new Date())}.study`;
   }
 
-  async exportStudy(filepath: string): Promise<void> {
-    const file = asStudyFile(filepath);
+  async exportStudy(filePath: string): Promise<void> {
+    const file = asStudyFile(filePath);
     try {
       // The chooser has asked about a file of the name as it was typed.
-      if (file !== filepath && (await exists(file))) {
+      if (file !== filePath && (await exists(file))) {
         const question = `${file} exists already. Do you want to replace it?`;
         if (!(await webutil.confirmDialog(question))) return;
       }

@@ -39,7 +39,7 @@ declare global {
 }
 
 type SlotKind = "image" | "transform";
-type ViewerName = "viewer1" | "viewer2";
+type ViewerSlot = "viewer1" | "viewer2";
 
 interface Slot {
   kind: SlotKind;
@@ -264,7 +264,7 @@ export class MisacTool extends HTMLElement implements SideTool {
     return (this.slots.get(name)!.obj as QivWebImage | null) ?? null;
   }
 
-  private async showImage(name: string, viewername: ViewerName, isoverlay = false): Promise<void> {
+  private async showImage(name: string, viewername: ViewerSlot, isoverlay = false): Promise<void> {
     const image = this.getImage(name);
     const viewer = this.algorithms.getViewers()[viewername]!;
     if (!image) return;
@@ -276,7 +276,7 @@ export class MisacTool extends HTMLElement implements SideTool {
     else viewer.setimage(image);
   }
 
-  private grabImage(name: string, viewername: ViewerName): Promise<void> {
+  private grabImage(name: string, viewername: ViewerSlot): Promise<void> {
     return this.setItem(this.algorithms.getViewers()[viewername]!.getimage(), name);
   }
 

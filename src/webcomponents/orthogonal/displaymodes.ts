@@ -26,7 +26,7 @@ const hiddenAtLeft: [Corners, Corners, Corners] = [
 const hiddenAtRight: Corners = [0.99, 0, 0.995, 0.01];
 const single: Corners = [0.05, stripPart, 0.95, 0.99];
 
-interface DisplayMode {
+interface ViewArrangement {
   name: string;
   views: [
     sagittal: Corners,
@@ -37,7 +37,7 @@ interface DisplayMode {
   ];
 }
 
-const modes: DisplayMode[] = [
+const modes: ViewArrangement[] = [
   {
     name: "Slices",
     views: [

@@ -43,7 +43,7 @@ export function widestSide(width: number): number {
 }
 
 /** Makes the sidebar narrower rather than let the viewer go above it. */
-function sidebarWidth(wanted: number, width: number, free: number): number {
+function fitSidebar(wanted: number, width: number, free: number): number {
   const side = Math.min(wanted, widestSide(width));
   const left = free - narrowestViewer;
   return left >= narrowestSide ? Math.min(side, left) : side;
@@ -53,16 +53,16 @@ function sidebarWidth(wanted: number, width: number, free: number): number {
 export function layOutPage(request: LayoutRequest): PageLayout {
   const { width } = request;
   const height = Math.max(request.height, 1);
-  const isopen = request.sidebar >= narrowestSidebar;
+  const isOpen = request.sidebar >= narrowestSidebar;
   const dock = Math.min(request.dock, widestSide(width));
-  const side = isopen ? sidebarWidth(request.sidebar, width, width - dock) : 1;
+  const side = isOpen ? fitSidebar(request.sidebar, width, width - dock) : 1;
   const between = width - dock - side;
 
   if (width >= narrowestPage && between >= narrowestViewer) {
     return {
       viewer: { left: side, top: 0, width: between, height },
       dock: { left: width - dock, top: 0, width: dock, height },
-      sidebar: { left: 0, top: 0, width: isopen ? side - 1 : 1, height },
+      sidebar: { left: 0, top: 0, width: isOpen ? side - 1 : 1, height },
       isSideBySide: true,
     };
   }
@@ -75,7 +75,7 @@ export function layOutPage(request: LayoutRequest): PageLayout {
     sidebar: {
       left: 0,
       top: dockTop + dockHeight + gap,
-      width: isopen ? width - 1 : 1,
+      width: isOpen ? width - 1 : 1,
       height: dockHeight,
     },
     isSideBySide: false,

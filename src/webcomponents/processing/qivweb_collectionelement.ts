@@ -41,7 +41,7 @@ const nameOf = (item: CollectionItem) => (item.metadata as { name?: string } | n
  * @attr qiv-layoutwidgetid selector of the layout that takes the panel
  */
 export class CollectionElement extends HTMLElement {
-  private elementtype: ElementType = "matrix";
+  private elementType: ElementType = "matrix";
   private readonly collection = new QivWebDataObjectCollection();
   /** Stands before every name of the list, and grows with each of them. */
   private counter = 0;
@@ -67,7 +67,7 @@ export class CollectionElement extends HTMLElement {
   }
 
   private get typename(): string {
-    return kinds[this.elementtype].type;
+    return kinds[this.elementType].type;
   }
 
   // The list
@@ -124,11 +124,11 @@ export class CollectionElement extends HTMLElement {
   async addItemFromFile(file: FileHandle): Promise<void> {
     const name = genericio.getFixedLoadFileName(file);
     try {
-      this.addItem(await QivWebDataObjectCollection.loadObject(file, this.elementtype));
+      this.addItem(await QivWebDataObjectCollection.loadObject(file, this.elementType));
     } catch (error) {
       const reason =
         util.fileExtension(name) === "matr"
-          ? `Failed to load ${this.elementtype} from ${name}. This is probably a general (non 4x4) matrix file.`
+          ? `Failed to load ${this.elementType} from ${name}. This is probably a general (non 4x4) matrix file.`
           : reasonText(error);
       webutil.createAlert(reason, true);
     }
@@ -203,9 +203,9 @@ export class CollectionElement extends HTMLElement {
   }
 
   /** Builds the content of the panel, for one kind of objects. */
-  createGUI(elementtype: ElementType): void {
-    this.elementtype = elementtype;
-    const { type, extensions } = kinds[elementtype];
+  createGUI(elementType: ElementType): void {
+    this.elementType = elementType;
+    const { type, extensions } = kinds[elementType];
     this.information.textContent = `No ${type} in memory.`;
     this.content.append(this.selection, this.information);
     const files = {
@@ -237,7 +237,7 @@ export class CollectionElement extends HTMLElement {
     );
     button("Delete", "Click this to delete the current object", () => this.deleteCurrentItem());
     button("Rename", "Click this to rename the current object", () => this.renameCurrentItem());
-    if (elementtype === "transform")
+    if (elementType === "transform")
       button("Invert", "Invert the current transform", () => this.invertCurrentItem());
     webutil.tooltip(this.content);
   }

@@ -52,7 +52,7 @@ async function loadAtlasList(): Promise<AtlasEntry[] | null> {
 export class AtlasControlElement extends HTMLElement implements SideTool, MouseObserver {
   private viewer!: CursorViewer;
   private panel: QivWebPanel | null = null;
-  private atlaslist: Promise<AtlasEntry[] | null> | null = null;
+  private atlases: Promise<AtlasEntry[] | null> | null = null;
   private image: QivWebImage | null = null;
   /** The last one that was read; it stays for later images that it fits. */
   private atlas: Atlas | null = null;
@@ -106,8 +106,8 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
   }
 
   private async chooseAtlas(image: QivWebImage): Promise<void> {
-    this.atlaslist ??= loadAtlasList();
-    const list = await this.atlaslist;
+    this.atlases ??= loadAtlasList();
+    const list = await this.atlases;
     // Of an image that is gone by now there is nothing to say.
     if (!list || image !== this.image) return;
     const grid = { dimensions: image.getDimensions(), spacing: image.getSpacing() };

@@ -85,7 +85,7 @@ export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
       webutil.createAlert(complaint, true);
       throw new Error(complaint);
     }
-    const dialog = (this.dialog ??= this.createDialog());
+    const dialog = (this.dialog ??= this.openDialog());
     for (const button of this.plotButtons) button.hidden = !data.numvoxels;
     dialog.show();
     this.fitDialog(dialog);
@@ -104,7 +104,7 @@ export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
     if (this.dialog) this.fitDialog(this.dialog);
   }
 
-  private createDialog(): QivWebDialogElement {
+  private openDialog(): QivWebDialogElement {
     const dialog = document.createElement("qivweb-dialogelement");
     dialog.create("VOI Tool", 500, 500, 40, 100, 100, false);
     dialog.removeCloseButton();
