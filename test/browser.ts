@@ -2,8 +2,31 @@ import { cpSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { chromium, type Browser, type BrowserContext, type Page } from "playwright-core";
-import { inject } from "vitest";
+import { afterEach, expect, inject } from "vitest";
 import { findChromium } from "../tools/install.mjs";
+
+/** What pages have thrown or logged as an error since the last test. */
+const errors: string[] = [];
+const expectedErrors: RegExp[] = [];
+
+/** Names the errors that the running test brings about; any other one fails it. */
+export function expectErrors(...texts: RegExp[]): void {
+  expectedErrors.push(...texts);
+}
+
+afterEach(() => {
+  const expected = expectedErrors.splice(0);
+  const found = errors.splice(0).filter((error) => !expected.some((text) => text.test(error)));
+  expect(found, "errors of the pages").toEqual([]);
+});
+
+function watch(context: BrowserContext): void {
+  context.setDefaultTimeout(inject("patience"));
+  context.on("weberror", (error) => errors.push(String(error.error())));
+  context.on("console", (message) => {
+    if (message.type() === "error") errors.push(`${message.text()} ${message.location().url}`);
+  });
+}
 
 /**
  * A Chromium that draws 3D scenes in software, so that pictures are alike on every machine, and
@@ -25,7 +48,7 @@ export async function launchBrowser(switches: string[] = []): Promise<Browser> {
       ...switches,
     ],
   });
-  browser.on("context", (context) => context.setDefaultTimeout(inject("patience")));
+  browser.on("context", watch);
   return browser;
 }
 

@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser, openPage } from "./browser.js";
+import { expectErrors, launchBrowser, openPage } from "./browser.js";
 import { startFileServer } from "./fileserver.js";
 
 let browser: Browser;
@@ -22,6 +22,8 @@ async function runModules(page: Page): Promise<string> {
 }
 
 test("all module checks pass, on the page and in the background", async () => {
+  // The lists of weights stand in the models themselves.
+  expectErrors(/404.*weights_manifest/);
   const { page } = await openPage(browser, "qivwebtest.html?testname=All");
   await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("90");
   expect(await runModules(page)).toContain("passed=91/91, failed=0/91, skipped=0/91");
@@ -37,6 +39,7 @@ test("all module checks pass, on the page and in the background", async () => {
 });
 
 test("a result that differs and one that is missing stand out", async () => {
+  expectErrors(/404.*flipk/);
   const { page } = await openPage(browser, "qivwebtest.html?first=40&last=60&testname=flipImage");
   // Another axis is turned over, as a broken module would do it.
   await page.route("**/testdata/flipi.nii.gz", (route) =>
@@ -118,6 +121,7 @@ test.each([
 });
 
 test("displays can be checked one at a time, and a missing picture ends the run", async () => {
+  expectErrors(/404.*mosaic/);
   const { page } = await openPage(browser, "qivwebdisplaytest.html");
   const first = page.getByLabel("First:");
   await expect.poll(() => first.inputValue()).toBe("0");

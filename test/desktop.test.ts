@@ -4,6 +4,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { alertOf } from "./applications.js";
+import { expectErrors } from "./browser.js";
 import { Desktop } from "./desktop/desktop.js";
 import { press } from "./dock.js";
 import { choose } from "./gallery.js";
@@ -144,6 +145,7 @@ test("the logo leads to further applications, and the console shows what long jo
 });
 
 test("neither pages of the web nor frames nor links of files reach the disk", async () => {
+  expectErrors(/Not allowed to load local/, /Framing/);
   fs.writeFileSync(inFolder("evil.html"), "<script>document.title = typeof QIVDESKTOP</script>");
   const elsewhere = "https://example.org/page";
   desktop = await Desktop.start({ words: ["viewer"] });

@@ -45,6 +45,7 @@ test("a page of the desktop opens the files of the command line, and tells of a 
             isAbsolute: () => true,
             resolve: (...names: string[]) => names.at(-1),
             join: (...names: string[]) => names.join("/"),
+            basename: (name: string) => name.split("/").at(-1),
           },
           os: { platform: () => "linux", homedir: () => "/home", tmpdir: () => "/tmp" },
           dialog: { save: () => Promise.resolve("/full/state.qivwebstate") },

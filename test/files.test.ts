@@ -4,7 +4,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Genericio from "../src/core/qiv_genericio.js";
 import type * as Preferences from "../src/core/qivweb_userpreferences.js";
-import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 
 let browser: Browser;
 let page: Page;
@@ -41,6 +41,7 @@ function readInPage(url: string, asFile: boolean): Promise<unknown> {
 }
 
 test("a page reads files of the web and of the user, packed in any way", async () => {
+  expectErrors(/404.*missing/);
   const packed = gzipSync(sample);
   const damaged = Buffer.from(packed);
   damaged[packed.length - 6] ^= 1;

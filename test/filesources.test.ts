@@ -15,7 +15,7 @@ import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
 import type * as Dropbox from "../src/cloud/drives/qivweb_simpledropbox.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
 import { changePreferences, returningUser } from "./applications.js";
-import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { startCloudServices, type CloudAnswer, type CloudServices } from "./cloudservices.js";
 import { startFileServer, type FileServer } from "./fileserver.js";
 import { choose } from "./gallery.js";
@@ -56,6 +56,7 @@ async function logIn(page: Page, password: string): Promise<void> {
 }
 
 test("images come from the file server and go there, also after it was away", async () => {
+  expectErrors(/WebSocket/);
   const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
   await setFileSource(page, "Qivara Web File Server Helper");
   await choose(page, "File", "Load Image");
@@ -199,6 +200,7 @@ test("the file server converts DICOM files, and keeps its study in order", async
 });
 
 test("images come from a bucket of S3 and go there, once its user has signed in", async () => {
+  expectErrors(/400.*cognito/);
   cloud.listingSize = 2;
   for (const key of [
     "a.nii.gz",
@@ -378,6 +380,7 @@ const googleScript = `
 `;
 
 test("images come from cloud drives whose keys are there", async () => {
+  expectErrors(/503.*session/);
   let uploaded = Buffer.alloc(0);
   let tries = 0;
   Object.assign(cloud.answers, {

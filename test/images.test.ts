@@ -4,7 +4,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type * as ImageModule from "../src/dataobjects/qivweb_image.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { expectErrors, launchBrowser, moduleUrl, openPage } from "./browser.js";
 
 type Expected = Record<
   string,
@@ -89,5 +89,6 @@ test("a page saves an image as a download", async () => {
 });
 
 test("a missing image is an error that names it", async () => {
+  expectErrors(/404.*missing/);
   await expect(loadInPage(["missing.nii.gz"], "None")).rejects.toThrow("missing.nii.gz");
 });

@@ -5,7 +5,7 @@ import path from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { alertOf, dropFiles } from "./applications.js";
-import { copyPages, launchBrowser } from "./browser.js";
+import { copyPages, expectErrors, launchBrowser } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const types: Record<string, string> = {
@@ -60,6 +60,7 @@ async function openViewer(context: BrowserContext): Promise<Page> {
 }
 
 test("the launcher opens applications, and the states that they have saved", async () => {
+  expectErrors(/404.*lostviewer/);
   const context = await browser.newContext();
   const page = await openLauncher(context);
   const opened = context.waitForEvent("page");
@@ -84,6 +85,7 @@ test("the launcher opens applications, and the states that they have saved", asy
 });
 
 test("a stored copy works without a network, and an update waits for the user", async () => {
+  expectErrors(/503/);
   const context = await browser.newContext();
   const page = await openLauncher(context);
   await choose(page, "Help", "Enable Offline Mode");

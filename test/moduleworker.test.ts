@@ -2,7 +2,7 @@ import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { QivWebDataObject } from "../src/dataobjects/qivweb_dataobject.js";
 import type { BaseModule, NamedObjects } from "../src/modules/framework/basemodule.js";
-import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 
 let browser: Browser;
 beforeAll(async () => {
@@ -21,6 +21,8 @@ const urls = {
 };
 
 it("runs every module in the background as on the page", async () => {
+  // The networks have no model here.
+  expectErrors(/404.*model.json/);
   const { page } = await openPage(browser);
   await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
   const results = await page.evaluate(async (urls) => {

@@ -1,6 +1,6 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { tinyModel } from "./tinymodel.js";
 
 let browser: Browser;
@@ -16,6 +16,7 @@ const urls = {
 };
 
 it("runs a network from beside the page, there once more and in the background, and asks no other host", async () => {
+  expectErrors(/404.*weights_manifest/);
   const { page } = await openPage(browser);
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));

@@ -10,8 +10,8 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-const editor = `<!doctype html>
-<script type="module" src="./library.ts"></script>
+/** Stands in the editor's page instead of its own elements. */
+const elements = `
 <qivweb-topmenubar id="menubar"></qivweb-topmenubar>
 <qivweb-viewerlayoutelement id="layout"></qivweb-viewerlayoutelement>
 <qivweb-colormapcontrollerelement id="colors"></qivweb-colormapcontrollerelement>
@@ -26,9 +26,11 @@ const editor = `<!doctype html>
 
 test("the tools of a page have their entries, and their part in its state", async () => {
   const context = await browser.newContext();
-  await context.route(/editor.html/, (route) =>
-    route.fulfill({ contentType: "text/html", body: editor }),
-  );
+  await context.route(/editor.html/, async (route) => {
+    const page = await (await route.fetch()).text();
+    const body = page.replace(/(?<=<body>).*(?=<\/body>)/s, elements);
+    await route.fulfill({ contentType: "text/html", body });
+  });
   await context.addInitScript(() => {
     const calls: string[] = [];
     class Tool extends HTMLElement {

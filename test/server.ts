@@ -37,7 +37,9 @@ function builtPages(folder: string): Plugin {
     enforce: "pre",
     configureServer({ middlewares }) {
       middlewares.use((request, response, next) => {
-        if (!prefix.test(request.url!)) return answer(request, response, next);
+        // As servers name a page that leave out endings.
+        request.url = request.url!.replace(/^(\/\w+)(?=\?|$)/, "$1.html");
+        if (!prefix.test(request.url)) return answer(request, response, next);
         request.url = request.originalUrl = request.url!.replace(prefix, "");
         next();
       });

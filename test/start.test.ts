@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { alertOf, dropFiles } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import { expectErrors, launchBrowser, openPage } from "./browser.js";
 
 let browser: Browser;
 beforeAll(async () => {
@@ -33,6 +33,7 @@ test("a newcomer gets one message after the other, and can drop a scan at once",
 });
 
 test("a script or style that gets into a page does nothing there", async () => {
+  expectErrors(/ERR_FAILED.*assets/, /violates the following Content Security Policy/);
   const context = await browser.newContext();
   await context.route("**/assets/*", (route) => route.abort());
   for (const name of readdirSync("src/web").filter((name) => name.endsWith(".html"))) {

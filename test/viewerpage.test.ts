@@ -10,7 +10,7 @@ import {
   dropFiles,
   returningUser,
 } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import { expectErrors, launchBrowser, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const template = "src/images/MNI_T1_2mm_stripped_ras.nii.gz";
@@ -201,6 +201,7 @@ test("what was chosen last is on show, however long the other files take", async
 });
 
 test("the state of another application leads there and is shown there, once", async () => {
+  expectErrors(/404.*lostviewer/);
   // As servers name the page that leave out endings.
   const { page } = await openPage(user, "viewer");
   const alert = alertOf(page, "danger");
