@@ -2,17 +2,22 @@
  * The brain template of the coordinate converter, in slice indices: x runs from the right side to the
  * left, y from the front to the back, z from below to above. One voxel is a millimetre.
  */
+import { mniOfVoxel, templateOrigin, templateSize } from "../core/braintemplate.js";
 import type { Plane, Vec3 } from "../core/types.js";
 
 /** Voxels along x, y and z. */
-export const DIMENSIONS: Vec3 = [181, 217, 181];
-/** The slice index of millimetre 0. */
-export const MNI: Vec3 = [90, 90, 72];
+export const DIMENSIONS = templateSize;
+const lastVoxel = DIMENSIONS.map((count) => count - 1);
+
 /** The axes whose slice indices run against the millimetres. */
 export const MNIFLIP = [true, true, false];
+/** The slice index of millimetre 0. */
+export const MNI = templateOrigin.map((zero, axis) =>
+  MNIFLIP[axis] ? lastVoxel[axis] - zero : zero,
+) as Vec3;
 /** The template's ends in millimetres. */
-export const MNIMIN: Vec3 = [-90, -126, -72];
-export const MNIMAX: Vec3 = [90, 90, 108];
+export const MNIMIN = mniOfVoxel([0, 0, 0]);
+export const MNIMAX = mniOfVoxel(lastVoxel);
 
 /** Brodmann's areas, and codes for parts below the cortex. */
 export const BRODMANNLABELS: Record<number, string> = {

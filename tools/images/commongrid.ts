@@ -5,13 +5,12 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
-import type { Vec3, VoxelArray } from "../../src/core/types.js";
+import { templateOrigin, templateSize } from "../../src/core/braintemplate.js";
+import type { VoxelArray } from "../../src/core/types.js";
 import { smoothImage } from "../../src/algorithms/filters/gaussiansmoothing.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 
-export const size: Vec3 = [181, 217, 181];
-/** The voxel of millimetre 0. */
-export const origin: Vec3 = [90, 126, 72];
+export const [size, origin] = [templateSize, templateOrigin];
 export const voxelCount = size[0] * size[1] * size[2];
 
 export type SampleInMm = (x: number, y: number, z: number) => number;

@@ -1,13 +1,10 @@
 /** Makes node definitions out of regions or points, with codes from the atlas of the brain. */
+import { templateOrigin, templateSize } from "../../core/braintemplate.js";
 import * as util from "../../core/qiv_util.js";
-import type { Vec3 } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { NodeDefinitions, NodeEntry } from "./nodedefinitions.js";
-import { qiv_mni2tal } from "./qiv_mni2tal.js";
 
 const largestLabel = 999;
-
-const converter = qiv_mni2tal();
 
 /** Why regions of an image can't become nodes, unless they can. */
 export function objectionToLabels(image: QivWebImage): string | null {
@@ -15,13 +12,13 @@ export function objectionToLabels(image: QivWebImage): string | null {
   const spacing = image.getSpacing().slice(0, 3);
   const orientation = image.getOrientationName();
   const fits =
-    size.join() === "181,217,181" &&
+    size.join() === templateSize.join() &&
     spacing.every((length) => Math.abs(length - 1) <= 0.01) &&
     orientation === "RAS";
   if (fits) return null;
   return (
     "Bad Parcellation Image for creating a Parcellation file." +
-    "Must be RAS 181x217x181 and 1x1x1 mm (i.e. MNI 1mm space)." +
+    `Must be RAS ${templateSize.join("x")} and 1x1x1 mm (i.e. MNI 1mm space).` +
     `This image has orientation ${orientation}, dimensions=${size.join()}` +
     ` voxel size=${spacing.map((length) => util.scaledround(length, 10)).join()}`
   );
@@ -98,7 +95,7 @@ export function createNodesFromImage(
     }
   }
 
-  const [x0, y0, z0] = converter.getMMCoordinates([0, 0, 0]);
+  const [x0, y0, z0] = templateOrigin;
   const nodes = regions
     .filter(({ count }) => count > 0)
     .map(({ count, sum, codes }) => ({
@@ -129,15 +126,14 @@ export function createNodesFromText(
   const [columns, rows, slices, frames, components] = atlas.getDimensions();
   const codes = atlas.getImageData()!;
   // The last columns and slices of the grid hold no brain.
-  const last: Vec3 = [179, 216, 179];
+  const last = [templateSize[0] - 2, templateSize[1] - 1, templateSize[2] - 2];
   const nodes = util.parseMatrix(text, filename, false, 3).map((row, number) => {
     const [x, y, z] = row.map((cell) => util.numberIn(cell) ?? NaN);
     if (![x, y, z].every(Number.isFinite)) {
       throw new Error(`${filename} has no three numbers in point ${number + 1}`);
     }
-    const zero = converter.getMMCoordinates([0, 0, 0]);
     const [i, j, k] = [x, y, z].map((mm, axis) =>
-      Math.round(util.range(mm + zero[axis], 1, last[axis])),
+      Math.round(util.range(mm + templateOrigin[axis], 1, last[axis])),
     );
     const voxel = i + columns * (j + rows * k);
     const attr = Array.from({ length: frames * components }, (_, frame) =>

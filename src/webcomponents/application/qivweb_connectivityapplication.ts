@@ -1,4 +1,5 @@
 import { buildSettings } from "../../core/buildsettings.js";
+import { templateOrigin } from "../../core/braintemplate.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
@@ -20,9 +21,6 @@ declare global {
     "qivweb-connectivityapplication": ConnectivityApplicationElement;
   }
 }
-
-/** Where the template has its origin, as a voxel. */
-const origin = [90, 126, 72];
 
 const matrixFiles = (title: string): FileOptions => ({
   title,
@@ -197,7 +195,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
         () => this.getShownImages(),
         () => {
           this.viewer.setimage(template);
-          this.viewer.setcoordinates(origin);
+          this.viewer.setcoordinates(templateOrigin);
           const objection = objectionToLabels(regions);
           if (objection) void webutil.alertDialog(objection);
           else this.viewer.setobjectmap(regions, true);
