@@ -1,6 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import type { SnapshotElement } from "../src/webcomponents/snapshot/qivweb_snapshotelement.js";
 import type { MosaicPage } from "./pages/mosaic.js";
 
 declare const mosaicPage: MosaicPage;
@@ -187,6 +188,30 @@ test("a viewer draws once for all that changed, and not at all when nothing did"
     return counts;
   });
   expect(draws).toEqual([0, 1, 1, 2]);
+  await page.close();
+});
+
+test("a large snapshot shows each voxel of slices that are small on the screen", async () => {
+  const { page } = await openMosaic();
+  const stripes = await page.evaluate(async () => {
+    const { mosaic, makeImage, pixelOf } = mosaicPage;
+    mosaic.setimage(makeImage([256, 256, 1], [1, 1, 1], "uchar", (i) => 250 * (i % 2)));
+    mosaic.updateviewports(4, 4);
+    const snapshot = mosaic.getSnapShotController() as SnapshotElement;
+    const counts = [];
+    for (const scale of [1, 4]) {
+      snapshot.setElementState({ scale, crop: false, dowhite: false });
+      const context = (await snapshot.getTestImage()).getContext("2d")!;
+      const ends = [0, 255].map((i) => pixelOf(mosaic.scenes.views[0]!, [i, 100, 0]));
+      const [left, right] = ends.map(([x]) => scale * x).sort((a, b) => a - b);
+      const { data } = context.getImageData(left, scale * ends[0][1], right - left, 1);
+      const isBright = Array.from({ length: data.length / 4 }, (_, x) => data[4 * x] > 125);
+      counts.push(isBright.filter((bright, x) => x > 0 && bright !== isBright[x - 1]).length);
+    }
+    return counts;
+  });
+  expect(stripes[0]).toBeLessThan(200);
+  expect(stripes[1]).toBeGreaterThan(250);
   await page.close();
 });
 

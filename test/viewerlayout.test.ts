@@ -138,14 +138,57 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
         // Around the cross-hairs of the axial view, where there is no text.
         const [x, y] = pixelOf(viewers[0].scenes.views[2]!, [20, 18, 15]);
         const { data } = context.getImageData(x - 100, y - 100, 200, 200);
-        return { picture: data.join(), width: layout.renderer.domElement.width };
+        const shown = layout.querySelectorAll<HTMLCanvasElement>(".qivlayoutcanvases canvas");
+        const { width, height } = layout.canvas;
+        return {
+          picture: data.join(),
+          scenes: layout.renderer.domElement.width,
+          labels: Math.max(...[...shown].map((canvas) => canvas.width)),
+          // Those who ask find the labels in pixels of the page.
+          width,
+          hasLabels: layout.context.getImageData(0, 0, width, height).data.some(Boolean),
+        };
       }),
     );
     await context.close();
   }
   const [usual, fine] = seen;
-  expect(fine.width).toBe(2 * usual.width);
-  expect(fine.picture === usual.picture).toBe(true);
+  expect(usual.scenes).toBe(usual.width);
+  expect(fine).toEqual({ ...usual, scenes: 2 * usual.scenes, labels: 2 * usual.labels });
+});
+
+test("letters can be read upon magnified slices, on the screen and in snapshots", async () => {
+  const { page } = await openViewer(browser, "", { width: 1000, height: 800 });
+  await page.evaluate(() => {
+    const { viewers, storeOctants } = viewerPage;
+    viewers[0].setimage(storeOctants("RAS"));
+    viewers[0].zoomViewers(0.2);
+  });
+  const screenshot = (await page.screenshot()).toString("base64");
+  const counts = await page.evaluate(async (screenshot) => {
+    const { layout, viewers, snapshot } = viewerPage;
+    const png = await fetch(`data:image/png;base64,${screenshot}`);
+    const screen = await createImageBitmap(await png.blob());
+    snapshot.setElementState({ scale: 2, crop: false, dowhite: false });
+    const picture = await snapshot.getTestImage();
+    const { x0, y0, x1, y1 } = viewers[0].getPlacedViewports()[2];
+    const { left, top, width, height } = layout.canvas.getBoundingClientRect();
+    /** Counts the pixels of the axial slice that have the colour of letters. */
+    const countLetters = (source: CanvasImageSource, x: number, y: number, scale: number) => {
+      const [across, down] = [scale * (x1 - x0) * width, scale * (y1 - y0) * height];
+      const context = new OffscreenCanvas(across, down).getContext("2d")!;
+      context.drawImage(source, -scale * (x + x0 * width), -scale * (y + (1 - y1) * height));
+      const { data } = context.getImageData(0, 0, across, down);
+      return data.filter((red, i) => {
+        const [green, blue] = [data[i + 1], data[i + 2]];
+        return i % 4 === 0 && red > 190 && green > 90 && green < 115 && blue < 20;
+      }).length;
+    };
+    return [countLetters(screen, left, top, 1), countLetters(picture, 0, 0, 2)];
+  }, screenshot);
+  // That of an "A", and as much of the others as stands on the slice.
+  expect(Math.min(counts[0], counts[1] / 4)).toBeGreaterThan(20);
+  await page.close();
 });
 
 test("the text of a black snapshot can be read, also where the viewer is always bright", async () => {

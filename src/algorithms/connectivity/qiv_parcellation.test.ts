@@ -77,9 +77,9 @@ test("what only scripts take for a number is no place, code or count", () => {
 
 /** A context that only knows its canvas and swallows what is drawn. */
 function contextOf(width: number, height: number): CanvasRenderingContext2D {
-  const canvas = { width, height };
+  const known = { canvas: { width, height }, getTransform: () => ({ a: 1, d: 1 }) };
   return new Proxy({} as CanvasRenderingContext2D, {
-    get: (_, name) => (name === "canvas" ? canvas : () => {}),
+    get: (_, name) => known[name as keyof typeof known] ?? (() => {}),
     set: () => true,
   });
 }

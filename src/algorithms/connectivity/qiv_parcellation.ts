@@ -1,3 +1,4 @@
+import { drawingSize } from "../../core/drawingsize.js";
 import { getfontsize } from "../../core/fontsize.js";
 import * as util from "../../core/qiv_util.js";
 import { reasonText } from "../../core/reasontext.js";
@@ -38,7 +39,7 @@ export interface ParcellationNode extends NodeEntry {
 /** First and last circle position and number of the nodes in a lobe; −1 where it has none. */
 export type LobeRow = [first: number, last: number, count: number];
 
-/** Left, top, width and height in canvas pixels. */
+/** Left, top, width and height in the canvas's units. */
 export type CanvasRectangle = [number, number, number, number];
 
 type ErrorCallback = (message: string) => unknown;
@@ -202,15 +203,15 @@ export class QivParcellation {
     return this.isOnLeft(position) ? [0, this.midpoint] : [this.midpoint + 1, this.maxpoint];
   }
 
-  getCanvasBounds({ canvas }: CanvasRenderingContext2D): CanvasRectangle {
-    const circle = fitCircle(this.viewport, canvas);
+  getCanvasBounds(context: CanvasRenderingContext2D): CanvasRectangle {
+    const { width, height } = drawingSize(context);
+    const circle = fitCircle(this.viewport, { width, height });
     Object.assign(this, circle ?? noCircle);
     if (!circle) {
       console.log("height is too small");
       return [0, 0, 0, 0];
     }
     const { x0, y0, x1, y1 } = this.viewport;
-    const { width, height } = canvas;
     return [x0 * width, y0 * height, (x1 - x0) * width, (y1 - y0) * height];
   }
 
@@ -298,7 +299,8 @@ export class QivParcellation {
     }
     const [left, top, right, bottom] = this.box;
     const { x0, x1 } = this.viewport;
-    const size = getfontsize({ width: (x1 - x0) * context.canvas.width || context.canvas.width });
+    const { width } = drawingSize(context);
+    const size = getfontsize({ width: (x1 - x0) * width || width });
     if (right - left <= 10 * size || bottom - top <= 10 * size) return;
     context.fillStyle = "rgb(32,32,32)";
     context.font = `${size}px Arial`;
@@ -334,10 +336,10 @@ export class QivParcellation {
   }
 
   /** The node under a place on the canvas by its place in the file, or −1. */
-  findPoint(x: number, y: number, { canvas }: CanvasRenderingContext2D): number {
+  findPoint(x: number, y: number, context: CanvasRenderingContext2D): number {
     const [left, top, right, bottom] = this.box;
     if (x < left || x > right || y < top || y > bottom) return -1;
-    const middle = ((this.viewport.x0 + this.viewport.x1) / 2) * canvas.width;
+    const middle = ((this.viewport.x0 + this.viewport.x1) / 2) * drawingSize(context).width;
     const isLeft = x < middle;
     const center = this.getCenterLocation(isLeft ? 0 : this.maxpoint);
     const across = (isLeft ? Math.min(x, center.x) : Math.max(x, center.x)) - center.x;

@@ -5,6 +5,12 @@ import type { Painter } from "../page/sharedcanvas.js";
 import type { Connections } from "./connectivitydata.js";
 import { describeNode, drawLegends, drawNodeText, type MniPoint } from "./legends.js";
 
+interface CircleContent {
+  nodes: QivParcellation;
+  matrices: ConnMatrix;
+  connections: readonly Connections[];
+}
+
 /** What stands above the circle and beside it. */
 export interface CircleMarks {
   nodes: QivParcellation;
@@ -19,6 +25,7 @@ export class ConnectionCircle {
   private readonly picture = document
     .createElement("canvas")
     .getContext("2d", { willReadFrequently: true })!;
+  private content: CircleContent | null = null;
   private marks: CircleMarks | null = null;
 
   constructor(private readonly layout: ViewerLayoutElement) {}
@@ -35,11 +42,17 @@ export class ConnectionCircle {
 
   /** Draws the circle anew, where the viewport of the nodes leaves room for it. */
   draw(nodes: QivParcellation, matrices: ConnMatrix, connections: readonly Connections[]): void {
-    const { picture, layout } = this;
-    const { width, height } = layout.getcanvas();
+    this.content = { nodes, matrices, connections };
+    this.drawPicture(this.content, window.devicePixelRatio);
+    this.layout.lowerCanvas.requestPaint();
+  }
+
+  private drawPicture({ nodes, matrices, connections }: CircleContent, scale: number): void {
+    const { picture } = this;
+    const { width, height } = this.layout.getcanvas();
     // This clears it, too.
-    Object.assign(picture.canvas, { width, height });
-    layout.lowerCanvas.requestPaint();
+    Object.assign(picture.canvas, { width: scale * width, height: scale * height });
+    picture.scale(scale, scale);
     const [, , room] = nodes.clearCanvas(picture);
     if (room <= 0) return;
     nodes.drawCircles(picture);
@@ -57,8 +70,12 @@ export class ConnectionCircle {
     this.layout.upperCanvas.requestPaint();
   }
 
-  private readonly paintCircle: Painter = (context) => {
-    context.drawImage(this.picture.canvas, 0, 0);
+  private readonly paintCircle: Painter = (context, { width, height }) => {
+    const { picture, content } = this;
+    if (!content) return;
+    const scale = context.getTransform().a;
+    if (scale !== picture.getTransform().a) this.drawPicture(content, scale);
+    context.drawImage(picture.canvas, 0, 0, width, height);
   };
 
   private readonly paintMarks: Painter = (context) => {

@@ -1,5 +1,6 @@
 /** What stands around the circle: the colours of the lobes, the matrices, and the chosen node. */
 import * as util from "../../core/qiv_util.js";
+import { drawingSize } from "../../core/drawingsize.js";
 import { getfontsize } from "../../core/fontsize.js";
 import type { ConnMatrix } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
@@ -23,7 +24,7 @@ export function drawLegends(
   const { viewport, box } = parcellation;
   const boxHeight = box[3] - box[1];
   if (parcellation.lobeStats.length === 0 || viewport.x0 === viewport.x1 || boxHeight < 100) return;
-  const { width: canvasWidth } = context.canvas;
+  const { width: canvasWidth } = drawingSize(context);
   const width = Math.floor((viewport.x1 - viewport.x0) * canvasWidth);
   const [size, largeSize] = [getfontsize({ width }), getfontsize({ width }, true)];
   const left = Math.floor(viewport.x0 * canvasWidth);
@@ -101,7 +102,12 @@ function drawTitle(
   context.font = `${size}px Arial`;
   context.textAlign = "center";
   const text = `Using node definitions from ${description} with ${rois.length} nodes.`;
-  context.fillText(text, (box[0] + box[2]) / 2, box[1] - (box[1] - size) / 2, context.canvas.width);
+  context.fillText(
+    text,
+    (box[0] + box[2]) / 2,
+    box[1] - (box[1] - size) / 2,
+    drawingSize(context).width,
+  );
 }
 
 /** A point of MNI space, and the node there by its place in the file, or −1. */
@@ -141,7 +147,7 @@ export function drawNodeText(
   lines: readonly string[],
 ): void {
   if (box[0] >= box[2] || viewport.x0 === viewport.x1) return;
-  const { width, height } = context.canvas;
+  const { width, height } = drawingSize(context);
   const size = getfontsize({ width: (viewport.x1 - viewport.x0) * width });
   if (height - box[3] - 5 <= 3.5 * size) return;
   context.fillStyle = "#000000";

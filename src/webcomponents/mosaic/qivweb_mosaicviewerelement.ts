@@ -23,10 +23,10 @@ import {
   widthOfView,
 } from "./mosaiclayout.js";
 import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
-import { writeLabels } from "../viewer/viewlabel.js";
+import { writeLabels, type ViewLabel } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import type { ViewerElementState } from "../viewer/viewerstate.js";
-import { anatomy, nameSlice, smallestLabel } from "../viewer/anatomy.js";
+import { anatomy, nameSlice, smallestLabel, type SliceNames } from "../viewer/anatomy.js";
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -186,49 +186,48 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { layoutcontroller, showdecorations } = this.internal;
     const { image } = this.shown;
     if (!image || !showdecorations) return;
-    context.fillStyle = layoutcontroller!.isCanvasDark() ? "#dd7700" : "#884400";
-    for (let view = 0; view < this.getmaxviewers(); view++) {
-      this.labelView(view, image, context, size);
-    }
-    if (!hasLabels(this.computeviewport(0), size)) this.labelGrid(image, context, size);
-  }
+    const isDark = layoutcontroller!.isCanvasDark();
+    const color = isDark ? "#dd7700" : "#884400";
+    const usualFont = webutil.getfontsize(size);
+    const write = (labels: readonly ViewLabel[], fontsize: number) =>
+      writeLabels(context, labels, { fontsize, color, isDark });
 
-  private labelGrid(
-    image: QivWebImage,
-    context: CanvasRenderingContext2D,
-    size: SurfaceSize,
-  ): void {
-    const first = this.computeviewport(0);
-    const last = this.computeviewport(this.getmaxviewers() - 1);
+    const views = Array.from({ length: this.getmaxviewers() }, (_, i) => this.computeviewport(i));
+    const [first, last] = [views[0], views.at(-1)!];
+    const areNamed = hasLabels(first, size);
+    views.forEach((viewport, view) => {
+      const names = this.nameView(view, image);
+      if (!names) return;
+      if (areNamed) {
+        const { labels, fontsize } = labelView(
+          viewport,
+          size,
+          names.title,
+          names.letters,
+          usualFont,
+        );
+        write(labels, fontsize);
+      } else {
+        write([labelHalf(viewport, size, names.half)], smallestLabel);
+      }
+    });
+    if (areNamed) return;
     const grid = { x0: first.x0, y0: first.y0, x1: last.x1, y1: last.y1 };
+    const fontsize = Math.max(usualFont, smallestLabel);
     const { letters } = nameSlice(image, this.internal.plane, 0);
-    const fontsize = Math.max(webutil.getfontsize(size), smallestLabel);
-    context.font = `${fontsize}px Arial`;
-    writeLabels(context, labelGrid(grid, size, letters, fontsize));
+    write(labelGrid(grid, size, letters, fontsize), fontsize);
   }
 
-  private labelView(
-    view: number,
-    image: QivWebImage,
-    context: CanvasRenderingContext2D,
-    size: SurfaceSize,
-  ): void {
+  /** Null for a view whose slice the image doesn't have. */
+  private nameView(view: number, image: QivWebImage): (SliceNames & { title: string }) | null {
     const { plane, frame } = this.internal;
     const { dimensions, frames } = this.shown;
     const slice = this.computeslice(view);
-    if (slice < 0 || slice >= dimensions[plane]) return;
-    const { name, letters, half } = nameSlice(image, plane, slice);
-    const viewport = this.computeviewport(view);
-    if (!hasLabels(viewport, size)) {
-      context.font = `${smallestLabel}px Arial`;
-      return writeLabels(context, [labelHalf(viewport, size, half)]);
-    }
+    if (slice < 0 || slice >= dimensions[plane]) return null;
+    const names = nameSlice(image, plane, slice);
+    const half = names.half && ` (${names.half})`;
     const frameName = frames > 1 ? ` (fr=${Math.min(frame, frames - 1)})` : "";
-    const title = `${name}=${slice}${half && ` (${half})`}${frameName}`;
-    const usualFont = webutil.getfontsize(size);
-    const { labels, fontsize } = labelView(viewport, size, title, letters, usualFont);
-    context.font = `${fontsize}px Arial`;
-    writeLabels(context, labels);
+    return { ...names, title: `${names.name}=${slice}${half}${frameName}` };
   }
 
   // Image and overlay

@@ -16,6 +16,7 @@ import { Qiv3DVolume, qiv_3dvolume } from "../../coreweb/qiv_3dvolume.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { disposeMeshes } from "../../coreweb/sceneparts.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
+import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { DragListeners, DragMode } from "../page/draggableline.js";
@@ -38,7 +39,8 @@ import {
 } from "./displaymodes.js";
 import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
 import { OrthogonalFields, present, type ShownObjects } from "./orthogonalfields.js";
-import { ViewDecorations } from "./viewdecorations.js";
+import { ViewHandles } from "./viewhandles.js";
+import { ViewTexts } from "./viewtexts.js";
 
 declare global {
   interface HTMLElementTagNameMap {
@@ -69,7 +71,8 @@ const controlsDelay = 100;
 export class OrthogonalViewerElement extends BaseViewerElement implements CursorViewer {
   override readonly internal = new OrthogonalFields(this.shown);
   declare readonly scenes: ViewerScenes<Qiv2DImageSlice | Viewer3DElement>;
-  private readonly decorations = new ViewDecorations(this);
+  private readonly texts = new ViewTexts(this);
+  private readonly handles = new ViewHandles(this);
   setObjectMapFunction: CursorViewer["setObjectMapFunction"] = null;
   /** The 3D view shows a volume, else three cards. */
   volumeRendering = false;
@@ -85,7 +88,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   override disconnectedCallback(): void {
     super.disconnectedCallback();
-    this.decorations.hide();
+    this.handles.hide();
   }
 
   // Image and overlay
@@ -461,8 +464,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // What stands around the views
 
-  protected override paintLabels(context: CanvasRenderingContext2D): void {
-    this.decorations.paintLabels(context);
+  protected override paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void {
+    this.texts.paint(context, size);
   }
 
   drawtext(): void {
@@ -471,24 +474,24 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   override drawlabels(): void {
     super.drawlabels();
-    this.decorations.placeButtons();
+    this.handles.placeButtons();
     this.createmidline();
   }
 
   createarrowbuttons(base: HTMLElement, fontsize: number): number {
-    return this.decorations.createButtons(base, fontsize);
+    return this.handles.createButtons(base, fontsize);
   }
 
   hidearrowbuttons(from = 0): void {
-    this.decorations.hideButtons(from);
+    this.handles.hideButtons(from);
   }
 
   createmidline(): void {
-    this.decorations.placeDivider();
+    this.handles.placeDivider();
   }
 
   handleSeparator(event: MouseEvent, mode: DragMode, listeners: DragListeners): boolean {
-    return this.decorations.dragDivider(event, mode, listeners);
+    return this.handles.dragDivider(event, mode, listeners);
   }
 
   // Controls and state

@@ -4,19 +4,19 @@ import { WEBGL } from "../../coreweb/qiv_3dvolrenutils.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { createRenderer } from "../../coreweb/scenerenderer.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
-import { SharedCanvas, type Painter } from "./sharedcanvas.js";
+import { SharedCanvas, showUnstretched, type Painter } from "./sharedcanvas.js";
 
 const noWebglText = html`Your browser does not support WEBGL (even v1).<br />
   We can not proceeed.<br />
   Try using a modern web browser.`;
 
-/** What the viewers of a layout draw with: one renderer, above two canvases of the same size. */
+/** What the viewers of a layout draw with: one renderer, below two canvases of the same size. */
 export class DrawingSurface {
   /** Labels, read-outs, colour scales, and diagrams in the place of a view. */
   readonly lower = new SharedCanvas();
   /** What changes more often than the diagrams below it. */
   readonly upper = new SharedCanvas();
-  /** They lie over each other, the renderer's above. */
+  /** They lie over each other, the canvases above: letters can be read however large a slice is. */
   readonly elements = {
     renderer: webutil.creatediv({ classname: "qivlayoutpart qivlayoutrenderer" }),
     canvases: webutil.creatediv({ classname: "qivlayoutpart qivlayoutcanvases" }),
@@ -65,24 +65,34 @@ export class DrawingSurface {
   /** Draws as finely as the screen can show. */
   private fitRenderer({ width, height }: SurfaceSize): void {
     if (!this.webglrenderer) return;
-    const { devicePixelRatio } = window;
-    const { domElement } = this.webglrenderer;
-    this.webglrenderer.setPixelRatio(devicePixelRatio);
+    this.webglrenderer.setPixelRatio(window.devicePixelRatio);
     this.webglrenderer.setSize(width, height, false);
-    // Stretched by a part of a pixel, the picture would be blurred.
-    domElement.style.width = `${domElement.width / devicePixelRatio}px`;
-    domElement.style.height = `${domElement.height / devicePixelRatio}px`;
+    showUnstretched(this.webglrenderer.domElement);
   }
 
-  /** What `draw` draws as the data address of a PNG file, which is alike on all screens. */
-  takePicture(draw: () => void): string {
+  /**
+   * What `draw` draws as the data address of a PNG file, which is alike on all screens. It is `scale`
+   * times as large as the viewer area, or as large as the browser can draw.
+   */
+  takePicture(draw: () => void, scale: number): string {
     const { renderer } = this;
     const ratio = renderer.getPixelRatio();
-    renderer.setPixelRatio(1);
-    draw();
-    const address = renderer.domElement.toDataURL();
-    renderer.setPixelRatio(ratio);
-    return address;
+    try {
+      renderer.setPixelRatio(scale);
+      const { drawingBufferWidth, drawingBufferHeight, canvas } = renderer.getContext();
+      const part = Math.min(drawingBufferWidth / canvas.width, drawingBufferHeight / canvas.height);
+      if (part < 1) renderer.setPixelRatio(scale * part);
+      draw();
+      return renderer.domElement.toDataURL();
+    } finally {
+      renderer.setPixelRatio(ratio);
+    }
+  }
+
+  /** Adds what stands above the scenes to their picture, which is `scale` times as large. */
+  addCanvases(picture: CanvasRenderingContext2D, scale: number): void {
+    this.lower.addTo(picture, scale);
+    this.upper.addTo(picture, scale);
   }
 
   /** Says how to begin, until the next change of size. */
@@ -114,7 +124,7 @@ export class DrawingSurface {
   setDarkMode(dark: boolean): void {
     this.darkcanvas = dark && !this.isAlwaysBright;
     const bright = this.isAlwaysBright ? "#ffffff" : "rgb(219, 219, 224)";
-    this.elements.canvases.style.backgroundColor = this.darkcanvas ? "#000000" : bright;
+    this.elements.renderer.style.backgroundColor = this.darkcanvas ? "#000000" : bright;
   }
 
   isDark(): boolean {

@@ -196,8 +196,12 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.renderer;
   }
 
-  takePicture(draw: () => void): string {
-    return this.surface.takePicture(draw);
+  takePicture(draw: () => void, scale = 1): string {
+    return this.surface.takePicture(draw, scale);
+  }
+
+  addCanvases(picture: CanvasRenderingContext2D, scale = 1): void {
+    this.surface.addCanvases(picture, scale);
   }
 
   getcanvas(): HTMLCanvasElement {

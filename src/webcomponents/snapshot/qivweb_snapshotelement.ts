@@ -142,8 +142,12 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   private async readPreferences(): Promise<void> {
+    const before = { ...this.settings };
     const scale = parseInt(String(await userpreferences.safeGetItem("snapshotscale")), 10);
     const dowhite = await userpreferences.safeGetItem("snapshotdowhite");
+    // What was chosen meanwhile holds.
+    const { settings } = this;
+    if (settings.scale !== before.scale || settings.dowhite !== before.dowhite) return;
     this.setElementState({ scale, dowhite });
   }
 
@@ -161,6 +165,10 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     this.scaleSelect.value = String(settings.scale - 1);
     if (this.whiteBox) this.whiteBox.checked = settings.dowhite;
     this.cropBox.checked = settings.crop;
+  }
+
+  get pictureScale(): number {
+    return this.settings.scale;
   }
 
   /** Asks the viewer for its next picture. */
@@ -191,7 +199,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return this.createOutputCanvas(picture, hasColorbar, scale, dowhite, crop);
   }
 
-  /** Lays the picture over what stands on the layout's canvases. */
+  /** Lays what stands on the layout's canvases over the picture, all `scale` times as large. */
   createOutputCanvas(
     picture: CanvasImageSource,
     hasColorbar = false,
@@ -200,34 +208,32 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     crop = false,
   ): HTMLCanvasElement {
     const { layout } = this;
-    const { width, height } = layout.canvas;
-    const background = dowhite ? "#ffffff" : "#000000";
-    const [composed, context] = createCanvas(width, height, background);
+    const [width, height] = [scale * layout.canvas.width, scale * layout.canvas.height];
+    const [output, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
+    context.drawImage(picture, 0, 0, width, height);
     // Text for a dark background can't be read on a white one.
-    const canvases = layout.withBackground(!dowhite, () => [
-      layout.lowerCanvas.takePicture(),
-      layout.upperCanvas.takePicture(),
-    ]);
-    for (const layer of [...canvases, picture]) context.drawImage(layer, 0, 0, width, height);
-    if (crop) return this.autoCrop(composed, dowhite, hasColorbar, scale);
-    const [output, magnified] = createCanvas(scale * width, scale * height, background);
-    magnified.drawImage(composed, 0, 0, output.width, output.height);
-    return output;
+    layout.withBackground(!dowhite, () => layout.addCanvases(context, scale));
+    return crop ? this.autoCrop(output, dowhite, hasColorbar, scale) : output;
   }
 
-  /** A new canvas with the picture, magnified and without its empty parts. */
+  /** A new canvas with the picture, which is magnified by `scale`, without its empty parts. */
   autoCrop(
     canvas: HTMLCanvasElement,
     dowhite: boolean,
     hasColorbar: boolean,
     scale = 1,
   ): HTMLCanvasElement {
-    const pixels = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+    const background = dowhite ? "#ffffff" : "#000000";
+    // What is left out must not depend on the scale.
+    const [small, reduced] = createCanvas(canvas.width / scale, canvas.height / scale, background);
+    reduced.imageSmoothingQuality = "high";
+    reduced.drawImage(canvas, 0, 0, small.width, small.height);
+    const pixels = reduced.getImageData(0, 0, small.width, small.height);
     const { width, height, blocks } = planCrop(pixels, dowhite, hasColorbar, scale);
-    const [output, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
+    const [output, context] = createCanvas(width, height, background);
     for (const { from, to } of blocks) {
-      const source = [from.x, from.y, from.width, from.height] as const;
-      context.drawImage(canvas, ...source, to.x, to.y, scale * from.width, scale * from.height);
+      const size = [scale * from.width, scale * from.height] as const;
+      context.drawImage(canvas, scale * from.x, scale * from.y, ...size, to.x, to.y, ...size);
     }
     return output;
   }

@@ -422,7 +422,9 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   savenextrender(controller: SnapShotController): true {
     const { internal } = this;
     internal.snapshotcontroller = controller;
-    this.scenes.requestPicture((address) => controller.update(address, !internal.simplemode));
+    this.scenes.requestPicture(controller.pictureScale, (address) =>
+      controller.update(address, !internal.simplemode),
+    );
     return true;
   }
 

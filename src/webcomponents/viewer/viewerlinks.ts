@@ -73,6 +73,12 @@ export class ViewerLinks {
     return this.master ?? this.slave;
   }
 
+  /** "viewer 1" or "viewer 2" where two share the layout, else nothing. */
+  get nameInLayout(): string {
+    if (this.master) return "viewer 2";
+    return this.slave ? "viewer 1" : "";
+  }
+
   /** Shares the layout with a second viewer, whose cursor goes with this one's. */
   addSlave(slave: BaseViewerElement): void {
     this.slave = slave;

@@ -49,6 +49,8 @@ export interface ColormapObserver {
 }
 
 export interface SnapShotController {
+  /** How many times as large as the viewer area its pictures shall be. */
+  readonly pictureScale: number;
   /** Takes the viewer's next picture as the data address of a PNG file. */
   update(dataURL: string, hasColorbar: boolean): void;
   getElementState(): object;

@@ -44,7 +44,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
   /** Nothing is drawn while scenes are rebuilt. */
   isEnabled = false;
   private isRequested = false;
-  private takeNextPicture: ((address: string) => void) | null = null;
+  private nextPicture: { scale: number; take: (address: string) => void } | null = null;
 
   constructor(private readonly viewer: BaseViewerElement) {}
 
@@ -99,10 +99,10 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
       slave?.scenes.drawViews();
     };
     for (const scenes of [this, slave?.scenes]) {
-      const take = scenes?.takeNextPicture;
-      if (!take) continue;
-      scenes.takeNextPicture = null;
-      take(layout.takePicture(draw));
+      const picture = scenes?.nextPicture;
+      if (!picture) continue;
+      scenes.nextPicture = null;
+      picture.take(layout.takePicture(draw, picture.scale));
     }
     draw();
   }
@@ -123,8 +123,8 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
   }
 
   /** Hands over the next picture, with both viewers of the layout, as the data address of a PNG. */
-  requestPicture(take: (address: string) => void): void {
-    this.takeNextPicture = take;
+  requestPicture(scale: number, take: (address: string) => void): void {
+    this.nextPicture = { scale, take };
     this.requestDraw();
   }
 

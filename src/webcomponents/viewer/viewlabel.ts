@@ -9,10 +9,31 @@ export interface ViewLabel {
   baseline: CanvasTextBaseline;
 }
 
-export function writeLabels(context: CanvasRenderingContext2D, labels: readonly ViewLabel[]): void {
-  for (const { text, x, y, room, align, baseline } of labels) {
-    context.textAlign = align;
-    context.textBaseline = baseline;
-    context.fillText(text, x, y, room);
+export interface LabelStyle {
+  /** In pixels. */
+  fontsize: number;
+  color: string;
+  /** Whether the labels stand on a dark background. */
+  isDark: boolean;
+}
+
+/** Writes labels with a rim in the colour of the background, so that they can be read upon slices. */
+export function writeLabels(
+  context: CanvasRenderingContext2D,
+  labels: readonly ViewLabel[],
+  { fontsize, color, isDark }: LabelStyle,
+): void {
+  context.font = `${fontsize}px Arial`;
+  context.fillStyle = color;
+  context.strokeStyle = isDark ? "#000000" : "#ffffff";
+  context.lineWidth = 3;
+  context.lineJoin = "round";
+  // No rim may cover the text of another label.
+  for (const write of ["strokeText", "fillText"] as const) {
+    for (const { text, x, y, room, align, baseline } of labels) {
+      context.textAlign = align;
+      context.textBaseline = baseline;
+      context[write](text, x, y, room);
+    }
   }
 }
