@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { codeAreas, makeAtlas } from "./images/atlas.js";
 import {
@@ -10,7 +10,7 @@ import {
   voxelCount,
 } from "./images/commongrid.js";
 import { makeNegativeMatrix, makePositiveMatrix } from "./images/connections.js";
-import { describeParcels, labelParcels, makeParcels } from "./images/parcels.js";
+import { describeParcels, labelParcels, makeParcels, readCentres } from "./images/parcels.js";
 import { makeFaceMask } from "./images/facemask.js";
 import { close, fillHoles, grow } from "./images/masks.js";
 import { makeMosaics } from "./images/mosaics.js";
@@ -82,10 +82,11 @@ export async function makeImages(templates: string, target: string): Promise<voi
   await saveImage(target, "ISASHN_Standard_Deviation.nii.gz", deviation, flowHistory);
   await saveImage(target, "ISAS_SPECT_Mask.nii.gz", halved(inside), flowHistory);
 
-  const parcels = makeParcels(atlas);
+  const nodes = join(target, "tovan.json");
+  const parcels = makeParcels(atlas, readCentres(readFileSync(nodes, "utf8")));
   const parcelLabels = labelParcels(parcels);
   await saveImage(target, "Tovan_1mm_ras.nii.gz", parcelLabels, `parcels of ${atlasHistory}`);
-  writeFileSync(join(target, "tovan.json"), describeParcels(parcels));
+  writeFileSync(nodes, describeParcels(parcels));
   writeFileSync(join(target, "pos_mat.txt"), makePositiveMatrix(parcels));
   writeFileSync(join(target, "neg_mat.txt"), makeNegativeMatrix(parcels));
 

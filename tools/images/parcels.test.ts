@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
@@ -30,6 +31,12 @@ test("the nodes stand for the parcels of the label image, the right side first",
   const isFar = ({ x, y, z }: Node, i: number) =>
     Math.hypot(x - middles[i][0], y - middles[i][1], z - middles[i][2]) > 0.02;
   expect(rois.filter(isFar)).toEqual([]);
+
+  // Matrices that people made name the nodes by their places in this order.
+  const order = rois.map(({ x, y, z }) => [x, y, z].join(" ")).join("\n");
+  expect(createHash("sha256").update(order).digest("hex")).toBe(
+    "adbba61f9695fb25aa3f1870704ee8267c1094ec6744b2ff03ab8cb83989379a",
+  );
 
   const isOnWrongSide = ({ x, attr }: Node, i: number) =>
     x > 0 !== i < 133 || x > 0 !== attr[0] <= 10;

@@ -47,8 +47,11 @@ function shareOut(sizes: number[], pieces: number): number[] {
   return shares;
 }
 
-/** The parcels in the order of their codes: those on the right come first. */
-export function makeParcels(atlas: Atlas): Parcel[] {
+/**
+ * The parcels in the order of the nodes that there were, found by their middles: people have matrices
+ * made for it, so it stays whatever the codes become.
+ */
+export function makeParcels(atlas: Atlas, formerNodes: readonly Vec3[]): Parcel[] {
   // The sides are cut alike: what counts is the distance from the midline.
   const positions = [0, 1, 2].map(() => new Int16Array(voxelCount));
   const sides = counts.map(() => new Map<number, number[]>());
@@ -82,9 +85,17 @@ export function makeParcels(atlas: Atlas): Parcel[] {
         };
       });
   });
-  const compare = (a: Parcel, b: Parcel) =>
-    a.codes.map((code, i) => code - b.codes[i]).find((difference) => difference !== 0) ?? 0;
-  return parcels.toSorted(compare);
+  return formerNodes.map((node) => {
+    const found = parcels.find(({ centre }) => centre.every((value, axis) => value === node[axis]));
+    if (!found) throw new Error(`No parcel has its middle at ${node.join(", ")} any more.`);
+    return found;
+  });
+}
+
+/** The middles of the nodes in such a file as `describeParcels` makes. */
+export function readCentres(text: string): Vec3[] {
+  const { rois } = JSON.parse(text) as { rois: { x: number; y: number; z: number }[] };
+  return rois.map(({ x, y, z }) => [x, y, z]);
 }
 
 /** A file of node definitions. */
