@@ -20,12 +20,17 @@ let folder: string;
 let server: Server;
 let browser: Browser;
 let origin: string;
-/** False stands for a train in a tunnel. */
-let isReachable = true;
+/**
+ * What becomes of requests: "gone" stands for a train in a tunnel, "silent" for a private network that
+ * is down, and "away" for a server of which only the gateway is left.
+ */
+let network: "fine" | "gone" | "silent" | "away" = "fine";
 beforeAll(async () => {
   folder = copyPages();
-  server = createServer((request, response) => {
-    if (!isReachable) return request.destroy();
+  server = createServer(async (request, response) => {
+    if (network === "gone") return request.destroy();
+    while (network === "silent") await new Promise((done) => setTimeout(done, 50));
+    if (network === "away") return response.writeHead(503).end("Try again later");
     const { pathname } = new URL(request.url!, "http://x");
     // Many hosts lead from the name of a page to a shorter one.
     if (pathname === "/index.html") return response.writeHead(301, { Location: "/" }).end();
@@ -41,6 +46,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await browser.close();
   server.close();
+  server.closeAllConnections();
   fs.rmSync(folder, { recursive: true });
 });
 
@@ -97,9 +103,18 @@ test("a stored copy works without a network, and an update waits for the user", 
       return [answer.status, await answer.text()] as const;
     }, name);
 
-  isReachable = false;
-  await (await openViewer(context)).close();
-  await page.getByText("There is no network connection").waitFor();
+  for (const fault of ["silent", "away", "gone"] as const) {
+    network = fault;
+    await (await openViewer(context)).close();
+    await page.getByText("There is no network connection").waitFor();
+    if (fault === "gone") break;
+    network = "fine";
+    await page.getByRole("button", { name: "Online" }).click();
+    await expect
+      .poll(() => page.getByRole("button", { name: "Online" }).getAttribute("aria-pressed"))
+      .toBe("true");
+    await page.getByRole("alert").getByRole("button").click();
+  }
   await page.reload();
   await page.getByText("Running in offline mode").waitFor();
   // Programs must not take the page for people as their data.
@@ -109,7 +124,7 @@ test("a stored copy works without a network, and an update waits for the user", 
     true,
     false,
   ]);
-  isReachable = true;
+  network = "fine";
 
   // A newer build, whose files have other names.
   const record = path.join(folder, "qivdate.json");
@@ -124,9 +139,13 @@ test("a stored copy works without a network, and an update waits for the user", 
   await page.reload();
   await page.getByRole("button", { name: "Update" }).click();
   await page.getByText("The copy that you have stays").waitFor();
-  isReachable = false;
+  await choose(page, "Help", "About Application");
+  await page.getByRole("button", { name: "Update" }).click();
+  // What was said before may be over.
+  await expect.poll(() => page.getByRole("alert").count()).toBe(1);
+  network = "gone";
   await (await openViewer(context)).close();
-  isReachable = true;
+  network = "fine";
 
   fs.writeFileSync(list, files.replace(part, "other-12345678.js"));
   await page.reload();
@@ -142,6 +161,30 @@ test("a stored copy works without a network, and an update waits for the user", 
   await choose(page, "Help", "Disable Offline Mode");
   await page.getByText("All offline capabilities have been removed").waitFor();
   await page.reload();
+  await choose(page, "Help", "Enable Offline Mode");
+  await context.close();
+});
+
+test("a copy that is removed while an update is on its way stays removed", async () => {
+  const context = await browser.newContext();
+  const page = await openLauncher(context);
+  await choose(page, "Help", "Enable Offline Mode");
+  await page.getByText("The application cache has been updated").waitFor();
+  const record = path.join(folder, "qivdate.json");
+  const build = JSON.parse(fs.readFileSync(record, "utf8"));
+  fs.writeFileSync(record, JSON.stringify({ ...build, absolutetime: build.absolutetime + 5000 }));
+  await page.reload();
+  const update = page.getByRole("button", { name: "Update" });
+  await update.waitFor();
+  const isAsked = new Promise((done) => server.once("request", () => done((network = "silent"))));
+  await update.click();
+  await isAsked;
+  await choose(page, "Help", "Disable Offline Mode");
+  await page.getByText("All offline capabilities have been removed").waitFor();
+  network = "fine";
+  // The files would all be here by now.
+  await page.waitForTimeout(2000);
+  await page.getByText("All offline capabilities have been removed").waitFor();
   await choose(page, "Help", "Enable Offline Mode");
   await context.close();
 });

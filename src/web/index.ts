@@ -3,7 +3,6 @@ import { html, render } from "lit-html";
 import { buildSettings } from "../core/buildsettings.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as colormode from "../coreweb/qivweb_css.js";
-import { createAlert } from "../coreweb/toolkit/alerts.js";
 import { createCarousel } from "../coreweb/toolkit/carousel.js";
 import { createMenuItem, createTopMenuBarMenu } from "../coreweb/toolkit/menus.js";
 import { showDialog } from "../coreweb/toolkit/modals.js";
@@ -12,6 +11,7 @@ import "../coreweb/qivweb.css";
 import "./index.css";
 import { listApplications, openApplication } from "./launcher/applicationlinks.js";
 import { acceptStates } from "./launcher/droppedstate.js";
+import { inform } from "./launcher/inform.js";
 import { OfflineControls } from "./launcher/offlinecontrols.js";
 import { describeVersion, isPreRelease } from "./launcher/version.js";
 import { getCachedVersion, getCacheState, getOfflineMode } from "./offline/storedstate.js";
@@ -90,7 +90,7 @@ async function showVersion(): Promise<void> {
   const isOffline = !isDesktop && (await getOfflineMode());
   if (!isEarly && !isOffline) return;
   const early = isEarly ? "These applications are under active development. Use with care." : "";
-  createAlert(html`${early} ${isOffline ? html`<strong>Running in offline mode.</strong>` : ""}`);
+  inform(html`${early} ${isOffline ? html`<strong>Running in offline mode.</strong>` : ""}`);
 }
 
 async function start(): Promise<void> {

@@ -1,30 +1,30 @@
 /** Opens the state of an application that was dropped on the launcher, in the application that wrote it. */
 import { parsePieces } from "../../core/longjson.js";
-import { createAlert } from "../../coreweb/toolkit/alerts.js";
 import { handOverState, isMissing } from "../../coreweb/statehandover.js";
 import { readApplicationDocument } from "../../webcomponents/application/applicationdocument.js";
+import { inform } from "./inform.js";
 
 async function openState(file: File): Promise<void> {
   let bytes: Uint8Array;
   try {
     bytes = new Uint8Array(await file.arrayBuffer());
   } catch {
-    return createAlert(`Failed to read file from ${file.name}`, true);
+    return inform(`Failed to read file from ${file.name}`, true);
   }
   let state;
   try {
     state = readApplicationDocument(parsePieces(bytes));
   } catch (error) {
     console.log("---- Not a state", error);
-    return createAlert(`Bad application state file ${file.name}.`, true);
+    return inform(`Bad application state file ${file.name}.`, true);
   }
-  if (await isMissing(state.app)) return createAlert(`There is no ${state.app} here.`, true);
+  if (await isMissing(state.app)) return inform(`There is no ${state.app} here.`, true);
   let address;
   try {
     address = await handOverState(state, file.name);
   } catch (error) {
     console.log("---- The state can't be handed over", error);
-    return createAlert(`Failed to hand ${file.name} over to ${state.app}.`, true);
+    return inform(`Failed to hand ${file.name} over to ${state.app}.`, true);
   }
   location.assign(address);
 }

@@ -1,12 +1,12 @@
 /** Lets the user keep a copy of the program in the browser, update it, and work from it. */
 import { html, type TemplateResult } from "lit-html";
-import { createAlert } from "../../coreweb/toolkit/alerts.js";
 import { createMenuItem } from "../../coreweb/toolkit/menus.js";
 import { showDialog, type DialogButton } from "../../coreweb/toolkit/modals.js";
 import type { BuildRecord } from "../../wasm/qivdate.js";
 import { getCachedVersion, getCacheState, getOfflineMode } from "../offline/storedstate.js";
-import { recordFile, workerTexts, type WorkerCommand } from "../offline/workertexts.js";
+import { recordFile, type WorkerCommand, type WorkerReport } from "../offline/workertexts.js";
 import { isInstalled } from "./applicationlinks.js";
+import { inform } from "./inform.js";
 
 /** A build counts as newer from so many milliseconds on. */
 const sameBuild = 1000;
@@ -67,9 +67,12 @@ export class OfflineControls {
 
   private async register(): Promise<void> {
     const { serviceWorker } = navigator;
-    serviceWorker.addEventListener("message", ({ data }) => this.receive(String(data)));
+    serviceWorker.addEventListener("message", ({ data }) => this.receive(data as WorkerReport));
     serviceWorker.startMessages();
-    this.registration = await serviceWorker.register("./qivweb-sw.js", { scope: "./" });
+    // Registering waits for the server, which may be silent. Browsers look for a newer worker anyway.
+    this.registration =
+      (await serviceWorker.getRegistration("./")) ??
+      (await serviceWorker.register("./qivweb-sw.js", { scope: "./" }));
     console.log(".... qivweb -- service worker registered", this.registration.scope);
     await serviceWorker.ready;
     setTimeout(() => void this.checkForLatestVersion(), quietTime);
@@ -85,7 +88,7 @@ export class OfflineControls {
     const worker = this.registration?.active;
     if (worker) return worker.postMessage(JSON.stringify(command));
     const way = html`<a href="./index.html">reload this page and try again.</a>`;
-    createAlert(html`You got the application mid-update. Please ${way}`, true);
+    inform(html`You got the application mid-update. Please ${way}`, true);
   }
 
   // Builds
@@ -164,46 +167,53 @@ export class OfflineControls {
     if (tellWorker) this.send(isOffline ? "goOffline" : "goOnline");
   }
 
-  private async tellIncomplete(): Promise<void> {
+  private async tellIncomplete(text: string): Promise<void> {
     const hasCopy = (await getCacheState()) === "full";
     const rest = hasCopy
       ? "The copy that you have stays."
       : "There is no copy for offline use yet.";
-    createAlert(`${workerTexts.incomplete}. ${rest}`, true);
+    inform(`${text}. ${rest}`, true);
   }
 
-  private receive(text: string): void {
-    if (this.debug) console.log(".... Received", text);
-    if (text.includes(workerTexts.complete)) {
-      this.setEnableDisableMenu(false);
-      if (this.isInstalling || isInstalled()) {
-        this.setOfflineMode(true);
+  private receive({ event, text }: WorkerReport): void {
+    if (this.debug) console.log(".... Received", event, text);
+    switch (event) {
+      case "stored":
+        return inform(text);
+      case "complete":
+        return this.welcomeCopy();
+      case "incomplete":
         this.isInstalling = false;
-        createAlert("The application has been installed and running in offline mode.");
-      } else {
-        createAlert(
-          "The application cache has been updated. The application can now run in offline mode if there is need.",
+        return void this.tellIncomplete(text);
+      case "cleaned":
+        this.isInstalling = false;
+        this.setEnableDisableMenu(true);
+        return inform(
+          "All offline capabilities have been removed. The application will still happily run if you have a network connection.",
         );
-      }
-    } else if (text.includes(workerTexts.incomplete)) {
-      this.isInstalling = false;
-      void this.tellIncomplete();
-    } else if (text.includes("Downloaded")) {
-      createAlert(text);
-    } else if (text.includes("Cleaned")) {
-      createAlert(
-        "All offline capabilities have been removed. The application will still happily run if you have a network connection.",
-      );
-      this.setEnableDisableMenu(true);
-    } else if (text.includes("Going")) {
-      const isOffline = !text.includes("Online");
-      this.setOfflineMode(isOffline, false);
-      if (text.includes(workerTexts.nothingStored)) {
-        this.offerCopy();
-      } else if (isOffline && text.includes(workerTexts.noNetwork.trim())) {
-        createAlert("Operating in offline mode. There is no network connection.");
-      }
+      case "online":
+        return this.setOfflineMode(false, false);
+      case "nothingStored":
+        this.setOfflineMode(false, false);
+        return this.offerCopy();
+      case "offline":
+        return this.setOfflineMode(true, false);
+      case "cutOff":
+        this.setOfflineMode(true, false);
+        return inform("Operating in offline mode. There is no network connection.");
     }
+  }
+
+  private welcomeCopy(): void {
+    this.setEnableDisableMenu(false);
+    if (this.isInstalling || isInstalled()) {
+      this.setOfflineMode(true);
+      this.isInstalling = false;
+      return inform("The application has been installed and running in offline mode.");
+    }
+    inform(
+      "The application cache has been updated. The application can now run in offline mode if there is need.",
+    );
   }
 
   // Installation by the browser

@@ -13,6 +13,7 @@ import {
   workerTexts,
   type OfflineList,
   type WorkerCommand,
+  type WorkerReport,
 } from "./workertexts.js";
 
 /** What the worker needs of its global scope; the types of pages don't know it. */
@@ -21,7 +22,7 @@ interface WorkerScope {
   clients: {
     matchAll(options?: {
       includeUncontrolled?: boolean;
-    }): Promise<{ postMessage(t: string): void }[]>;
+    }): Promise<{ postMessage(report: WorkerReport): void }[]>;
     claim(): Promise<void>;
   };
   skipWaiting(): Promise<void>;
@@ -45,7 +46,14 @@ const mainPage = `${folder}index.html`;
 const aliases = [folder, `${folder}#`, `${mainPage}#`];
 const cachePrefix = "qivweb";
 
-let isUpdating = false;
+/**
+ * Milliseconds until a server counts as unreachable that takes requests and says nothing, as behind a
+ * private network that is down.
+ */
+const longestSilence = 4000;
+
+/** A copy on its way, which can be stopped. */
+let update: { stopper: AbortController; end: Promise<void> } | null = null;
 let isOffline = false;
 let debug = false;
 
@@ -53,9 +61,11 @@ function log(...values: unknown[]): void {
   console.log(`qivweb-sw: ${getTime()}.`, ...values);
 }
 
-async function tell(text: string): Promise<void> {
-  for (const page of await scope.clients.matchAll()) page.postMessage(text);
+async function report(event: WorkerReport["event"], text: string): Promise<void> {
+  for (const page of await scope.clients.matchAll()) page.postMessage({ event, text });
 }
+
+const tell = (event: keyof typeof workerTexts) => report(event, workerTexts[event]);
 
 /** An address that no cache on the way has an answer for. */
 const fresh = (name: string) => `${new URL(name, folder).href}?t=${Date.now()}`;
@@ -69,7 +79,7 @@ async function ownCaches(): Promise<string[]> {
 /** Lets go of the copies of older builds, which pages that are still open may need. */
 async function removeOldCopies(): Promise<void> {
   const open = await scope.clients.matchAll({ includeUncontrolled: true });
-  if (open.length > 0 || isUpdating) return;
+  if (open.length > 0 || update) return;
   const current = cacheOf(await getCachedVersion());
   for (const name of await ownCaches()) if (name !== current) await caches.delete(name);
 }
@@ -78,8 +88,8 @@ async function removeOldCopies(): Promise<void> {
  * Many hosts lead from the name of a page to a shorter one. Browsers refuse such an answer where a
  * page is to be opened, so this one no longer tells of its way.
  */
-async function load(address: string): Promise<Response> {
-  const answer = await fetch(address);
+async function load(address: string, signal?: AbortSignal): Promise<Response> {
+  const answer = await fetch(address, { signal });
   return answer.redirected ? new Response(answer.body, answer) : answer;
 }
 
@@ -89,59 +99,63 @@ async function goOffline(hasnetwork = true): Promise<void> {
   if ((await getCacheState()) === "full") {
     isOffline = true;
     await storeState({ mode: "offline" });
-    await tell(workerTexts.offline + (hasnetwork ? "" : workerTexts.noNetwork));
+    await tell(hasnetwork ? "offline" : "cutOff");
   } else if (hasnetwork) {
-    await goOnline(workerTexts.nothingStored);
+    await goOnline("nothingStored");
   }
 }
 
-async function goOnline(extra = ""): Promise<void> {
+async function goOnline(event: "online" | "nothingStored" = "online"): Promise<void> {
   try {
-    await fetch(fresh(recordFile));
+    await answerInTime((signal) => fetch(fresh(recordFile), { signal }));
   } catch {
     log("Failed to connect to network staying offline if possible");
     return goOffline(false);
   }
   isOffline = false;
   await storeState({ mode: "online" });
-  await tell(workerTexts.online + extra);
+  await tell(event);
 }
 
 // The copy
 
 async function cleanCache(): Promise<void> {
   log("Cleaning cache");
+  update?.stopper.abort();
+  await update?.end;
   await storeState({ cache: "empty", cachedate: {} });
   for (const name of await ownCaches()) await caches.delete(name);
-  await tell(workerTexts.cleaned);
+  await tell("cleaned");
   await goOnline();
 }
 
-async function readFresh<Content>(name: string): Promise<Content> {
-  const answer = await fetch(fresh(name));
+async function readFresh<Content>(name: string, signal: AbortSignal): Promise<Content> {
+  const answer = await fetch(fresh(name), { signal });
   if (!answer.ok) throw new Error(`${name}: ${answer.status}`);
   return (await answer.json()) as Content;
 }
 
 /** Stores the build that the server has now, and then takes it in place of the copy so far. */
-async function populateCache(): Promise<void> {
-  const build = await readFresh<BuildRecord>(recordFile);
-  const { internal, external } = await readFresh<OfflineList>(listFile);
+async function populateCache(signal: AbortSignal): Promise<void> {
+  const build = await readFresh<BuildRecord>(recordFile, signal);
+  const { internal, external } = await readFresh<OfflineList>(listFile, signal);
   const files = [...internal, ...external];
   log(`Beginning to  install (cache) ${files.length} files.`);
   const cache = await caches.open(cacheOf(build));
   let count = 0;
   const store = async (file: string) => {
-    const answer = await load(fresh(file));
+    const answer = await load(fresh(file), signal);
     if (!answer.ok) throw new Error(`${file}: ${answer.status}`);
     await cache.put(new URL(file, folder).href, answer);
+    signal.throwIfAborted();
     count += 1;
-    await tell(workerTexts.stored(count, files.length));
+    await report("stored", `Updating Cache. Downloaded file ${count}/${files.length}`);
   };
   try {
     await Promise.all(files.map(store));
-    const served = await readFresh<BuildRecord>(recordFile);
+    const served = await readFresh<BuildRecord>(recordFile, signal);
     if (served.absolutetime !== build.absolutetime) throw new Error("A new build came meanwhile");
+    if (!(await caches.has(cacheOf(build)))) throw new Error("The copy was removed meanwhile");
   } catch (error) {
     const current = cacheOf(await getCachedVersion());
     if (current !== cacheOf(build)) await caches.delete(cacheOf(build));
@@ -149,20 +163,23 @@ async function populateCache(): Promise<void> {
   }
   await storeState({ cachedate: build, cache: "full" });
   log("Installation (caching) successful");
-  await tell(workerTexts.complete);
 }
 
 async function updateCache(): Promise<void> {
-  if (isUpdating) return log("Already updating cache");
-  isUpdating = true;
-  try {
-    await populateCache();
-  } catch (error) {
-    log("The copy was not completed:", reasonText(error));
-    await tell(workerTexts.incomplete);
-  } finally {
-    isUpdating = false;
-  }
+  if (update) return log("Already updating cache");
+  const stopper = new AbortController();
+  const end = populateCache(stopper.signal).then(
+    () => tell("complete"),
+    (error: unknown) => {
+      log("The copy was not completed:", reasonText(error));
+      // Whoever has stopped it is told that there is none.
+      if (stopper.signal.aborted) return;
+      stopper.abort();
+      return tell("incomplete");
+    },
+  );
+  update = { stopper, end };
+  await end.finally(() => (update = null));
 }
 
 // Commands
@@ -220,25 +237,43 @@ function makeFallback(address: string): Response {
   return new Response(text, { status: 503, headers: { "Content-Type": "text/html" } });
 }
 
+/** What stands before a server says by these codes that it can't reach it. */
+const isFromGateway = ({ status }: Response) => status >= 502 && status <= 504;
+
+/** Fails as without a network when nobody answers, or only somebody in the server's place. */
+async function answerInTime(ask: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
+  const stopper = new AbortController();
+  const timer = setTimeout(() => stopper.abort(), longestSilence);
+  try {
+    const answer = await ask(stopper.signal);
+    if (isFromGateway(answer)) throw new Error(`The server answers ${answer.status}`);
+    return answer;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 async function answer(request: Request): Promise<Response> {
   const isMain = aliases.includes(request.url);
   const address = isMain ? mainPage : request.url;
   const fromNetwork = () => (isMain ? load(mainPage) : fetch(request));
+  const fromNetworkInTime = () =>
+    answerInTime((silence) => {
+      const signal = AbortSignal.any([request.signal, silence]);
+      return isMain ? load(mainPage, signal) : fetch(request, { signal });
+    });
   const isRecord = address.includes(recordFile);
-  if (isBuiltFile(address)) {
-    // Pages that were open before an update still ask for parts that the server no longer has.
-    const copy = await findCopy(address);
-    if (copy) return copy;
-  }
+  const copy = await findCopy(address);
+  // Pages that were open before an update still ask for parts that the server no longer has.
+  if (copy && isBuiltFile(address)) return copy;
   if (!isOffline || isRecord) {
     try {
-      return await fromNetwork();
+      return await (copy ? fromNetworkInTime() : fromNetwork());
     } catch (error) {
       if (request.signal.aborted) throw error;
-      if (debug) log("No network for", address);
+      if (debug) log("No network for", address, reasonText(error));
     }
   }
-  const copy = await findCopy(address);
   if (copy) {
     if (!isOffline) {
       log("Going offline");

@@ -6,16 +6,30 @@ export interface WorkerCommand {
   data?: string;
 }
 
-/** The launcher knows these by what they contain. */
-export const workerTexts = {
-  stored: (count: number, all: number) => `Updating Cache. Downloaded file ${count}/${all}`,
+/** What has happened, and how users read it. */
+export interface WorkerReport {
+  event:
+    | "stored"
+    | "complete"
+    | "incomplete"
+    | "cleaned"
+    | "online"
+    | "offline"
+    /** Offline for want of a network. */
+    | "cutOff"
+    /** Online, since there is no copy to work from. */
+    | "nothingStored";
+  text: string;
+}
+
+export const workerTexts: Record<Exclude<WorkerReport["event"], "stored">, string> = {
   complete: "Cache Updated",
   incomplete: "Not all files could be stored",
   cleaned: "Cleaned Cache. Disabled offline capabilities",
   online: "Going Online",
   offline: "Going Offline.",
-  nothingStored: "empty cache",
-  noNetwork: " No network connection",
+  cutOff: "Going Offline. No network connection",
+  nothingStored: "Going Onlineempty cache",
 };
 
 /** Names the files of a build, from the folder of the pages on. */
