@@ -1,7 +1,17 @@
+import { takeAtOnce, type Steps } from "./steps.js";
 import type { VoxelArray } from "./types.js";
 
 /** How many voxels `forEachBlock` takes at a time. */
 export const blockLength = 2048;
+
+/** Voxels that a page can look at without anybody noticing. */
+const pieceLength = 512 * blockLength;
+
+/** The same memory, piece by piece. */
+export function* piecesOf<Voxels extends VoxelArray>(voxels: Voxels): Generator<Voxels, void> {
+  for (let start = 0; start < voxels.length; start += pieceLength)
+    yield voxels.subarray(start, start + pieceLength) as Voxels;
+}
 
 /**
  * Goes through voxel arrays of equal length piece by piece, as doubles.
@@ -42,12 +52,19 @@ function widen(range: [number, number], values: Float64Array): [number, number] 
 }
 
 /** Smallest and largest value, passing over what is no finite number; 0 and 0 without any. */
-export function rangeOf(voxels: VoxelArray): [min: number, max: number] {
+export function* rangeSteps(voxels: VoxelArray): Steps<[min: number, max: number]> {
   let range: [number, number] = [Infinity, -Infinity];
-  forEachBlock([voxels], ([values]) => {
-    range = widen(range, values);
-  });
+  for (const piece of piecesOf(voxels)) {
+    forEachBlock([piece], ([values]) => {
+      range = widen(range, values);
+    });
+    yield;
+  }
   return range[0] <= range[1] ? range : [0, 0];
+}
+
+export function rangeOf(voxels: VoxelArray): [min: number, max: number] {
+  return takeAtOnce(rangeSteps(voxels));
 }
 
 /** Makes zeros of all that is not a number. */

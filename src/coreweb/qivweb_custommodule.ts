@@ -1,5 +1,6 @@
 /** The panels in which people run processing modules. */
 import { html } from "lit-html";
+import { findIntensityRanges } from "../algorithms/qiv_imagesmoothreslice.js";
 import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
@@ -324,6 +325,8 @@ export class CustomModule {
     const parameters = { ...this.getVars() };
     const inputs = this.takeInputs();
     const outputs = await threadmanager.executeModule(module.name, inputs, parameters, onProgress);
+    for (const output of Object.values(outputs))
+      if (output instanceof QivWebImage) await findIntensityRanges(output);
     this.moduleDone(parameters, outputs);
   }
 

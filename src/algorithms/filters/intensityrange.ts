@@ -1,7 +1,8 @@
 /** Where most intensities of an image lie, and intensities brought into a range. */
 import * as util from "../../core/qiv_util.js";
+import { takeAtOnce, takeWithPauses, type Steps } from "../../core/steps.js";
 import type { VoxelArray } from "../../core/types.js";
-import { forEachBlock, rangeOf } from "../../core/voxelblocks.js";
+import { forEachBlock, piecesOf, rangeOf, rangeSteps } from "../../core/voxelblocks.js";
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { codesOf, type VoxelCodes } from "../slices/voxelcodes.js";
@@ -27,9 +28,12 @@ interface Histogram {
 const scaleOf = ([minimum, maximum]: Range) => (bins - 1) / Math.max(maximum - minimum, 0.001);
 
 /** Counts every value by itself, which takes only one pass. */
-function countCodes({ codes, count, valueOf }: VoxelCodes): Histogram {
+function* countCodes({ codes, count, valueOf }: VoxelCodes): Steps<Histogram> {
   const values = new Float64Array(count);
-  for (let i = 0; i < codes.length; i++) values[codes[i]]++;
+  for (const piece of piecesOf(codes)) {
+    for (let i = 0; i < piece.length; i++) values[piece[i]]++;
+    yield;
+  }
   const range: Range = [Infinity, -Infinity];
   values.forEach((number, code) => {
     if (number === 0) return;
@@ -44,15 +48,18 @@ function countCodes({ codes, count, valueOf }: VoxelCodes): Histogram {
   return { range, counts, scale };
 }
 
-function histogramOf(voxels: VoxelArray): Histogram {
+function* histogramOf(voxels: VoxelArray): Steps<Histogram> {
   const voxelCodes = codesOf(voxels);
-  if (voxelCodes && voxels.length > voxelCodes.count) return countCodes(voxelCodes);
-  const range = rangeOf(voxels);
+  if (voxelCodes && voxels.length > voxelCodes.count) return yield* countCodes(voxelCodes);
+  const range = yield* rangeSteps(voxels);
   const scale = scaleOf(range);
   const counts = new Float64Array(bins);
-  forEachBlock([voxels], ([values]) => {
-    for (let i = 0; i < values.length; i++) counts[Math.floor(scale * (values[i] - range[0]))]++;
-  });
+  for (const piece of piecesOf(voxels)) {
+    forEachBlock([piece], ([values]) => {
+      for (let i = 0; i < values.length; i++) counts[Math.floor(scale * (values[i] - range[0]))]++;
+    });
+    yield;
+  }
   return { range, counts, scale };
 }
 
@@ -80,26 +87,41 @@ export function arrayRobustRange(arr: Values, perlow = 0.01, perhigh = 0.99): Ra
   const lowFraction = util.range(Number.isNaN(perlow) ? 0.01 : perlow, 0, 0.999);
   const highFraction = util.range(perhigh || 0.99, lowFraction + 0.001, 1);
   if (lowFraction === 0 && highFraction === 1) return rangeOf(values);
-  return robustRangeOf(histogramOf(values), values.length, lowFraction, highFraction);
+  const histogram = takeAtOnce(histogramOf(values));
+  return robustRangeOf(histogram, values.length, lowFraction, highFraction);
 }
 
 /** By the range that an image keeps, which is another array whenever it was computed anew. */
 const robustRanges = new WeakMap<Range, Range>();
 
-/**
- * The range of an image's intensities, and where all but the lowest and the highest hundredth lie.
- * Both are computed once, until the image is told to compute its range anew.
- */
-export function imageIntensityRanges(image: QivWebImage): { full: Range; robust: Range } {
+interface IntensityRanges {
+  full: Range;
+  robust: Range;
+}
+
+function* rangesOf(image: QivWebImage): Steps<IntensityRanges> {
   const { internal, voxels } = image;
   let robust = robustRanges.get(internal.range);
   if (!robust) {
-    const histogram = histogramOf(voxels);
+    const histogram = yield* histogramOf(voxels);
     internal.range = histogram.range;
     robust = robustRangeOf(histogram, voxels.length, 0.01, 0.99);
     robustRanges.set(internal.range, robust);
   }
   return { full: [...internal.range], robust: [...robust] };
+}
+
+/**
+ * The range of an image's intensities, and where all but the lowest and the highest hundredth lie.
+ * Both are computed once, until the image is told to compute its range anew.
+ */
+export function imageIntensityRanges(image: QivWebImage): IntensityRanges {
+  return takeAtOnce(rangesOf(image));
+}
+
+/** The same, while the page goes on: a viewer that gets the image then need not count. */
+export function findIntensityRanges(image: QivWebImage): Promise<IntensityRanges> {
+  return takeWithPauses(rangesOf(image));
 }
 
 /** Spreads what lies between the thresholds over the whole numbers from 0 to `newmaxvalue`. */

@@ -108,10 +108,9 @@ export class QivImageSlicer {
 
     const depth = 2 * Math.max(...image.getImageSize());
     this.cameradepth = Math.round(depth) || depth;
-    const [low, high] = shown.getIntensityRange();
     this.mapfunction = options.objectmap
       ? util.mapobjectmapfactory(255)
-      : util.mapstepcolormapfactory(low, high, 255);
+      : util.mapstepcolormapfactory(...shown.getIntensityRange(), 255);
 
     // From one side of the slice left and right come out as agreed, from the other exchanged.
     const [across, up] = this.getminmaxaxis();

@@ -2,6 +2,7 @@
  * Data objects on their way between a page and its background workers. Voxels go as they are, in
  * memory that changes hands; all else is small and goes as documents.
  */
+import { takeAtOnce, takeWithPauses, type Steps } from "../../core/steps.js";
 import type { Bytes, VoxelArray } from "../../core/types.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
@@ -23,14 +24,23 @@ type Passing = "copy" | "move";
 /** Browsers refuse messages with a piece of memory of 2 GiB or more. */
 const largestPiece = 2 ** 30;
 
-function carryVoxels(voxels: VoxelArray | null, passing: Passing, mostBytes: number) {
+/** Bytes that are copied in a few milliseconds. */
+const shortPiece = 2 ** 23;
+
+function* carryVoxels(
+  voxels: VoxelArray | null,
+  passing: Passing,
+  mostBytes: number,
+): Steps<VoxelArray[]> {
   if (!voxels) return [];
   const ownsMemory = voxels.byteLength === voxels.buffer.byteLength;
   if (passing === "move" && ownsMemory && voxels.byteLength <= mostBytes) return [voxels];
   const pieces: VoxelArray[] = [];
   const length = mostBytes / voxels.BYTES_PER_ELEMENT;
-  for (let start = 0; start < voxels.length; start += length)
+  for (let start = 0; start < voxels.length; start += length) {
     pieces.push(voxels.slice(start, start + length));
+    yield;
+  }
   return pieces;
 }
 
@@ -47,14 +57,14 @@ function joinPieces(pieces: VoxelArray[]): VoxelArray | null {
   return voxels;
 }
 
-function carry(
+function* carry(
   object: QivWebDataObject,
   passing: Passing,
   transfer: Set<ArrayBuffer>,
   mostBytes: number,
-): CarriedObject {
+): Steps<CarriedObject> {
   if (object instanceof QivWebImage) {
-    const pieces = carryVoxels(object.getImageData(), passing, mostBytes);
+    const pieces = yield* carryVoxels(object.getImageData(), passing, mostBytes);
     for (const { buffer } of pieces) transfer.add(buffer as ArrayBuffer);
     return { type: "image", filename: object.getFilename(), head: object.serializeHead(), pieces };
   }
@@ -71,25 +81,56 @@ function unpack(carried: CarriedObject): QivWebDataObject | null {
   return QivWebDataObjectCollection.parseObject(carried.document, carried.type);
 }
 
-/**
- * What `postMessage` takes: the message's part, and the memory that changes hands with it. An object
- * under two names goes once: motion correction often gets a series as its own reference.
- */
-export function packObjects(
+/** What `postMessage` takes: the message's part, and the memory that changes hands with it. */
+export interface PackedObjects {
+  carried: CarriedObjects;
+  transfer: ArrayBuffer[];
+}
+
+/** An object under two names goes once: a series is often its own reference. */
+function* packSteps(
   objects: GivenObjects,
   passing: Passing,
-  mostBytes = largestPiece,
-): { carried: CarriedObjects; transfer: ArrayBuffer[] } {
+  mostBytes: number,
+): Steps<PackedObjects> {
   const transfer = new Set<ArrayBuffer>();
   const carried: CarriedObjects = [];
   const known = new Map<QivWebDataObject, CarriedObject>();
   for (const [name, object] of Object.entries(objects)) {
     if (!object) continue;
-    const packed = known.get(object) ?? carry(object, passing, transfer, mostBytes);
+    const packed = known.get(object) ?? (yield* carry(object, passing, transfer, mostBytes));
     known.set(object, packed);
     carried.push([name, packed]);
   }
   return { carried, transfer: [...transfer] };
+}
+
+export function packObjects(
+  objects: GivenObjects,
+  passing: Passing,
+  mostBytes = largestPiece,
+): PackedObjects {
+  return takeAtOnce(packSteps(objects, passing, mostBytes));
+}
+
+/** By the objects that are being copied, what settles when that is done. */
+const copies = new Map<QivWebDataObject, Promise<unknown>>();
+
+/** Packs copies, and lets the page live meanwhile. See `untilCopied`. */
+export async function copyObjects(objects: GivenObjects): Promise<PackedObjects> {
+  const copying = takeWithPauses(packSteps(objects, "copy", shortPiece));
+  const copied = Object.values(objects).filter((object) => !!object);
+  for (const object of copied) copies.set(object, copying);
+  try {
+    return await copying;
+  } finally {
+    for (const object of copied) if (copies.get(object) === copying) copies.delete(object);
+  }
+}
+
+/** What settles when an object may change again, for those who write into voxels; else null. */
+export function untilCopied(object: QivWebDataObject): Promise<unknown> | null {
+  return copies.get(object) ?? null;
 }
 
 export function unpackObjects(carried: CarriedObjects): NamedObjects {

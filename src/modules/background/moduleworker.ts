@@ -1,9 +1,9 @@
 import type { NamedObjects, ParameterValues } from "../framework/records.js";
-import type { GivenObjects } from "./carriedobjects.js";
+import { copyObjects, type GivenObjects } from "./carriedobjects.js";
 import {
-  inMainThreadExecuteModule,
   inMainThreadReceive,
   inMainThreadWorkerFailed,
+  sendJob,
   type ModuleJobProgress,
   type ModuleJobReply,
   type ProgressListener,
@@ -83,13 +83,14 @@ export class ModuleWorker {
     this.isAsked = true;
     this.jobs += 1;
     try {
+      const packed = await copyObjects(inputs);
       await this.started;
       this.worker.postMessage(settings);
       return await new Promise((resolve, reject) => {
-        inMainThreadExecuteModule(
+        sendJob(
           this.worker,
           modulename,
-          inputs,
+          packed,
           parameters,
           (outputs, error) => (error === undefined ? resolve(outputs) : reject(new Error(error))),
           onProgress,

@@ -11,6 +11,7 @@ import {
   unpackObjects,
   type CarriedObjects,
   type GivenObjects,
+  type PackedObjects,
 } from "./carriedobjects.js";
 
 export interface ModuleJob {
@@ -71,8 +72,19 @@ export function inMainThreadExecuteModule(
   callback: JobCallback | null = null,
   onProgress: ProgressListener | null = null,
 ): void {
+  sendJob(worker, modulename, packObjects(inputs, "copy"), parameters, callback, onProgress);
+}
+
+/** The same for inputs that are packed already. */
+export function sendJob(
+  worker: JobReceiver,
+  modulename: string,
+  { carried, transfer }: PackedObjects,
+  parameters: ParameterValues,
+  callback: JobCallback | null,
+  onProgress: ProgressListener | null,
+): void {
   const id = ++workerparams.lastjob;
-  const { carried, transfer } = packObjects(inputs, "copy");
   workerparams.pending.set(id, { worker, modulename, parameters, callback, onProgress });
   try {
     worker.postMessage({ modulename, parameters, inputs: carried, id }, { transfer });

@@ -1,3 +1,4 @@
+import { findIntensityRanges } from "../../algorithms/qiv_imagesmoothreslice.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
@@ -17,6 +18,7 @@ async function openImage(file: FileHandle, show: (image: QivWebImage) => unknown
     await webutil.withProgress(`Loading image from ${name}`, async () => {
       const image = new QivWebImage();
       await image.load(file);
+      await findIntensityRanges(image);
       await show(image);
     });
   } catch (error) {

@@ -153,28 +153,27 @@ export class ColormapControllerElement extends HTMLElement {
     plainmode = false,
     colormapmode?: OverlayMode | "Auto",
   ): void {
-    if (objectmap && this.form && plainmode) {
-      const type = objectmap.getDataType();
-      const range = objectmap.getIntensityRange();
-      if (!looksLikeLabels(type, range, 400)) {
-        webutil.createAlert(
-          `The loaded objectmap does not look like an objectmap type= ${type} range:${range.join(":")}.`,
-          true,
-        );
-      }
+    // An empty objectmap is read anew whenever somebody asks for its range.
+    const range = objectmap && this.form ? objectmap.getIntensityRange() : undefined;
+    const type = objectmap?.getDataType();
+    if (range && type && plainmode && !looksLikeLabels(type, range, 400)) {
+      webutil.createAlert(
+        `The loaded objectmap does not look like an objectmap type= ${type} range:${range.join(":")}.`,
+        true,
+      );
     }
-    this.showObjectmap(objectmap, plainmode, colormapmode);
+    this.showObjectmap(objectmap, plainmode, colormapmode, range);
   }
 
   private showObjectmap(
     image: QivWebImage | null,
     plainmode: boolean,
     colormapmode?: string,
+    range = image?.getIntensityRange(),
   ): void {
     const { settings, form } = this;
     this.internalRemoveObjectmap();
-    if (!image || !form) return;
-    const range = image.getIntensityRange();
+    if (!image || !range || !form) return;
     const mode = plainmode
       ? "Objectmap"
       : chooseOverlayMode(colormapmode, image.getDataType(), range);

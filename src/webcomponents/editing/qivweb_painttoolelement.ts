@@ -14,6 +14,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { getModule, type ModuleKey } from "../../modules/moduleindex.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
+import { untilCopied } from "../../modules/background/carriedobjects.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { PaintTool } from "../viewer/pagetools.js";
@@ -204,12 +205,21 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     if (mousestate === undefined || mousestate === -1) return;
     if (!data.enabled || !this.panel!.isOpen()) return;
     if (mousestate === 2) {
-      painter.release();
+      this.edit(() => painter.release());
     } else if (isInside && this.canseewhatispainted(mm[3], mousestate === 0)) {
-      if (mousestate === 0) painter.press(voxel, plane);
-      else painter.drag(voxel, plane);
-      this.showEdit();
+      this.edit(() => {
+        if (mousestate === 0) painter.press(voxel, plane);
+        else painter.drag(voxel, plane);
+        this.showEdit();
+      });
     }
+  }
+
+  /** Changes labels at once, or as soon as a module that starts on them has its copy. */
+  private edit(change: () => void): void {
+    const copied = this.objectmap && untilCopied(this.objectmap);
+    if (copied) copied.then(change, change);
+    else change();
   }
 
   /** Nobody shall paint without seeing it. `tell` says why nothing happens. */
@@ -245,14 +255,18 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   }
 
   undooperation(): false {
-    this.painter?.undo();
-    this.showEdit();
+    this.edit(() => {
+      this.painter?.undo();
+      this.showEdit();
+    });
     return false;
   }
 
   redooperation(): false {
-    this.painter?.redo();
-    this.showEdit();
+    this.edit(() => {
+      this.painter?.redo();
+      this.showEdit();
+    });
     return false;
   }
 
