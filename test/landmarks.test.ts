@@ -85,6 +85,28 @@ test("points are set, named, moved, saved, and found again", async () => {
   await choosePoints(page, "old.land", old.join("\n"));
   await expect.poll(() => namesOf(page)).toEqual(["Pt.1"]);
 
+  // The same head, stored from left to right and from the front to the back.
+  const turned = await page.evaluate(async (template) => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const image = new globalThis.qivaraweb.QivWebImage();
+    await image.load(template, "LPS");
+    viewer.setimage(image);
+    const editor = document.querySelector("qivweb-landmarkcontrolelement")!;
+    return editor.getPointSets().map(({ points }) => points);
+  }, template);
+  const turn = ([x, y, z]: number[]) => [180 - x, 216 - y, z];
+  expect(turned[0]).toEqual([turn([60, 120, 90]), turn([60, 40, 100])]);
+  await controlOf(page, editor, "CurrentSet").locator("select").selectOption("Point Set 2");
+  await choosePoints(page, "landmarks.ljson", text);
+  await expect.poll(() => namesOf(page)).toEqual(["Point.1", "<b>left</b>.2"]);
+  const again = page.waitForEvent("download");
+  await press(page, editor, "Save");
+  expect(JSON.parse(readFileSync(await (await again).path(), "utf8"))).toMatchObject({
+    orientation: "LPS",
+    points: [turn([100, 140, 90]), turn([60, 40, 100])],
+  });
+
+  await controlOf(page, editor, "CurrentSet").locator("select").selectOption("Point Set 3");
   const state = page.waitForEvent("download");
   await choose(page, "File", "Save Application State");
   const buffer = readFileSync(await (await state).path());

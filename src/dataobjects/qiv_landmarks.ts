@@ -12,6 +12,17 @@ type Edit =
 const documentKind = "Landmarks";
 const legacyMagicLine = "#Landmark Data";
 
+/** The two ends of each axis of the patient. */
+const ends = ["RL", "AP", "SI"];
+
+function axisOf(direction: string): number {
+  return ends.findIndex((pair) => pair.includes(direction));
+}
+
+function isOrientation(name: unknown): name is string {
+  return typeof name === "string" && [...name].map(axisOf).toSorted().join("") === "012";
+}
+
 function isPoint(point: unknown): point is Vec3 {
   return Array.isArray(point) && point.length === 3 && point.every(Number.isFinite);
 }
@@ -25,6 +36,8 @@ export class LandmarkSet {
   filename = "PointSet.ljson";
   /** Factor on the size of the markers. */
   size = 2;
+  /** Where x, y and z lead in the patient, such as "RAS"; null when nobody said so. */
+  orientation: string | null = null;
   private readonly undostack: UndoStack<Edit> | null;
   private isReplaying = false;
 
@@ -83,6 +96,33 @@ export class LandmarkSet {
     this.replace([], []);
   }
 
+  /** Measures the points, and those of the edits, in another way. They stay where they are. */
+  remeasure(convert: (point: Vec3) => Vec3): void {
+    this.points = this.points.map(convert);
+    this.undostack?.replaceEach((edit) => {
+      const [kind, index] = edit;
+      if (kind === "rename") return edit;
+      if (kind === "move") return [kind, index, convert(edit[2]), convert(edit[3])];
+      return [kind, index, convert(edit[2]), edit[3]];
+    });
+  }
+
+  /**
+   * Measures the points in the directions of another orientation, along an image whose first and last
+   * voxels are `lengths` apart. Without an orientation of their own they count as measured so.
+   */
+  reorient(orientation: string, lengths: Vec3): void {
+    const before = [...(this.orientation ?? orientation)];
+    this.remeasure(
+      (point) =>
+        [...orientation].map((direction, axis) => {
+          const from = before.findIndex((other) => axisOf(other) === axisOf(direction));
+          return before[from] === direction ? point[from] : lengths[axis] - point[from];
+        }) as Vec3,
+    );
+    this.orientation = orientation;
+  }
+
   undo(verbose = false): boolean {
     return this.replay("undo", this.undostack?.getUndo(), verbose);
   }
@@ -92,8 +132,9 @@ export class LandmarkSet {
   }
 
   serialize(): string {
-    const { points, names, color, size } = this;
-    return JSON.stringify({ qivformat: documentKind, points, names, color, size });
+    const { points, names, color, size, orientation } = this;
+    const known = orientation ? { orientation } : {};
+    return JSON.stringify({ qivformat: documentKind, points, names, color, size, ...known });
   }
 
   /** The older text form: points alone, to a hundredth of a millimetre. */
@@ -134,12 +175,13 @@ export class LandmarkSet {
         `Bad JSON File ${filename} element qivformat does not equal "${documentKind}"`,
       );
 
-    const { points, names, color, size } = document;
+    const { points, names, color, size, orientation } = document;
     if (!Array.isArray(points) || !points.every(isPoint))
       throw new Error(`The points in ${filename} are not lists of three numbers.`);
     if (!Array.isArray(names) || points.some((_, i) => typeof names[i] !== "string"))
       throw new Error(`The points in ${filename} do not all have names.`);
     this.replace(points, names.slice(0, points.length) as string[]);
+    this.orientation = isOrientation(orientation) ? orientation : null;
     this.filename = filename;
     if (typeof color === "string" && /^#[0-9a-f]{6}$/i.test(color)) this.color = color;
     if (typeof size === "number" && size > 0 && size < Infinity) this.size = size;
@@ -163,6 +205,7 @@ export class LandmarkSet {
       points,
       points.map(() => "Pt"),
     );
+    this.orientation = null;
   }
 
   print(): void {

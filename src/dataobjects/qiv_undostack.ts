@@ -99,6 +99,11 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     this.records[this.lastWalked] = record;
   }
 
+  /** Puts another record in the place of each, for owners whose records have come to mean something else. */
+  replaceEach(change: (record: Entry) => Entry): void {
+    this.records = this.records.map(change);
+  }
+
   /** Drops the records to which `isGone` applies, as if they had never been added. */
   remove(isGone: (record: Entry) => boolean): void {
     const stays = (record: Entry) => !isGone(record);

@@ -33,6 +33,7 @@ import {
   type LandmarkSettings,
   type ShownSets,
 } from "./landmarkpanel.js";
+import { followHead, placeInImage } from "./pointplaces.js";
 import { ViewMarkers } from "./viewmarkers.js";
 
 declare global {
@@ -147,6 +148,10 @@ export class LandmarkControlElement
     sameSize = false,
   ): void {
     if (!image || !subviewers) return;
+    for (const { points } of this.sets) {
+      if (this.volume) followHead(points, this.volume, image);
+      else placeInImage(points, image);
+    }
     this.subviewers = subviewers;
     this.volume = image;
     if (!sameSize) {
@@ -364,7 +369,7 @@ export class LandmarkControlElement
       const { data, filename } = await genericio.read(file);
       const isFree = await replaceWork(
         () => [points],
-        () => points.deserialize(data, filename),
+        () => this.readPoints(points, data, filename),
       );
       if (!isFree) return;
       markAsSaved(points);
@@ -379,6 +384,11 @@ export class LandmarkControlElement
     this.picklandmark(false);
     this.updatedisplay();
     this.updategui();
+  }
+
+  private readPoints(set: LandmarkSet, text: string, filename: string): void {
+    set.deserialize(text, filename);
+    if (this.volume) placeInImage(set, this.volume);
   }
 
   /** In the older text form when the name says so. */
@@ -431,7 +441,7 @@ export class LandmarkControlElement
   private restoreSet(set: LandmarkSet, text: unknown): void {
     const { filename } = set;
     try {
-      set.deserialize(String(text), defaultName);
+      this.readPoints(set, String(text), defaultName);
       markAsSaved(set);
     } catch (error) {
       console.log("---- Failed to restore landmarks", error);

@@ -1,0 +1,78 @@
+import { readFileSync } from "node:fs";
+import { gunzipSync } from "node:zlib";
+import { expect, test } from "vitest";
+import type { Vec3 } from "../../core/types.js";
+import { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { followHead, placeInImage } from "./pointplaces.js";
+
+/** One head in five files, and at which voxels NiBabel finds its marks. */
+const heads = "test/fixtures/heads";
+const voxels = JSON.parse(readFileSync(`${heads}/voxels.json`, "utf8")) as Record<
+  string,
+  Record<string, Vec3>
+>;
+const names = Object.keys(voxels);
+
+function loadHead(name: string, order = "None", forget = false): QivWebImage {
+  const file = new Uint8Array(gunzipSync(readFileSync(`${heads}/${name}.nii.gz`)));
+  // The codes of both matrices, without which a header tells no place.
+  if (forget) file.fill(0, 252, 256);
+  const image = new QivWebImage();
+  image.parseNII(file, order);
+  return image;
+}
+
+function marksIn(name: string): Vec3[] {
+  const spacing = loadHead(name).getSpacing();
+  return Object.values(voxels[name]).map(
+    (voxel) => voxel.map((index, axis) => index * spacing[axis]) as Vec3,
+  );
+}
+
+function expectClose(points: Vec3[], expected: Vec3[]): void {
+  expect(points.length).toBe(expected.length);
+  points.flat().forEach((mm, i) => expect(mm).toBeCloseTo(expected.flat()[i], 1));
+}
+
+test("points and undone ones stay on their marks, whichever file shows the head", () => {
+  const set = new LandmarkSet(20);
+  const [nose, ear, crown] = marksIn(names[0]);
+  for (const point of [nose, ear, crown]) set.addpoint(point);
+  set.movepoint(1, nose);
+  set.deletepoint(2);
+  set.renamepoint(0, "Nose");
+  let shown = loadHead(names[0]);
+  for (const name of [...names.slice(1), names[0], names[3]]) {
+    const image = loadHead(name);
+    followHead(set, shown, image);
+    shown = image;
+    for (let i = 0; i < 3; i++) set.undo();
+    const marks = marksIn(name);
+    expectClose(set.points, marks);
+    for (let i = 0; i < 3; i++) set.redo();
+    expectClose(set.points, [marks[0], marks[0]]);
+  }
+  const before = set.serialize();
+  followHead(set, shown, loadHead("ras", "None", true));
+  expect(set.points).toEqual((JSON.parse(before) as LandmarkSet).points);
+});
+
+test("a saved set finds its marks in the same file, read in another order", () => {
+  for (const name of names) {
+    const set = new LandmarkSet();
+    for (const point of marksIn(name)) set.addpoint(point);
+    placeInImage(set, loadHead(name));
+    for (const order of ["LPS", "RAS", "LAS", "None"]) {
+      const read = new LandmarkSet();
+      read.deserialize(set.serialize(), "marks.ljson");
+      const image = loadHead(name, order);
+      placeInImage(read, image);
+      const spacing = image.getSpacing();
+      const values = read.points.map((point) =>
+        image.getVoxel(point.map((mm, axis) => Math.round(mm / spacing[axis]))),
+      );
+      expect(values, `${name} in ${order}`).toEqual([250, 200, 150]);
+    }
+  }
+});
