@@ -369,6 +369,71 @@ test("a viewer that left the page leaves it alone, and goes on when it comes bac
   expect(errors).toEqual([]);
 });
 
+test("a state that is retrieved shows the same view of a head that is stored in another way", async () => {
+  const orders = ["RAS", "LPS", "LAS", "ASL", "RSP"];
+  const results = await page.evaluate((orders) => {
+    const { layout, viewers, storeOctants, colorsAt } = viewerPage;
+    const [viewer] = viewers;
+    const look = () => {
+      viewer.renderloop();
+      // Over the three slices, off the edges between octants.
+      const pixels = Array.from({ length: 400 }, (_, i): [number, number] => [
+        ((i % 20) + 0.5) * (layout.canvas.width / 20),
+        (Math.floor(i / 20) + 0.5) * (layout.canvas.height / 20),
+      ]);
+      return colorsAt(layout.renderer, pixels).join(" ");
+    };
+    const results = [];
+    for (const order of orders) {
+      viewer.setimage(storeOctants("RAS"));
+      viewer.setRenderMode(0);
+      viewer.setcoordinates([4, 20, 7]);
+      viewer.resetViewers();
+      viewer.zoomViewers(0.6);
+      for (const view of viewer.scenes.views.slice(0, 3)) {
+        const { camera, target } = view!.controls;
+        for (const place of [camera.position, target]) place.add({ x: 6, y: -5, z: 4 });
+      }
+      viewer.internal.showdecorations = viewer.internal.datgui.data.decorations = false;
+      viewer.setcoordinates();
+      const before = look();
+      const state = JSON.parse(JSON.stringify(viewer.getElementState())) as { grid?: object };
+
+      viewer.setimage(storeOctants(order));
+      const sides = () => viewer.scenes.views.map((view) => view!.camera.up.toArray().join());
+      const ownSides = sides().join(" ");
+      viewer.setElementState(state);
+      const isSame = look() === before;
+      // Older states don't tell how their image lay.
+      delete state.grid;
+      viewer.setElementState(state);
+      const zoom = viewer.scenes.views[2]!.controls.getZoomFactor();
+      results.push([order, isSame, sides().join(" ") === ownSides, zoom]);
+    }
+    return results;
+  }, orders);
+  expect(results).toEqual(orders.map((order) => [order, true, true, 0.6]));
+});
+
+test("colours that were kept without an overlay leave a later one as it is", async () => {
+  const colors = await page.evaluate(() => {
+    const [viewer] = viewerPage.viewers;
+    viewer.setimage(viewerPage.makeImage([20, 20, 20]));
+    const state = viewer.getElementState();
+    viewer.setobjectmap(viewerPage.makeImage([20, 20, 20], [1, 1, 1], "float"), false, "Red");
+    const look = () => {
+      const { minth, opacity } = viewer.getColormapController()!.getElementState();
+      return [viewer.getcolortype(), minth, opacity].join();
+    };
+    const before = look();
+    viewer.setElementState(state);
+    const after = look();
+    viewer.clearobjectmap();
+    return [before, after];
+  });
+  expect(colors[1]).toBe(colors[0]);
+});
+
 test("a state without an overlay takes away the one that is shown", async () => {
   const shown = await page.evaluate(() => {
     const { viewers, makeImage } = viewerPage;

@@ -22,6 +22,7 @@ import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects
 import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, followPlane } from "../viewer/linkedcursor.js";
 import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
+import { carryVoxel, gridOf, readGrid } from "../viewer/keptgrid.js";
 import { foldedDimensions } from "../viewer/shownimages.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
@@ -504,7 +505,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   override setElementState(state: unknown = null): boolean {
     if (!super.setElementState(state)) return false;
     try {
-      this.restoreControls((state as ViewerElementState).data);
+      this.restoreControls(state as ViewerElementState);
     } catch (error) {
       console.log("---- Failed to restore the viewer's controls", error);
     }
@@ -513,7 +514,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return true;
   }
 
-  private restoreControls(stored: unknown): void {
+  private restoreControls({ data: stored, grid }: ViewerElementState): void {
     const { internal } = this;
     const { data } = internal.datgui;
     const { playing } = data;
@@ -525,7 +526,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     internal.show3dslices = show3dslices;
     this.setrendermodeinternal(displayModeNames.indexOf(displaymode), true);
     const { xcoord = 0, ycoord = 0, zcoord = 0, tcoord = 0 } = controls;
-    this.setcoordinates([xcoord, ycoord, zcoord, tcoord].map(Math.trunc));
+    const voxel = [xcoord, ycoord, zcoord].map(Math.trunc);
+    const [kept, { image }] = [readGrid(grid), this.shown];
+    const here = kept && image ? carryVoxel(voxel, kept, gridOf(image)) : voxel;
+    this.setcoordinates([...here, Math.trunc(tcoord)]);
   }
 
   override createdatgui(samesize = false): void {

@@ -17,6 +17,8 @@ import { ViewerFields } from "./viewerfields.js";
 import { warnOfPlace } from "./placewarning.js";
 import { ShownFiles } from "./shownfiles.js";
 import { foldComponents, ShownImages } from "./shownimages.js";
+import { restoreCameras } from "./keptcameras.js";
+import { gridOf } from "./keptgrid.js";
 import { showInformation } from "./viewerinformation.js";
 import { ViewerLinks } from "./viewerlinks.js";
 import type {
@@ -633,6 +635,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     if (scenes.views.length > 0) {
       state.subviewers = scenes.views.flatMap((view) => view?.controls.serializeCamera() ?? []);
     }
+    if (shown.image)
+      Object.assign(state, { grid: gridOf(shown.image), hasOverlay: !!shown.overlay });
     return state;
   }
 
@@ -660,8 +664,11 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
         this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
       }
     });
-    internal.cmapcontroller?.copyElementState(stored.colormap);
-    internal.cmapcontroller?.updateTransferFunctions(true);
+    const controller = internal.cmapcontroller;
+    // Colours that were never chosen for an overlay leave a later one as it is.
+    const later = stored.hasOverlay ? null : controller?.getObjectmapState();
+    controller?.copyElementState({ ...stored.colormap, ...later?.settings });
+    controller?.updateTransferFunctions(true);
     internal.snapshotcontroller?.setElementState(stored.snapshotcontroller);
     return true;
   }
@@ -669,9 +676,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   /** Restores the cameras of a state; the last step, since other changes reset them. */
   setElementStateCameras(state: unknown): void {
     this.resetViewers();
-    camerasOf(state).forEach((camera, i) => {
-      this.scenes.views[i]?.controls.parseCamera(camera);
-    });
+    const { image } = this.shown;
+    if (!image) return;
+    const { views } = this.scenes;
+    restoreCameras(views, camerasOf(state), gridOf(image), this.internal.ismosaic);
   }
 
   /** Keeps the present state until `restoreState`. */

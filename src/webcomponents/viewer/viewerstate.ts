@@ -1,7 +1,9 @@
 import { overlayModes, type OverlayMode } from "../../coreweb/colormappayload.js";
-import type { CameraRecord } from "../../coreweb/viewgeometry.js";
+import { readCameraRecord, type CameraRecord } from "../../coreweb/viewgeometry.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ColormapSettings } from "../colors/colormapsettings.js";
+import type { KeptCameras } from "./keptcameras.js";
+import { readGrid, type KeptGrid } from "./keptgrid.js";
 
 /** What a viewer shows, as state files and the clipboard keep it. */
 export interface ViewerElementState {
@@ -14,6 +16,10 @@ export interface ViewerElementState {
   viewerleft?: number;
   snapshotcontroller?: object;
   subviewers?: CameraRecord[];
+  /** What places and cameras count in. */
+  grid?: KeptGrid;
+  /** Whether an overlay was on show, for which the colours were chosen. */
+  hasOverlay?: boolean;
   /** The values of the viewer's own controls. */
   data?: object;
 }
@@ -23,9 +29,11 @@ export interface RestoredState {
   image: QivWebImage | null;
   overlay: QivWebImage | null;
   colortype: OverlayMode;
+  /** False when the colours of overlays were never chosen for one. */
+  hasOverlay: boolean;
   viewerleft: number | null;
-  /** These are checked by whoever they belong to. */
-  colormap: unknown;
+  colormap: Record<string, unknown>;
+  /** This is checked by whom it belongs to. */
   snapshotcontroller: unknown;
   data: Record<string, unknown>;
 }
@@ -43,22 +51,23 @@ function asRecord(value: unknown): Record<string, unknown> {
 
 /** Reads a record, perhaps of a file; fails when an image in it can't be read. */
 export function readViewerState(state: object): RestoredState {
-  const { image, overlay, colortype, viewerleft, colormap, snapshotcontroller, data } =
+  const { image, overlay, colortype, viewerleft, colormap, snapshotcontroller, data, hasOverlay } =
     asRecord(state);
   const shown = readImage(image);
   return {
+    hasOverlay: hasOverlay !== false,
     image: shown,
     overlay: shown && readImage(overlay),
     colortype: overlayModes.find((mode) => mode === colortype) ?? "Overlay",
     viewerleft: Number.isFinite(viewerleft) ? (viewerleft as number) || null : null,
-    colormap,
+    colormap: asRecord(colormap),
     snapshotcontroller,
     data: asRecord(data),
   };
 }
 
-/** The records of a state's cameras, each to be checked by the view that takes it. */
-export function camerasOf(state: unknown): unknown[] {
-  const { subviewers } = asRecord(state);
-  return Array.isArray(subviewers) ? subviewers : [];
+export function camerasOf(state: unknown): KeptCameras {
+  const { subviewers, grid } = asRecord(state);
+  const cameras = Array.isArray(subviewers) ? subviewers.map(readCameraRecord) : [];
+  return { cameras, grid: readGrid(grid) };
 }

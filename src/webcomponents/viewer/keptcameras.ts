@@ -1,0 +1,64 @@
+import type { Plane } from "../../core/types.js";
+import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
+import type { CameraRecord } from "../../coreweb/viewgeometry.js";
+import { axisAlong, fromCentre, isSameGrid, type KeptGrid } from "./keptgrid.js";
+
+/** Cameras as a state keeps them, and the grid that they count in; older states don't tell that. */
+export interface KeptCameras {
+  cameras: (CameraRecord | null)[];
+  grid: KeptGrid | null;
+}
+
+/** Moves and zooms a camera that looks at a slice from its own side. */
+function moveCamera(rest: CameraRecord, zoomFactor: number, pan: readonly number[]): CameraRecord {
+  const move = ({ x, y, z }: CameraRecord["target"]) => ({
+    x: x + pan[0],
+    y: y + pan[1],
+    z: z + pan[2],
+  });
+  return { ...rest, zoomFactor, position: move(rest.position), target: move(rest.target) };
+}
+
+/** Whether both cameras show a slice from the same side, with the same edge on top. */
+function areAlike(one: CameraRecord, other: CameraRecord, plane: Plane): boolean {
+  const axis = "xyz"[plane] as "x" | "y" | "z";
+  const sideOf = ({ position, target }: CameraRecord) => Math.sign(position[axis] - target[axis]);
+  const isUp = (["x", "y", "z"] as const).every((key) => one.up[key] === other.up[key]);
+  return isUp && sideOf(one) === sideOf(other);
+}
+
+/**
+ * Gives views, which must have been reset, the cameras of a state. From which side a slice is seen
+ * belongs to the image on show: over one that lies otherwise, only zoom and pan come back, and nothing
+ * in 3D. A mosaic has the same plane in all views, other viewers one in each.
+ */
+export function restoreCameras(
+  views: readonly (Qiv_SubViewer | null)[],
+  { cameras, grid }: KeptCameras,
+  present: KeptGrid,
+  ismosaic: boolean,
+): void {
+  const isSame = grid
+    ? isSameGrid(grid, present)
+    : views.every((view, i) => {
+        const camera = cameras[i];
+        const plane = view?.controls.plane ?? 3;
+        return plane === 3 || !camera || areAlike(camera, view!.controls.serializeCamera(), plane);
+      });
+  views.forEach((view, i) => {
+    if (!view) return;
+    const { controls } = view;
+    const { plane } = controls;
+    if (isSame) {
+      if (cameras[i]) controls.parseCamera(cameras[i]);
+      return;
+    }
+    if (plane === 3) return;
+    const kept = cameras[ismosaic || !grid ? i : axisAlong(plane, present, grid)];
+    if (!kept) return;
+    const { x, y, z } = kept.target;
+    const pan = grid ? fromCentre([x, y, z], grid, present) : [0, 0, 0];
+    pan[plane] = 0;
+    controls.parseCamera(moveCamera(controls.serializeCamera(), kept.zoomFactor, pan));
+  });
+}

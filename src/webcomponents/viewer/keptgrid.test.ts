@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { axisAlong, carryVoxel, readGrid, type KeptGrid } from "./keptgrid.js";
+
+const ras: KeptGrid = { orientation: "RAS", dimensions: [20, 24, 30], spacing: [2, 1.5, 1] };
+
+test.each([
+  { orientation: "LPS", dimensions: [20, 24, 30], spacing: [2, 1.5, 1], voxel: [16, 18, 7] },
+  { orientation: "ASL", dimensions: [24, 30, 20], spacing: [1.5, 1, 2], voxel: [5, 7, 16] },
+  { orientation: "RIP", dimensions: [20, 30, 24], spacing: [2, 1, 1.5], voxel: [3, 22, 18] },
+  // Voxels of half the size in the same head.
+  { orientation: "RAS", dimensions: [40, 48, 60], spacing: [1, 0.75, 0.5], voxel: [7, 11, 15] },
+])("a voxel stays at its place in a head that is stored as $orientation", (grid) => {
+  const other = grid as KeptGrid & { voxel: number[] };
+  expect(carryVoxel([3, 5, 7], ras, other)).toEqual(other.voxel);
+  expect(carryVoxel(other.voxel, other, ras)).toEqual([3, 5, 7]);
+  expect(other.orientation[axisAlong(0, ras, other)]).toMatch(/[RL]/);
+});
+
+test("a grid is only known by a whole record", () => {
+  expect(readGrid(JSON.parse(JSON.stringify(ras)))).toEqual(ras);
+  for (const part of [
+    { orientation: "RLS" },
+    { orientation: 3 },
+    { spacing: [1, 1] },
+    { dimensions: [20, 24, null] },
+  ]) {
+    expect(readGrid({ ...ras, ...part })).toBeNull();
+  }
+  expect(readGrid(null)).toBeNull();
+});

@@ -1,0 +1,72 @@
+import type { Vec3 } from "../../core/types.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+
+/** How the voxels of an image lie. Viewer states note it, since their places and cameras count in it. */
+export interface KeptGrid {
+  /** Where the voxel axes lead in the patient, such as "LPS". */
+  orientation: string;
+  /** Along each axis the number of voxels, and their size in millimetres. */
+  dimensions: Vec3;
+  spacing: Vec3;
+}
+
+export function gridOf(image: QivWebImage): KeptGrid {
+  const [dimensions, spacing] = [image.getDimensions(), image.getSpacing()].map(
+    (values) => values.slice(0, 3) as Vec3,
+  );
+  return { orientation: image.getOrientationName(), dimensions, spacing };
+}
+
+/** Reads a record, perhaps of a file. */
+export function readGrid(value: unknown): KeptGrid | null {
+  const { orientation, dimensions, spacing } = (value ?? {}) as Record<string, unknown>;
+  const isVector = (numbers: unknown) =>
+    Array.isArray(numbers) && numbers.length === 3 && numbers.every((number) => number > 0);
+  const isKnown =
+    typeof orientation === "string" &&
+    ["RL", "AP", "SI"].every((ends) => [...ends].some((end) => orientation.includes(end)));
+  if (!isKnown || orientation.length !== 3 || !isVector(dimensions) || !isVector(spacing)) {
+    return null;
+  }
+  return { orientation, dimensions, spacing } as KeptGrid;
+}
+
+export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
+  return (
+    one.orientation === other.orientation &&
+    one.dimensions.every((count, axis) => count === other.dimensions[axis]) &&
+    one.spacing.every((size, axis) => Math.abs(size - other.spacing[axis]) < 0.01)
+  );
+}
+
+const endsOf = (letter: string) => ["RL", "AP", "SI"].find((ends) => ends.includes(letter))!;
+
+/** The axis of one grid that runs along an axis of another, in whichever direction. */
+export function axisAlong(axis: number, of: KeptGrid, inGrid: KeptGrid): number {
+  const ends = endsOf(of.orientation[axis]);
+  return [...inGrid.orientation].findIndex((letter) => ends.includes(letter));
+}
+
+/** Millimetres from the first voxel. */
+function centreOf({ dimensions, spacing }: KeptGrid): number[] {
+  return dimensions.map((count, axis) => 0.5 * (count - 1) * spacing[axis]);
+}
+
+/** How far a place lies from the centre of its grid, along the axes of another grid of the patient. */
+export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: KeptGrid): number[] {
+  const centre = centreOf(from);
+  return [0, 1, 2].map((axis) => {
+    const other = axisAlong(axis, to, from);
+    const isSameWay = from.orientation[other] === to.orientation[axis];
+    return (isSameWay ? 1 : -1) * (placeInMm[other] - centre[other]);
+  });
+}
+
+/** The voxel of one grid that lies in the patient where a voxel of another does, from their centres. */
+export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] {
+  const place = from.spacing.map((size, axis) => size * voxel[axis]);
+  const centre = centreOf(to);
+  return fromCentre(place, from, to).map((way, axis) =>
+    Math.round((centre[axis] + way) / to.spacing[axis]),
+  );
+}
