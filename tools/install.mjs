@@ -1,6 +1,8 @@
+import "./nodeversion.mjs";
 import { execFileSync, spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { describeMachine, isAnyMissing } from "./packages.mjs";
 
 export const root = join(import.meta.dirname, "..");
 
@@ -25,10 +27,7 @@ export function installPackages() {
   if (existsSync(installed)) {
     const wanted = JSON.parse(read("package-lock.json")).packages;
     const present = JSON.parse(read("node_modules/.package-lock.json")).packages;
-    const missing = Object.entries(wanted).some(
-      ([path, entry]) => path && !entry.optional && present[path]?.version !== entry.version,
-    );
-    if (!missing) return;
+    if (!isAnyMissing(wanted, present, describeMachine())) return;
   }
   console.log("Installing the packages ...");
   // Only the desktop program needs Electron's 100 MB; its start gets them.

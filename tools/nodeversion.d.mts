@@ -1,0 +1,1 @@
+export function isVersionIn(range: string, version: string): boolean;
