@@ -112,9 +112,8 @@ test("circle, slices and 3D view agree about left and right", async () => {
     const [voxel] = await cursorOf(page);
     // In RAS the first voxels lie on the left. The 3D view shows the patient's face.
     expect(side === "left" ? 90 - voxel : voxel - 90).toBeGreaterThan(5);
-    await page.waitForTimeout(300);
-    const across = await findAxisLine(page);
-    expect(side === "left" ? across - 0.5 : 0.5 - across).toBeGreaterThan(0.03);
+    const wayToSide = async () => (side === "left" ? 1 : -1) * ((await findAxisLine(page)) - 0.5);
+    await expect.poll(wayToSide).toBeGreaterThan(0.03);
     expect(await countColors(page)).toBeGreaterThan(8);
   }
   expect(errors).toEqual([]);

@@ -31,23 +31,26 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 /** What the callback receives, or the alert that the user sees in its place. */
-const ask = (source: string, fileopts: FileOptions, initialName?: string) =>
-  page.evaluate(
-    async ([source, fileopts, initialName]) => {
-      const { webfileutil, webutil } = gallery;
-      webutil.dismissAlerts();
-      document.querySelectorAll(".alert").forEach((alert) => alert.remove());
+async function ask(source: string, fileopts: FileOptions, initialName?: string) {
+  await page.evaluate(() => {
+    gallery.webutil.dismissAlerts();
+    document.querySelectorAll(".alert").forEach((alert) => alert.remove());
+  });
+  const received = page.evaluate(
+    ([source, fileopts, initialName]) => {
+      const { webfileutil } = gallery;
       webfileutil.setMode(source, false);
       const options = { ...fileopts, initialCallback: () => initialName };
       return new Promise<unknown>((resolve) => {
         webfileutil.genericFileCallback(options, (...handles) =>
           resolve(typeof handles[0] === "string" ? JSON.parse(handles[0]) : handles),
         );
-        setTimeout(() => resolve(document.querySelector(".alert")?.textContent.trim()), 50);
       });
     },
     [source, fileopts, initialName] as const,
   );
+  return Promise.race([received, page.locator(".alert").innerText()]);
+}
 
 const needsServer = "You need to connect to a local fileserver before this operation.";
 const needsFolders =

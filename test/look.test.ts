@@ -95,8 +95,6 @@ test.each(["dark", "bright"])("every text and field can be read in the %s mode",
   for (const alert of ["Information", "Progress"]) {
     await choose(page, "Alerts", alert);
     await page.locator(".navbar").getByRole("button", { name: "File", exact: true }).click();
-    // Colours that change on touch do so gradually.
-    await page.waitForTimeout(300);
     expect(await page.evaluate(findFaint)).toEqual([]);
     await page.keyboard.press("Escape");
   }

@@ -277,7 +277,8 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
       if (text.startsWith("Axial")) titles.push(text);
     };
     const look = async () => {
-      await new Promise((resolve) => setTimeout(resolve, 20));
+      // What one viewer tells the other is drawn in the frame after.
+      await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
       const views = [orthogonal, mosaic].map((viewer) => {
         const { minth, funcmode } = viewer.getColormapController()!.getElementState();
         const { minth: drawn } = viewer.internal.objectmaptransferinfo;

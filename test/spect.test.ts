@@ -46,7 +46,7 @@ const compute = "Compute Diff Spect MAPS";
 
 /** Waits for an alert. */
 const says = (page: Page, text: string) =>
-  page.locator(".alert", { hasText: text }).last().waitFor({ timeout: 60_000 });
+  page.locator(".alert", { hasText: text }).last().waitFor();
 
 async function openApplication(context = user) {
   const opened = await openPage(context, "spectviewer.html");

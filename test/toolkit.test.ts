@@ -89,7 +89,7 @@ test("all of a long alert can be read", async () => {
 test("a message closes at the cross in its corner", async () => {
   await page.evaluate(() => void gallery.webutil.alertDialog("No image is in memory"));
   const message = page.locator(".modal.show", { hasText: "No image is in memory" });
-  await message.getByRole("button", { name: "Close" }).click({ timeout: 5000 });
+  await message.getByRole("button", { name: "Close" }).click();
   await message.waitFor({ state: "detached" });
 });
 
@@ -102,7 +102,7 @@ test("a question that was answered by Enter does not come back", async () => {
   await page.keyboard.press("Enter");
   const question = page.locator(".modal.show", { hasText: "New name" });
   await question.getByRole("textbox").press("Enter");
-  await question.waitFor({ state: "detached", timeout: 5000 });
+  await question.waitFor({ state: "detached" });
 });
 
 test("every id is there once, and whatever refers to one finds it", async () => {
@@ -251,16 +251,16 @@ test("a tooltip stands beside its button until it is pressed or left", async () 
   expect(await tooltips.count()).toBe(0);
   await page.mouse.move(0, 0);
   await button.hover();
-  await tooltips.waitFor({ timeout: 2000 });
+  await tooltips.waitFor();
   await page.mouse.move(0, 0);
-  await tooltips.waitFor({ state: "detached", timeout: 2000 });
+  await tooltips.waitFor({ state: "detached" });
 
   // Those who use keys have no other way to read it.
   await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("Tab");
-  await tooltips.waitFor({ timeout: 2000 });
+  await tooltips.waitFor();
   await page.keyboard.press("Shift+Tab");
-  await tooltips.waitFor({ state: "detached", timeout: 2000 });
+  await tooltips.waitFor({ state: "detached" });
 });
 
 test("dropped files reach the page unless a dialog is open", async () => {

@@ -15,6 +15,12 @@ beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
 
+test.each(cases)("$command $test: $result", async (testcase) => {
+  const module = await execute_test(testcase, folders);
+  const { testresult } = await execute_compare(module, testcase, folders);
+  expect(testresult).toBe(testcase.result);
+});
+
 const moduleNames = [...new Set(cases.map((testcase) => readCommand(testcase).modulename))];
 
 test.each(moduleNames)("%s is found when it does nothing", async (modulename) => {
