@@ -28,8 +28,23 @@ test("a region is painted, corrected, saved, and there again tomorrow", async ()
   expect(await labelsOf(page)).toEqual({});
 
   await panel.getByLabel("Enable").check();
+  await drag(page, 2, [
+    [-6, 50, 45],
+    [-6, 90, 45],
+  ]);
+  expect(await labelsOf(page)).toEqual({});
+  const readout = await page.evaluateHandle(() => {
+    const lines: string[] = [];
+    const { fillText } = CanvasRenderingContext2D.prototype;
+    CanvasRenderingContext2D.prototype.fillText = function (text, ...place) {
+      if (text.includes("Img")) lines.push(text);
+      fillText.call(this, text, ...place);
+    };
+    return lines;
+  });
   await page.mouse.move(...(await placeOf(page, 2, [40, 50, 45])));
   await page.mouse.down();
+  await expect.poll(async () => (await readout.jsonValue()).at(-1)).toMatch(/Ovr:1$/);
   const end = await placeOf(page, 2, [49, 50, 45]);
   await page.mouse.move(...end);
   // The colour is there before the mouse is released.

@@ -67,6 +67,19 @@ test("a fast stroke leaves no gaps, and stays in the slices that were on show", 
   expect(slice(4)[0]).toBe("0000001");
 });
 
+test("a stroke ends at the edge of the image, and goes on where it comes back", () => {
+  const { painter, slice, count } = createPainter();
+  painter.press([3, -1, 1], 2);
+  painter.drag([-9, -1, 1], 2);
+  painter.drag([-9, 2, 1], 2);
+  expect(count(1)).toBe(0);
+  painter.drag([1, 2, 1], 2);
+  painter.drag([1, 99, 1], 2);
+  painter.drag([99, 99, 1], 2);
+  painter.drag([99, 4, 1], 2);
+  expect(slice(1)).toEqual(["0000000", "1110000", "1110000", "1110000", "1110000", "1110000"]);
+});
+
 test("labels, intensities and their connections hold the brush back", () => {
   const { painter, image, slice, brush, labels } = createPainter({ brushsize: 5 });
   // A hook, and a voxel that touches it with a corner only.

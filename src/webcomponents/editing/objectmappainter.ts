@@ -99,11 +99,12 @@ export class ObjectmapPainter {
   }
 
   /**
-   * Applies the brush once, with voxel `x` in its middle, and gives the box that it covered. Of
-   * `painted`, where it has just been, nothing is left to paint.
+   * Applies the brush once, with voxel `x` in its middle, and gives the box that it covered. Beside the
+   * image it paints nothing. Of `painted`, where it has just been, nothing is left to paint.
    */
   dobrushoperation(x: Vec3, plane: CursorPlane, painted: Box = nowhere): Box {
     const { intensities, dimensions } = this;
+    if (x.some((index, axis) => index < 0 || index >= dimensions[axis])) return nowhere;
     const { threshold, connect, minth, maxth } = this.brush;
     const box = this.boxAround(x, plane);
     const [[x0, y0, z0], [x1, y1, z1]] = box;

@@ -193,20 +193,25 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
 
   // Painting
 
-  updatemousecoordinates(mm: CursorInMm, plane: CursorPlane, mousestate?: CursorState): void {
+  updatemousecoordinates(
+    mm: CursorInMm,
+    plane: CursorPlane,
+    mousestate?: CursorState,
+    picked: readonly number[] = mm,
+  ): void {
     const { painter, data } = this;
     if (!painter) return;
-    const dimensions = painter.objectmap.getDimensions();
     const spacing = painter.objectmap.getSpacing();
-    const voxel = [0, 1, 2].map((axis) => Math.round(mm[axis] / spacing[axis])) as Vec3;
-    const isInside = voxel.every((index, axis) => index >= 0 && index < dimensions[axis]);
-    if (isInside) for (const module of this.modules) module.updateCrossHairs(voxel);
+    const voxelAt = (place: readonly number[]) =>
+      [0, 1, 2].map((axis) => Math.round(place[axis] / spacing[axis])) as Vec3;
+    for (const module of this.modules) module.updateCrossHairs(voxelAt(mm));
 
     if (mousestate === undefined || mousestate === -1) return;
     if (!data.enabled || !this.panel!.isOpen()) return;
     if (mousestate === 2) {
       this.edit(() => painter.release());
-    } else if (isInside && this.canseewhatispainted(mm[3], mousestate === 0)) {
+    } else if (this.canseewhatispainted(mm[3], mousestate === 0)) {
+      const voxel = voxelAt(picked);
       this.edit(() => {
         if (mousestate === 0) painter.press(voxel, plane);
         else painter.drag(voxel, plane);

@@ -194,6 +194,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     }
     if (shown.payload) overlay[3].updateColormap(shown.payload, mapper);
     overlay[3].showimage(internal.show3dslices);
+    this.drawtext();
     this.requestDraw();
   }
 
@@ -242,7 +243,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       this.showCursor([...voxel, util.range(frame, 0, shown.frames - 1)]);
     }
     if (this.links.mouse.isEmpty) return;
-    this.updateMouseObservers(this.getmmcoordinates(), plane, mousestate);
+    this.updateMouseObservers(this.getmmcoordinates(), plane, mousestate, place);
     this.updateFrameChangedObservers();
   }
 

@@ -490,8 +490,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.mouse.remove(observer);
   }
 
-  updateMouseObservers(mm: CursorInMm, plane: CursorPlane, mousestate: CursorState): void {
-    this.links.mouse.tell((observer) => observer.updatemousecoordinates(mm, plane, mousestate));
+  updateMouseObservers(...news: Parameters<MouseObserver["updatemousecoordinates"]>): void {
+    this.links.mouse.tell((observer) => observer.updatemousecoordinates(...news));
   }
 
   /** Tells the mouse observers of a new image. */

@@ -14,7 +14,13 @@ export type CursorPlane = -1 | 0 | 1 | 2 | 3;
 export type CursorState = -1 | 0 | 1 | 2;
 
 export interface MouseObserver {
-  updatemousecoordinates(mm: CursorInMm, plane: CursorPlane, mousestate: CursorState): void;
+  /** `picked` is where the mouse is, which may be beside the image: the cursor stays inside. */
+  updatemousecoordinates(
+    mm: CursorInMm,
+    plane: CursorPlane,
+    mousestate: CursorState,
+    picked?: readonly number[],
+  ): void;
   /**
    * Tells of a new image. Who places things in the scenes keeps the viewer's own list of views; with
    * `samesize` they are still the views of the image before.
