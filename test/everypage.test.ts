@@ -109,6 +109,18 @@ async function missing(page: Page, shows: Row["shows"]): Promise<string[]> {
     .map(([name]) => name);
 }
 
+/** Of what the first viewer still tells others when all of them have left the page. */
+function lingering(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer");
+    const others = "[qiv-viewerid], [qiv-algorithmcontrollerid], [qiv-otherviewer]";
+    document.querySelectorAll(others).forEach((element) => element.remove());
+    const { mouse, images, frames, colors, sizes } = viewer?.links ?? {};
+    const lists = Object.entries({ mouse, images, frames, colors, sizes });
+    return lists.flatMap(([name, list]) => (list?.isEmpty === false ? [name] : []));
+  });
+}
+
 test("the table names every page", () => {
   const names = readdirSync("src/web").filter((name) => name.endsWith(".html"));
   expect(Object.keys(pages).sort()).toEqual(names.sort());
@@ -128,6 +140,7 @@ test.each(Object.entries(pages))("%s shows what it is for, and goes on so", asyn
     await page.waitForTimeout(200);
     await showsAll(act);
   }
+  expect(await lingering(page)).toEqual([]);
   expect(errors).toEqual([]);
   await page.close();
 });

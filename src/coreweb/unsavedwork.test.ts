@@ -40,7 +40,8 @@ test.each<[string, object & { filename: string }, (work: object) => void]>([
   ["a transformation", new QivWebLinearTransformation(), markAsUnsaved],
 ])("%s goes only with a word", async (_kind, work, make) => {
   let place: typeof work | null = work;
-  const release = holdWork(() => [place]);
+  const holder = new AbortController();
+  holdWork(() => [place], holder.signal);
   const replace = vi.fn(() => (place = null));
   const pass = () => replaceWork(() => [place], replace);
 
@@ -51,9 +52,10 @@ test.each<[string, object & { filename: string }, (work: object) => void]>([
   expect(replace).not.toHaveBeenCalled();
 
   // At another place of the page nothing is lost.
-  const releaseCopy = holdWork(() => [work]);
+  const otherHolder = new AbortController();
+  holdWork(() => [work], otherHolder.signal);
   expect(await pass()).toBe(true);
-  releaseCopy();
+  otherHolder.abort();
   place = work;
 
   answers = [goOn];
@@ -62,18 +64,19 @@ test.each<[string, object & { filename: string }, (work: object) => void]>([
   markAsSaved(work);
   expect(await pass()).toBe(true);
   expect(asksBeforeClosing()).toBe(false);
-  release();
+  holder.abort();
 });
 
 test("what came while the question stood is asked about as well", async () => {
   const [scan, mask] = [new QivWebImage(), new QivWebImage()];
   const places = [scan];
-  const release = holdWork(() => places);
+  const holder = new AbortController();
+  holdWork(() => places, holder.signal);
   markAsUnsaved(scan);
   markAsUnsaved(mask);
   const meanwhile = () => void places.push(mask);
   answers = [{ ...goOn, meanwhile }, stay];
   expect(await replaceWork(() => places, expect.unreachable)).toBe(false);
   expect(answers).toEqual([]);
-  release();
+  holder.abort();
 });

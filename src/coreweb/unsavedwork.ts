@@ -58,15 +58,13 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
 }
 
 /**
- * The page asks before it closes while `holder` gives something unsaved. Gives what to call when the
- * holder leaves the page.
+ * The page asks before it closes while `holder` gives something unsaved, until the signal says that
+ * the holder has left the page.
  */
-export function holdWork(holder: Holder): () => void {
+export function holdWork(holder: Holder, signal: AbortSignal): void {
   holders.add(holder);
   window.addEventListener("beforeunload", askBeforeLeaving);
-  return () => {
-    holders.delete(holder);
-  };
+  signal.addEventListener("abort", () => holders.delete(holder));
 }
 
 /** Does not ask once more: the user has agreed to lose everything. */

@@ -76,17 +76,20 @@ export class DisplayRegressionElement extends HTMLElement {
   /** Connections are drawn by one viewer, which starts with images of its own. */
   private connectivity = false;
   private application!: ViewerApplicationElement;
+  private connection = new AbortController();
 
   connectedCallback(): void {
     // Before the application greets its user.
     webutil.setAlertTop(alertTops[this.getList()]);
     showDataChoice();
-    for (const event of blockedEvents) window.addEventListener(event, this.block, true);
+    this.connection = new AbortController();
+    const options = { capture: true, signal: this.connection.signal };
+    for (const event of blockedEvents) window.addEventListener(event, this.block, options);
     webutil.runAfterAllLoaded(() => this.start());
   }
 
   disconnectedCallback(): void {
-    for (const event of blockedEvents) window.removeEventListener(event, this.block, true);
+    this.connection.abort();
   }
 
   /** Nothing but the cases may change what the viewers show. */

@@ -28,23 +28,14 @@ export class DualViewerApplicationElement extends ViewerApplicationElement {
 
   override connectedCallback(): void {
     super.connectedCallback();
+    const { signal } = this.connection;
     const [first, second] = this.VIEWERS;
-    first.addImageChangedObserver(second);
-    first.addColormapObserver(second);
-    second.addColormapObserver(first);
-    first.addFrameChangedObserver(second);
-    second.addFrameChangedObserver(first);
+    first.addImageChangedObserver(second, signal);
+    first.addColormapObserver(second, signal);
+    second.addColormapObserver(first, signal);
+    first.addFrameChangedObserver(second, signal);
+    second.addFrameChangedObserver(first, signal);
     this.connectTabs();
-  }
-
-  override disconnectedCallback(): void {
-    super.disconnectedCallback();
-    const [first, second] = this.VIEWERS;
-    first.removeImageChangedObserver(second);
-    first.removeColormapObserver(second);
-    second.removeColormapObserver(first);
-    first.removeFrameChangedObserver(second);
-    second.removeFrameChangedObserver(first);
   }
 
   private connectTabs(): void {

@@ -96,7 +96,7 @@ export class ViewerApplicationElement extends HTMLElement {
   /** What a page opens waits until all of these are done. */
   applicationInitializedPromiseList: Promise<unknown>[] = [];
   /** Ends what connects the element to the rest of the page. */
-  protected readonly connections: (() => void)[] = [];
+  protected connection = new AbortController();
 
   constructor() {
     super();
@@ -258,7 +258,7 @@ export class ViewerApplicationElement extends HTMLElement {
     const drops = webutil.createDragAndCropController((files, event) =>
       this.openDropped(files, event),
     );
-    this.connections.push(() => drops.remove());
+    this.connection.signal.addEventListener("abort", () => drops.remove());
   }
 
   /** Takes files that the user drops on the page: a state, or an image and its overlay. */
@@ -286,6 +286,8 @@ export class ViewerApplicationElement extends HTMLElement {
    * `createMenus`, `createExtraMenu`, `addHelpEntries` and `openDropped`.
    */
   connectedCallback(): void {
+    this.connection = new AbortController();
+    const { signal } = this.connection;
     this.setExternalAndImagePath();
     this.savelightstate = this.getAttribute("qiv-extrastatesave");
     this.findViewers();
@@ -297,17 +299,14 @@ export class ViewerApplicationElement extends HTMLElement {
     if (hasArguments) this.parseDesktopArguments();
     this.attachDragAndDrop();
     this.fixMobileMouseHandling();
-    window.addEventListener("resize", this.repeatPrompt);
-    this.connections.push(
-      () => window.removeEventListener("resize", this.repeatPrompt),
-      () => menubar.replaceChildren(),
-    );
+    window.addEventListener("resize", () => this.repeatPrompt(), { signal });
+    signal.addEventListener("abort", () => menubar.replaceChildren());
     if (this.num_independent_viewers > 1) this.VIEWERS[1].setDualViewerMode(0.5);
     this.finalizeConnectedEvent();
   }
 
   disconnectedCallback(): void {
-    for (const end of this.connections.splice(0)) end();
+    this.connection.abort();
   }
 
   setExternalAndImagePath(): void {
@@ -404,11 +403,11 @@ export class ViewerApplicationElement extends HTMLElement {
   }
 
   /** A new layout of the page clears what it says to those who have no image yet. */
-  private readonly repeatPrompt = (): void => {
+  private repeatPrompt(): void {
     if (this.VIEWERS.some((viewer) => viewer.getimage())) return;
     const layouts = new Set(this.VIEWERS.map((viewer) => viewer.getLayoutController()));
     for (const layout of layouts) layout?.drawPrompt();
-  };
+  }
 
   /** Adds what only this application helps with. */
   protected addHelpEntries(helpMenu: HTMLElement): void {
@@ -427,7 +426,7 @@ export class ViewerApplicationElement extends HTMLElement {
 
   /** Opens what the page was called with, once it stands and the preferences are known. */
   finalizeConnectedEvent(): void {
-    this.connections.push(holdWork(() => this.getShownImages()));
+    holdWork(() => this.getShownImages(), this.connection.signal);
     document.dispatchEvent(new CustomEvent("mainViewerDone"));
     webutil.runAfterAllLoaded(async () => {
       try {

@@ -30,14 +30,9 @@ export class ConnectionCircle {
 
   constructor(private readonly layout: ViewerLayoutElement) {}
 
-  connect(): void {
-    this.layout.lowerCanvas.add(this.paintCircle);
-    this.layout.upperCanvas.add(this.paintMarks);
-  }
-
-  disconnect(): void {
-    this.layout.lowerCanvas.remove(this.paintCircle);
-    this.layout.upperCanvas.remove(this.paintMarks);
+  connect(signal: AbortSignal): void {
+    this.layout.lowerCanvas.add(this.paintCircle, signal);
+    this.layout.upperCanvas.add(this.paintMarks, signal);
   }
 
   /** Draws the circle anew, where the viewport of the nodes leaves room for it. */

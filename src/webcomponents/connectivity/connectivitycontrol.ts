@@ -113,20 +113,13 @@ export class ConnectivityControl {
     this.data.matrices.offset = lobeoffset;
   }
 
-  connect(): void {
-    this.orthoviewer.addMouseObserver(this);
-    this.orthoviewer.addResizeObserver(this);
-    this.circle.connect();
-    this.surface.addEventListener("pointerdown", this.handleMouseEvent);
-    window.addEventListener("keydown", this.handleKeyEvent, { capture: true });
-  }
-
-  disconnect(): void {
-    this.orthoviewer.removeMouseObserver(this);
-    this.orthoviewer.removeResizeObserver(this);
-    this.circle.disconnect();
-    this.surface.removeEventListener("pointerdown", this.handleMouseEvent);
-    window.removeEventListener("keydown", this.handleKeyEvent, { capture: true });
+  /** Follows the viewer and its user until the signal ends it. */
+  connect(signal: AbortSignal): void {
+    this.orthoviewer.addMouseObserver(this, signal);
+    this.orthoviewer.addResizeObserver(this, signal);
+    this.circle.connect(signal);
+    this.surface.addEventListener("pointerdown", this.handleMouseEvent, { signal });
+    window.addEventListener("keydown", this.handleKeyEvent, { capture: true, signal });
   }
 
   /** A new image of the viewer starts the control anew, with the regions that come with the system. */

@@ -20,6 +20,7 @@ declare global {
  */
 export class ConnectivityControlElement extends HTMLElement {
   private control!: ConnectivityControl;
+  private connection = new AbortController();
 
   connectedCallback(): void {
     if (!this.control) {
@@ -29,11 +30,12 @@ export class ConnectivityControlElement extends HTMLElement {
       panel.show();
       this.control = new ConnectivityControl(panel.getWidget(), viewer, layout);
     }
-    this.control.connect();
+    this.connection = new AbortController();
+    this.control.connect(this.connection.signal);
   }
 
   disconnectedCallback(): void {
-    this.control.disconnect();
+    this.connection.abort();
   }
 
   loadparcellationfile(file: FileHandle): Promise<void> {

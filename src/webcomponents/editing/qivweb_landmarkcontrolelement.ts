@@ -102,12 +102,14 @@ export class LandmarkControlElement
   private pickmode = false;
   private subviewers: readonly (Qiv_SubViewer | null)[] = [];
   private volume: QivWebImage | null = null;
-  private releaseWork = () => {};
+  private connection = new AbortController();
 
   connectedCallback(): void {
+    this.connection = new AbortController();
+    const { signal } = this.connection;
     this.orthoviewer = requirePartner(this, "qiv-viewerid");
-    this.orthoviewer.addMouseObserver(this);
-    this.releaseWork = holdWork(() => this.getPointSets());
+    this.orthoviewer.addMouseObserver(this, signal);
+    holdWork(() => this.getPointSets(), signal);
     if (this.panel) return;
     this.cursor = new ViewMarkers();
     this.sets = setNames.map((_, i) => ({
@@ -124,8 +126,7 @@ export class LandmarkControlElement
   }
 
   disconnectedCallback(): void {
-    this.releaseWork();
-    this.orthoviewer.removeMouseObserver(this);
+    this.connection.abort();
   }
 
   show(): void {

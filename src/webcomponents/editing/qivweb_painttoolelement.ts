@@ -95,6 +95,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   /** What others put on the overlay comes to the tool. */
   private ownsOverlay = false;
   private handOverTimer: ReturnType<typeof setTimeout> | undefined;
+  private connection = new AbortController();
 
   connectedCallback(): void {
     this.orthoviewer = requirePartner(this, "qiv-viewerid");
@@ -103,7 +104,8 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
       this,
       "qiv-algorithmcontrollerid",
     );
-    this.orthoviewer.addMouseObserver(this);
+    this.connection = new AbortController();
+    this.orthoviewer.addMouseObserver(this, this.connection.signal);
     if (this.ownsOverlay) this.takeOverlay();
     if (this.panel) return;
     this.panel = new QivWebPanel(this.layoutcontroller, {
@@ -123,7 +125,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
 
   disconnectedCallback(): void {
     clearTimeout(this.handOverTimer);
-    this.orthoviewer.removeMouseObserver(this);
+    this.connection.abort();
     if (!this.ownsOverlay) return;
     this.orthoviewer.setObjectMapFunction = null;
     delete (this.algocontroller as Partial<AlgorithmController> | null)?.sendImageToViewer;

@@ -66,17 +66,18 @@ export class FileTreePanel extends HTMLElement {
   private contents: StudyNode[] = [];
   private fileTree: webutil.TreeView<StudyNode> | null = null;
   private tagging = newTagging();
-  private releaseWork = () => {};
+  private connection = new AbortController();
   private readonly treeArea = webutil.creatediv({ classname: "qivstudytree" });
   private readonly elementsMenu = webutil.creatediv();
   private exportButton!: HTMLButtonElement;
   private tagMenu: HTMLSelectElement | null = null;
   private loadButton: HTMLButtonElement | null = null;
-  private readonly followTag = () => this.showTag();
 
   connectedCallback(): void {
-    document.addEventListener(tagEvent, this.followTag);
-    this.releaseWork = holdWork(() => [this.tagging]);
+    this.connection = new AbortController();
+    const { signal } = this.connection;
+    document.addEventListener(tagEvent, () => this.showTag(), { signal });
+    holdWork(() => [this.tagging], signal);
     webutil.runAfterAllLoaded(() => {
       if (this.panel || !this.isConnected) return;
       const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
@@ -96,8 +97,7 @@ export class FileTreePanel extends HTMLElement {
   }
 
   disconnectedCallback(): void {
-    document.removeEventListener(tagEvent, this.followTag);
-    this.releaseWork();
+    this.connection.abort();
   }
 
   showTreePanel(): void {

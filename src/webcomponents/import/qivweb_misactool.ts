@@ -73,10 +73,11 @@ export class MisacTool extends HTMLElement implements SideTool {
   private algorithms!: AlgorithmTool;
   private panel: QivWebPanel | null = null;
   private readonly slots = new Map<string, Slot>();
-  private releaseWork = () => {};
+  private connection = new AbortController();
 
   connectedCallback(): void {
-    this.releaseWork = holdWork(() => [...this.slots.values()].map(({ obj }) => obj));
+    this.connection = new AbortController();
+    holdWork(() => [...this.slots.values()].map(({ obj }) => obj), this.connection.signal);
     webutil.runAfterAllLoaded(() => {
       if (this.panel || !this.isConnected) return;
       this.algorithms = requirePartner(this, "qiv-algorithmcontrollerid");
@@ -98,7 +99,7 @@ export class MisacTool extends HTMLElement implements SideTool {
   }
 
   disconnectedCallback(): void {
-    this.releaseWork();
+    this.connection.abort();
   }
 
   show(): void {

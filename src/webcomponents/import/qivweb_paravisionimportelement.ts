@@ -86,12 +86,13 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   /** The folder of the list's images; empty before there is a list. */
   private folder = "";
   private tagging = newTagging();
-  private releaseWork = () => {};
+  private connection = new AbortController();
   private readonly table = webutil.creatediv({ classname: "qivserieslist" });
 
   connectedCallback(): void {
     this.viewers = ["qiv-viewerid", "qiv-viewerid2"].map((name) => requirePartner(this, name));
-    this.releaseWork = holdWork(() => [this.tagging]);
+    this.connection = new AbortController();
+    holdWork(() => [this.tagging], this.connection.signal);
     if (this.listPanel) return;
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
     this.listPanel = new QivWebPanel(layout, {
@@ -113,7 +114,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   }
 
   disconnectedCallback(): void {
-    this.releaseWork();
+    this.connection.abort();
   }
 
   private createButtons(parent: HTMLElement): void {

@@ -14,6 +14,7 @@ export type DropCallback = (files: FileList, event: DragEvent) => unknown;
 export class QivWebDragAndDropElement extends HTMLElement {
   private callback: DropCallback | null = null;
   private blocks = 0;
+  private connection = new AbortController();
 
   setCallback(clb: DropCallback): void {
     this.callback = clb;
@@ -30,15 +31,15 @@ export class QivWebDragAndDropElement extends HTMLElement {
   }
 
   connectedCallback(): void {
-    window.addEventListener("dragover", this.fileDragHover);
-    window.addEventListener("dragleave", this.fileDragHover);
-    window.addEventListener("drop", this.fileSelectHandler);
+    this.connection = new AbortController();
+    const { signal } = this.connection;
+    window.addEventListener("dragover", this.fileDragHover, { signal });
+    window.addEventListener("dragleave", this.fileDragHover, { signal });
+    window.addEventListener("drop", this.fileSelectHandler, { signal });
   }
 
   disconnectedCallback(): void {
-    window.removeEventListener("dragover", this.fileDragHover);
-    window.removeEventListener("dragleave", this.fileDragHover);
-    window.removeEventListener("drop", this.fileSelectHandler);
+    this.connection.abort();
   }
 
   readonly fileDragHover = (event: DragEvent): void => {

@@ -28,9 +28,11 @@ export class SharedCanvas {
   private readonly painters = new Set<Painter>();
   private isRequested = false;
 
-  add(painter: Painter): void {
+  /** Until the signal ends it. */
+  add(painter: Painter, signal?: AbortSignal): void {
     this.painters.add(painter);
     this.requestPaint();
+    signal?.addEventListener("abort", () => this.remove(painter));
   }
 
   remove(painter: Painter): void {

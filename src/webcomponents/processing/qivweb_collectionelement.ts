@@ -51,11 +51,12 @@ export class CollectionElement extends HTMLElement {
   private readonly content = webutil.creatediv();
   private readonly selection = webutil.creatediv({ classname: "qivcurrentitem" });
   private readonly information = webutil.creatediv({ classname: "qivitemdescription" });
-
-  private releaseWork = () => {};
+  private connection = new AbortController();
 
   connectedCallback(): void {
-    this.releaseWork = holdWork(() => this.collection.getItems().map(({ data }) => data));
+    this.connection = new AbortController();
+    const getWork = () => this.collection.getItems().map(({ data }) => data);
+    holdWork(getWork, this.connection.signal);
     if (this.content.hasChildNodes()) return;
     const isTransform = this.getAttribute("qiv-elementtype") === "transform";
     this.createGUI(isTransform ? "transform" : "matrix");
@@ -63,7 +64,7 @@ export class CollectionElement extends HTMLElement {
   }
 
   disconnectedCallback(): void {
-    this.releaseWork();
+    this.connection.abort();
   }
 
   private get typename(): string {

@@ -52,6 +52,7 @@ export class ModuleManagerElement
   private layoutcontroller: ViewerLayoutElement | null = null;
   private viewers: Viewer[] = [];
   private menus: ModuleMenus = [];
+  private connection = new AbortController();
   /** The panels by the texts of their entries; null until an entry is chosen. */
   private readonly modules = new Map<string, CustomModule | null>();
 
@@ -62,12 +63,13 @@ export class ModuleManagerElement
   }
 
   disconnectedCallback(): void {
-    this.observeViewers([]);
+    this.connection.abort();
   }
 
   private observeViewers(viewers: Viewer[]): void {
-    for (const viewer of this.viewers) viewer.removeImageChangedObserver(this);
-    for (const viewer of viewers) viewer.addImageChangedObserver(this);
+    this.connection.abort();
+    this.connection = new AbortController();
+    for (const viewer of viewers) viewer.addImageChangedObserver(this, this.connection.signal);
     this.viewers = viewers;
   }
 

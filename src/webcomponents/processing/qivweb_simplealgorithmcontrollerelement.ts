@@ -49,6 +49,7 @@ export class SimpleAlgorithmControllerElement
   private currentTransformation: CurrentTransformation | null = null;
   /** A viewer is taking images; what its observers make of that must not come back to it. */
   private blockUpdates = false;
+  private connection = new AbortController();
 
   connectedCallback(): void {
     webutil.runAfterAllLoaded(() => {
@@ -59,17 +60,18 @@ export class SimpleAlgorithmControllerElement
   }
 
   attachViewers(): void {
+    this.connection.abort();
+    this.connection = new AbortController();
     this.viewers.viewer1 = findPartner(this, "qiv-viewerid");
     this.viewers.viewer2 = findPartner(this, "qiv-viewerid2");
     for (const [name, viewer] of Object.entries(this.viewers)) {
       viewer?.setName(name);
-      viewer?.removeImageChangedObserver(this);
-      viewer?.addImageChangedObserver(this);
+      viewer?.addImageChangedObserver(this, this.connection.signal);
     }
   }
 
   disconnectedCallback(): void {
-    for (const viewer of Object.values(this.viewers)) viewer?.removeImageChangedObserver(this);
+    this.connection.abort();
   }
 
   /**

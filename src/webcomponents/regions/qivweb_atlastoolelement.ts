@@ -58,16 +58,18 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
   private atlas: Atlas | null = null;
   /** Whether that atlas fits the present image. */
   private useAtlas = false;
+  private connection = new AbortController();
 
   connectedCallback(): void {
     this.viewer = requirePartner(this, "qiv-viewerid");
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
     this.panel ??= this.createPanel(layout);
-    this.viewer.addMouseObserver(this);
+    this.connection = new AbortController();
+    this.viewer.addMouseObserver(this, this.connection.signal);
   }
 
   disconnectedCallback(): void {
-    this.viewer.removeMouseObserver(this);
+    this.connection.abort();
   }
 
   private createPanel(layout: ViewerLayoutElement): QivWebPanel {

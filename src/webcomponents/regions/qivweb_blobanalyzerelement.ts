@@ -74,6 +74,7 @@ export class BlobAnalyzerElement
   private shown: ShownClusters | null = null;
   private nextLook = 0;
   private csv = "";
+  private connection = new AbortController();
   private readonly showAgain = () => this.updateDisplay();
 
   connectedCallback(): void {
@@ -87,16 +88,16 @@ export class BlobAnalyzerElement
       this.panel.getWidget().classList.add("qivclusters");
       this.cleanCache();
     }
-    this.viewer.addColormapObserver(this);
-    this.viewer.addImageChangedObserver(this);
-    this.atlastool?.addEventListener("atlaschange", this.showAgain);
+    this.connection = new AbortController();
+    const { signal } = this.connection;
+    this.viewer.addColormapObserver(this, signal);
+    this.viewer.addImageChangedObserver(this, signal);
+    this.atlastool?.addEventListener("atlaschange", this.showAgain, { signal });
   }
 
   disconnectedCallback(): void {
     cancelAnimationFrame(this.nextLook);
-    this.viewer.removeColormapObserver(this);
-    this.viewer.removeImageChangedObserver(this);
-    this.atlastool?.removeEventListener("atlaschange", this.showAgain);
+    this.connection.abort();
   }
 
   show(): void {

@@ -32,6 +32,7 @@ const tableFile = {
 export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
   private data: RegionData | null = null;
   private viewer: Viewer | null = null;
+  private connection = new AbortController();
   private dialog: QivWebDialogElement | null = null;
   private chart: Chart | null = null;
   /** Choose between means and sizes. */
@@ -63,8 +64,9 @@ export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
   ): void {
     if (!viewer) return;
     if (viewer !== this.viewer) {
-      this.viewer?.removeResizeObserver(this);
-      viewer.addResizeObserver(this);
+      this.connection.abort();
+      this.connection = new AbortController();
+      viewer.addResizeObserver(this, this.connection.signal);
       this.viewer = viewer;
     }
     this.data = { x, y, numvoxels };

@@ -113,11 +113,11 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     this.spectToolsDiv = this.dataPanel.getWidget();
     this.resultsToolsDiv = this.resultsPanel.getWidget();
     this.resultsToolsDiv.append(noResults);
-    this.connections.push(
-      () => this.dataPanel.remove(),
-      () => this.resultsPanel.remove(),
-      () => this.workers.close(),
-    );
+    this.connection.signal.addEventListener("abort", () => {
+      this.dataPanel.remove();
+      this.resultsPanel.remove();
+      this.workers.close();
+    });
     this.initializeTree();
     this.createSpectMenu(webutil.createTopMenuBarMenu("diff-SPECT", menubar));
   }

@@ -116,7 +116,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       links.master = requirePartner<BaseViewerElement>(this, "qiv-otherviewer");
       links.master.setSlaveViewer(this);
     }
-    layout.lowerCanvas.add(this.paint);
+    layout.lowerCanvas.add(this.paint, signal);
     // A viewer that is moved within the page goes on.
     this.scenes.takeInput(true);
     if (this.shown.image) this.handleresize();
@@ -124,7 +124,6 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   disconnectedCallback(): void {
     this.connection.abort();
-    this.internal.layoutcontroller?.lowerCanvas.remove(this.paint);
     this.scenes.takeInput(false);
     this.playStopMovie(false);
     this.links.master?.links.removeSlave();
@@ -482,8 +481,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   // Observers
 
-  addMouseObserver(observer: MouseObserver): void {
-    this.links.mouse.add(observer);
+  addMouseObserver(observer: MouseObserver, signal?: AbortSignal): void {
+    this.links.mouse.add(observer, signal);
   }
 
   removeMouseObserver(observer: MouseObserver): void {
@@ -502,8 +501,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     );
   }
 
-  addImageChangedObserver(observer: ImageChangedObserver): void {
-    this.links.images.add(observer);
+  addImageChangedObserver(observer: ImageChangedObserver, signal?: AbortSignal): void {
+    this.links.images.add(observer, signal);
   }
 
   removeImageChangedObserver(observer: ImageChangedObserver): void {
@@ -522,8 +521,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     );
   }
 
-  addFrameChangedObserver(observer: FrameChangedObserver): void {
-    this.links.frames.add(observer);
+  addFrameChangedObserver(observer: FrameChangedObserver, signal?: AbortSignal): void {
+    this.links.frames.add(observer, signal);
   }
 
   removeFrameChangedObserver(observer: FrameChangedObserver): void {
@@ -535,8 +534,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.frames.tell((observer) => observer.handleFrameChanged(this.getframe()));
   }
 
-  addColormapObserver(observer: ColormapObserver): void {
-    this.links.colors.add(observer);
+  addColormapObserver(observer: ColormapObserver, signal?: AbortSignal): void {
+    this.links.colors.add(observer, signal);
   }
 
   removeColormapObserver(observer: ColormapObserver): void {
@@ -547,8 +546,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.tellOfColors(payload);
   }
 
-  addResizeObserver(observer: ViewerResizeObserver): void {
-    this.links.sizes.add(observer);
+  addResizeObserver(observer: ViewerResizeObserver, signal?: AbortSignal): void {
+    this.links.sizes.add(observer, signal);
   }
 
   removeResizeObserver(observer: ViewerResizeObserver): void {

@@ -16,8 +16,8 @@ import type {
  * What tools, observers and other viewers may use of a viewer. The other members of the elements,
  * `internal` above all, may change at any time: a tool that needs more adds it here.
  *
- * A tool connects to its viewer in `connectedCallback` by adding itself as an observer, and removes
- * itself in `disconnectedCallback`.
+ * A tool connects to its viewer in `connectedCallback` by adding itself as an observer, with a signal
+ * that ends this in `disconnectedCallback`.
  */
 export interface Viewer extends HTMLElement {
   /** "viewer1" or "viewer2" for the viewers of an application. */
@@ -62,17 +62,17 @@ export interface Viewer extends HTMLElement {
   requestDraw(): void;
 
   /** Tells of the cursor, and of new images with the scenes that show them. */
-  addMouseObserver(observer: MouseObserver): void;
+  addMouseObserver(observer: MouseObserver, signal?: AbortSignal): void;
   removeMouseObserver(observer: MouseObserver): void;
   /** Tells of a new image, and of an overlay that is new or gone. */
-  addImageChangedObserver(observer: ImageChangedObserver): void;
+  addImageChangedObserver(observer: ImageChangedObserver, signal?: AbortSignal): void;
   removeImageChangedObserver(observer: ImageChangedObserver): void;
-  addFrameChangedObserver(observer: FrameChangedObserver): void;
+  addFrameChangedObserver(observer: FrameChangedObserver, signal?: AbortSignal): void;
   removeFrameChangedObserver(observer: FrameChangedObserver): void;
-  addColormapObserver(observer: ColormapObserver): void;
+  addColormapObserver(observer: ColormapObserver, signal?: AbortSignal): void;
   removeColormapObserver(observer: ColormapObserver): void;
   /** Tells when the viewer has laid itself out for another size. */
-  addResizeObserver(observer: ViewerResizeObserver): void;
+  addResizeObserver(observer: ViewerResizeObserver, signal?: AbortSignal): void;
   removeResizeObserver(observer: ViewerResizeObserver): void;
 }
 

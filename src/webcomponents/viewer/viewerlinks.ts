@@ -25,8 +25,10 @@ export class ObserverList<Observer> {
     return this.observers.length === 0;
   }
 
-  add(observer: Observer): void {
+  /** Until the signal ends it. */
+  add(observer: Observer, signal?: AbortSignal): void {
     this.observers.push(observer);
+    signal?.addEventListener("abort", () => this.remove(observer));
   }
 
   remove(observer: Observer): void {
