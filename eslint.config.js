@@ -1,6 +1,7 @@
 import { createTypeScriptImportResolver } from "eslint-import-resolver-typescript";
 import importX from "eslint-plugin-import-x";
 import tseslint from "typescript-eslint";
+import { oneSpelling } from "./tools/onespelling.mjs";
 
 /** Each room with the rooms below it that it may use; what those use is allowed too. */
 const rooms = {
@@ -126,7 +127,9 @@ export default tseslint.config(
   {
     files: ["**/*.ts"],
     languageOptions: { parserOptions: { projectService: true } },
+    plugins: { local: { rules: { "one-spelling": oneSpelling } } },
     rules: {
+      "local/one-spelling": "error",
       "@typescript-eslint/no-floating-promises": "error",
       "@typescript-eslint/no-misused-promises": ["error", { checksVoidReturn: false }],
       "@typescript-eslint/consistent-type-imports": "error",

@@ -81,11 +81,11 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   /** Makes what the views of the grid still lack. */
-  ensureviewersexist(hasoverlay: boolean): void {
+  ensureviewersexist(hasOverlay: boolean): void {
     const { internal, scenes, shown } = this;
     const { image, payload } = shown;
     if (!image || !payload) return;
-    const mapping = hasoverlay ? this.getOverlayMapping() : null;
+    const mapping = hasOverlay ? this.getOverlayMapping() : null;
     for (let view = 0; view < this.getmaxviewers(); view++) {
       if (!scenes.imageObjects[view]) {
         const slice = create2dslice(image, internal.plane, 1, false);
@@ -245,8 +245,8 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   /** The views come with the colours. One of the same size leaves plane and slices. */
-  protected override showImage(image: QivWebImage, samesize: boolean): void {
-    if (samesize) return;
+  protected override showImage(image: QivWebImage, sameSize: boolean): void {
+    if (sameSize) return;
     const { internal } = this;
     const depth = this.shown.dimensions[2];
     internal.displaymodes = image.getOrientation().invaxis.map((axis) => anatomy[axis].name);

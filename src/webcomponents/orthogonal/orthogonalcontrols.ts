@@ -81,13 +81,13 @@ function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
  * Builds the viewer's controls in its layout, and those of its colormap controller with them. For an
  * image of the same size only the colours' controls change.
  */
-export function buildCoreControls(viewer: OrthogonalViewerElement, samesize: boolean): void {
+export function buildCoreControls(viewer: OrthogonalViewerElement, sameSize: boolean): void {
   const { simplemode, datgui, cmapcontroller, layoutcontroller } = viewer.internal;
   const isFirst = datgui.gui === null;
-  if (!samesize) fillRecord(viewer);
+  if (!sameSize) fillRecord(viewer);
   const parent = layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
   datgui.gui ??= webutil.createForm(parent);
-  if (!samesize && !simplemode) {
+  if (!sameSize && !simplemode) {
     datgui.coords ??= datgui.gui.addFolder("Core");
     fillCoreFolder(viewer, datgui.coords);
   }

@@ -119,8 +119,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     }
   }
 
-  protected override showImage(image: QivWebImage, samesize: boolean): void {
-    if (!samesize) this.startOver(image);
+  protected override showImage(image: QivWebImage, sameSize: boolean): void {
+    if (!sameSize) this.startOver(image);
     const { internal, scenes, shown } = this;
     const frame = this.getImageFrame();
     const slices = planes.map((plane) => {
@@ -132,7 +132,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const objects = [...slices, element] as ShownObjects;
     scenes.imageObjects = objects;
 
-    if (samesize) {
+    if (sameSize) {
       this.addToViews(objects);
       return;
     }
@@ -533,8 +533,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.setcoordinates([...here, Math.trunc(tcoord)]);
   }
 
-  override createdatgui(samesize = false): void {
-    buildCoreControls(this, samesize);
+  override createdatgui(sameSize = false): void {
+    buildCoreControls(this, sameSize);
   }
 
   updateDatGUIControllers(): void {

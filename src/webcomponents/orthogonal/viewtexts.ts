@@ -81,7 +81,7 @@ export class ViewTexts {
     const width = share * size.width;
     if (width < narrowestRead) return;
     const text = this.describe(image);
-    this.readOut(text);
+    this.announce(text);
     const crowding = Math.min(width / text.length / 20, 1);
     const fontsize = Math.max(Math.round(getfontsize(size) * crowding), smallestReadout);
     context.font = `${fontsize}px Arial`;
@@ -93,7 +93,7 @@ export class ViewTexts {
     context.fillText(text, left, readoutBase * size.height, readoutWidth(width) - margin - 4);
   }
 
-  private readOut(text: string): void {
+  private announce(text: string): void {
     const { readout, viewer } = this;
     readout.className = "visually-hidden";
     // Each move of the mouse would interrupt what is being read.

@@ -70,12 +70,12 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   /** How much of the image a new overlay covers, from 0 to 1. */
   protected abstract getOverlayOpacity(): number;
-  /** Builds what shows a new image; with `samesize` the views of the one before still stand. */
-  protected abstract showImage(image: QivWebImage, samesize: boolean): void;
+  /** Builds what shows a new image; with `sameSize` the views of the one before still stand. */
+  protected abstract showImage(image: QivWebImage, sameSize: boolean): void;
   /** Builds what shows the overlay. */
   protected abstract showOverlay(mapping: VoxelMapping): void;
-  /** Builds the viewer's controls, or with `samesize` only adapts their colours. */
-  abstract createdatgui(samesize?: boolean): void;
+  /** Builds the viewer's controls, or with `sameSize` only adapts their colours. */
+  abstract createdatgui(sameSize?: boolean): void;
   abstract setframe(frame: number): void;
   abstract getframe(): number;
   /** Shows the scenes anew; the kinds of viewers with a cursor also take a place for it. */
@@ -233,25 +233,25 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     internal.layoutcontroller!.getrenderer();
     imagesmoothreslice.imageIntensityRanges(image);
     const controller = this.findColormapController();
-    const samesize = this.fitsViews(image);
+    const sameSize = this.fitsViews(image);
     const overlay = this.keepsOverlay(image) ? controller.getObjectmapState() : null;
     const { frames } = shown;
 
     this.disable_renderloop();
-    this.deleteoldimage(samesize);
+    this.deleteoldimage(sameSize);
     if (!overlay) this.deleteoldobjectmap();
     shown.setImage(image);
     const receive = this.updatetransferfunctions.bind(this);
     controller.setimage(image, receive, this.getOverlayOpacity());
-    this.showImage(image, samesize);
+    this.showImage(image, sameSize);
     // It may lie elsewhere in this image.
     this.rebuildOverlay();
     this.enable_renderloop();
 
-    this.createdatgui(samesize && shown.frames === frames);
+    this.createdatgui(sameSize && shown.frames === frames);
     controller.restoreObjectmap(overlay);
-    this.initializeMouseObservers(samesize);
-    if (samesize) this.drawlabels();
+    this.initializeMouseObservers(sameSize);
+    if (sameSize) this.drawlabels();
     else this.handleresize();
     this.announce("image");
     return true;
@@ -324,10 +324,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.shown.clearOverlay();
   }
 
-  /** Frees what shows the image. Only with `samesize` do the views and the overlay stay. */
-  deleteoldimage(samesize = false): void {
-    if (!samesize) this.deleteoldobjectmap();
-    this.scenes.releaseImage(samesize);
+  /** Frees what shows the image. Only with `sameSize` do the views and the overlay stay. */
+  deleteoldimage(sameSize = false): void {
+    if (!sameSize) this.deleteoldobjectmap();
+    this.scenes.releaseImage(sameSize);
   }
 
   // Drawing
@@ -494,10 +494,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /** Tells the mouse observers of a new image. */
-  initializeMouseObservers(samesize = false): void {
+  initializeMouseObservers(sameSize = false): void {
     const image = this.getimage();
     this.links.mouse.forEach((observer) =>
-      observer.initialize?.(this.scenes.views, image, samesize),
+      observer.initialize?.(this.scenes.views, image, sameSize),
     );
   }
 

@@ -23,12 +23,12 @@ export interface MouseObserver {
   ): void;
   /**
    * Tells of a new image. Who places things in the scenes keeps the viewer's own list of views; with
-   * `samesize` they are still the views of the image before.
+   * `sameSize` they are still the views of the image before.
    */
   initialize?(
     subviewers: (Qiv_SubViewer | null)[] | null,
     image: QivWebImage | null,
-    samesize: boolean,
+    sameSize: boolean,
   ): void;
 }
 
