@@ -54,6 +54,8 @@ test("a page lives while it works on a run", async () => {
   const browser = await launchBrowser();
   const user = await returningUser(browser);
   const page = await openImages(user, "viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz");
+  // What a page does at its start is no part of this.
+  await page.waitForLoadState("networkidle");
   const told = (text: string) =>
     alertOf(page, "info").filter({ hasText: text }).waitFor({ timeout: 60_000 });
   const state = join(folder, "run.qivwebstate");

@@ -1,4 +1,5 @@
 import { gunzip, gzip, type SizeReader } from "./gzip.js";
+import type { Steps } from "./steps.js";
 import type { Bytes } from "./types.js";
 
 /** Base64 text of the bytes, packed with gzip unless `dogzip` is false. */
@@ -23,14 +24,15 @@ const base64Codes = new TextEncoder().encode(
 /** The most characters that the script engines take in one text. */
 const longestText = 2 ** 29 - 24;
 
+function checkLength(length: number): void {
+  if (length <= longestText) return;
+  throw new RangeError("This is too much for a JSON document. Save the image as .nii.gz instead.");
+}
+
 /** The platforms' own encoders take texts; going through one is many times slower. */
 function toBase64(bytes: Uint8Array): string {
   const length = Math.ceil(bytes.length / 3) * 4;
-  if (length > longestText) {
-    throw new RangeError(
-      "This is too much for a JSON document. Save the image as .nii.gz instead.",
-    );
-  }
+  checkLength(length);
   const text = new Uint8Array(length);
   for (let from = 0, to = 0; from < bytes.length; from += 3, to += 4) {
     const triple = (bytes[from] << 16) | (bytes[from + 1] << 8) | bytes[from + 2];
@@ -46,6 +48,31 @@ function toBase64(bytes: Uint8Array): string {
 
 function fromBase64(text: string): Bytes {
   return fromCharCodes(atob(text));
+}
+
+/** Bytes that are coded at a time where a page is to go on; three of them make four characters. */
+const codedAtOnce = 3 * 2 ** 18;
+
+/** The Base64 text of the bytes, in pieces. */
+export async function base64PiecesOf(data: Blob): Promise<string[]> {
+  checkLength((4 / 3) * data.size);
+  const pieces: string[] = [];
+  for (let start = 0; start < data.size; start += codedAtOnce) {
+    const piece = await data.slice(start, start + codedAtOnce).arrayBuffer();
+    pieces.push(toBase64(new Uint8Array(piece)));
+  }
+  return pieces;
+}
+
+/** The bytes of a part of a text that holds them in Base64. */
+export function* bytesOfBase64(text: string, start: number, end: number): Steps<Blob> {
+  const pieces: Bytes[] = [];
+  const step = (4 / 3) * codedAtOnce;
+  for (let next = start; next < end; next += step) {
+    pieces.push(fromBase64(text.slice(next, Math.min(next + step, end))));
+    yield;
+  }
+  return new Blob(pieces);
 }
 
 function fromCharCodes(text: string, target: Bytes = new Uint8Array(text.length)): Bytes {

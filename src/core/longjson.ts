@@ -9,21 +9,39 @@ const usualLimit = 2 ** 20;
 const placeMark = "\u0000long text ";
 const placePattern = /"\\u0000long text (\d+)"/;
 
-/** The document in pieces, to be written one after the other. */
-export function stringifyInPieces(value: unknown, indent = 0, limit = usualLimit): string[] {
-  const texts: string[] = [];
+/** A text in pieces. Only the first and the last of them may hold quotes and the like. */
+export type TextInPieces = string[];
+
+function quoteText(text: string | TextInPieces): string | string[] {
+  if (typeof text === "string") return JSON.stringify(text);
+  const [start, end] = [text[0], text.at(-1)!].map((piece) => JSON.stringify(piece));
+  return [start.slice(0, -1), ...text.slice(1, -1), end.slice(1)];
+}
+
+/**
+ * The document in pieces, to be written one after the other. `texts` has those that stand for some of
+ * its objects.
+ */
+export function stringifyInPieces(
+  value: unknown,
+  indent = 0,
+  limit = usualLimit,
+  texts: ReadonlyMap<unknown, TextInPieces> = new Map(),
+): string[] {
+  const longTexts: (string | TextInPieces)[] = [];
   const frame = JSON.stringify(
     value,
     (_key, part: unknown) => {
-      if (typeof part !== "string" || part.length <= limit) return part;
-      return `${placeMark}${texts.push(part) - 1}`;
+      const text = texts.get(part) ?? part;
+      const isLong = text !== part || (typeof part === "string" && part.length > limit);
+      return isLong ? `${placeMark}${longTexts.push(text as string) - 1}` : part;
     },
     indent,
   );
   // Between the parts of the frame stand the numbers of the texts that belong there.
   return frame
     .split(placePattern)
-    .map((part, i) => (i % 2 === 0 ? part : JSON.stringify(texts[Number(part)])));
+    .flatMap((part, i) => (i % 2 === 0 ? part : quoteText(longTexts[Number(part)])));
 }
 
 const quote = 0x22;
@@ -39,6 +57,21 @@ function closingQuote(bytes: Uint8Array, start: number): number {
   return bytes.length;
 }
 
+/** The text between two quotes. Most of an image's has nothing that needs parsing. */
+function readText(bytes: Uint8Array, start: number, end: number, limit: number): string {
+  const decoder = new TextDecoder();
+  const parse = (from: number, to: number) =>
+    JSON.parse(`"${decoder.decode(bytes.subarray(from, to))}"`) as string;
+  for (let from = start, next = start; from < end; from = next + 2) {
+    next = bytes.indexOf(backslash, from);
+    if (next < 0 || next > end) next = end;
+    // Characters of several bytes may stand before the long run, but hardly within it.
+    if (next - from > limit)
+      return parse(start, from) + decoder.decode(bytes.subarray(from, next)) + parse(next, end);
+  }
+  return parse(start, end);
+}
+
 /** Reads a document out of its bytes; fails like `JSON.parse`. */
 export function parsePieces(bytes: Uint8Array, limit = usualLimit): unknown {
   const decoder = new TextDecoder();
@@ -48,7 +81,8 @@ export function parsePieces(bytes: Uint8Array, limit = usualLimit): unknown {
   for (let start = bytes.indexOf(quote); start >= 0;) {
     const end = closingQuote(bytes, start + 1);
     if (end - start > limit) {
-      texts.push(JSON.parse(decoder.decode(bytes.subarray(start, end + 1))));
+      if (end === bytes.length) throw new SyntaxError("The document ends within a text.");
+      texts.push(readText(bytes, start + 1, end, limit));
       frame += decoder.decode(bytes.subarray(done, start));
       frame += JSON.stringify(`${placeMark}${texts.length - 1}`);
       done = end + 1;

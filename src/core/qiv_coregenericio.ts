@@ -1,4 +1,5 @@
 import { reasonText } from "./reasontext.js";
+import { takeWithPauses } from "./steps.js";
 import { platform } from "#platform";
 import { openBlob } from "./blobfiles.js";
 import { publicName, withoutName } from "./filenames.js";
@@ -196,7 +197,7 @@ async function startsLikeGzip(content: Blob): Promise<boolean> {
 export async function writetextdata(target: RawTarget, text: string | string[]): Promise<string> {
   const { local } = platform;
   const path = await nameToWrite(target);
-  if (!local) return offerDownload(new Blob([text].flat(), plainType), path);
+  if (!local) return offerDownload(await collectTexts([text].flat()), path);
   try {
     await writeLocalFile(local, path, text);
     return path;
@@ -265,6 +266,19 @@ async function keepOutside(pieces: Bytes[]): Promise<Blob> {
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }
+}
+
+/** The texts as bytes, coded while the page goes on. */
+async function collectTexts(texts: string[]): Promise<Blob> {
+  const coded = function* () {
+    const parts: Blob[] = [];
+    for (const text of texts) {
+      parts.push(new Blob([text]));
+      yield;
+    }
+    return new Blob(parts, plainType);
+  };
+  return takeWithPauses(coded());
 }
 
 /** All bytes outside the page's own memory, packed if asked for, made while the page goes on. */

@@ -341,9 +341,14 @@ export class QivWebImage extends QivWebDataObject {
     this.commentlist = [];
   }
 
+  /** What a document says of the image beside its voxels. */
+  describeRecord(): JsonRecord {
+    return super.serializeToDictionary();
+  }
+
   override serializeToDictionary(): JsonRecord {
     return {
-      ...super.serializeToDictionary(),
+      ...this.describeRecord(),
       data: genericio.tozbase64(this.serializeToNII()),
     };
   }

@@ -3,6 +3,7 @@ import { templateOrigin } from "../../core/braintemplate.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
+import type { ImageStorage } from "../../coreweb/stateimages.js";
 import { createFileMenuItem, type FileOptions } from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { replaceWork } from "../../coreweb/unsavedwork.js";
@@ -223,7 +224,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     }
   }
 
-  override getElementState(storeImages = false): ApplicationState {
+  override getElementState(storeImages: ImageStorage = false): ApplicationState {
     return {
       ...super.getElementState(storeImages),
       connectivity: this.control.getElementState(),

@@ -1,3 +1,4 @@
+import type { ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { ApplicationState } from "./applicationdocument.js";
 import { applicationPartners, ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
@@ -17,7 +18,7 @@ declare global {
 export class DualViewerApplicationElement extends ViewerApplicationElement {
   override syncmode = true;
 
-  override getElementState(storeImages = false): ApplicationState {
+  override getElementState(storeImages: ImageStorage = false): ApplicationState {
     return { ...super.getElementState(storeImages), activeViewer: this.getVisibleTab() };
   }
 

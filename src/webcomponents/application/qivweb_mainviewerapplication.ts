@@ -4,6 +4,7 @@ import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as colormode from "../../coreweb/qivweb_css.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as apputilities from "../../coreweb/qivweb_apputilities.js";
+import type { ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { holdWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -134,9 +135,9 @@ export class ViewerApplicationElement extends HTMLElement {
 
   // State
 
-  getElementState(storeImages = false): ApplicationState {
+  getElementState(storeImages: ImageStorage = false): ApplicationState {
     const [viewer1, viewer2] = this.VIEWERS.map((viewer, i) =>
-      viewer.getElementState(storeImages && i < this.num_independent_viewers),
+      viewer.getElementState(i < this.num_independent_viewers && storeImages),
     );
     const state: ApplicationState = { viewer1, ...(viewer2 && { viewer2 }), sidetools: {} };
     for (const { key, tool } of this.findSideTools()) {
@@ -179,7 +180,7 @@ export class ViewerApplicationElement extends HTMLElement {
     return isRestored.every(Boolean);
   }
 
-  storeState(storeImages = false): void {
+  storeState(storeImages: ImageStorage = false): void {
     this.saveState = this.getElementState(storeImages);
   }
 

@@ -10,6 +10,7 @@ import {
   handOverState,
   isMissing,
 } from "../../coreweb/statehandover.js";
+import { readImages, writeImages } from "../../coreweb/stateimages.js";
 import { replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
 import { readApplicationDocument, type ApplicationDocument } from "./applicationdocument.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
@@ -25,8 +26,9 @@ export class StateFiles {
   ): Promise<string> {
     const { app } = this;
     const write = async () => {
-      app.storeState(storeImages);
-      const pieces = stringifyInPieces({ app: app.applicationName, params: app.saveState }, 4);
+      app.storeState(storeImages && "objects");
+      const document = { app: app.applicationName, params: app.saveState };
+      const pieces = stringifyInPieces(document, 4, undefined, await writeImages(app.saveState));
       const name = app.getApplicationStateFilename(storeImages);
       return genericio.write(genericio.getFixedSaveFileName(handle, name), pieces);
     };
@@ -71,10 +73,11 @@ export class StateFiles {
       return "Done";
     }
     try {
+      const state = await readImages(stored.params);
       let isRestored = false;
       await replaceWork(
-        () => this.app.getWorkReplacedBy(stored.params),
-        () => (isRestored = this.app.restoreState(stored.params, stored.app)),
+        () => this.app.getWorkReplacedBy(state),
+        () => (isRestored = this.app.restoreState(state, stored.app)),
       );
       if (isRestored) webutil.createAlert(`Application state loaded from ${name}`);
       return "Done";
@@ -136,7 +139,7 @@ export class StateFiles {
       const { app, params } = readApplicationDocument(state);
       const isRestored = await webutil.withProgress(
         `Loading application state from ${filename}`,
-        () => this.app.restoreState(params, app),
+        async () => this.app.restoreState(await readImages(params), app),
       );
       await forgetHandedOver();
       if (isRestored) webutil.createAlert(`Loaded application state from ${filename}`);

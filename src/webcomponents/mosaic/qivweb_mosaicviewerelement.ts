@@ -7,6 +7,7 @@ import {
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../coreweb/qiv_3dorthogonalslice.js";
+import type { ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -289,7 +290,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     buildMosaicControls(this);
   }
 
-  override getElementState(storeImages = false): ViewerElementState {
+  override getElementState(storeImages: ImageStorage = false): ViewerElementState {
     const state = super.getElementState(storeImages);
     return { ...state, data: { ...this.internal.datgui.data } };
   }

@@ -15,6 +15,7 @@ import {
 import { Qiv3DVolume, qiv_3dvolume } from "../../coreweb/qiv_3dvolume.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { disposeMeshes } from "../../coreweb/sceneparts.js";
+import type { ImageStorage } from "../../coreweb/stateimages.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -498,7 +499,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // Controls and state
 
-  override getElementState(storeImages = false): ViewerElementState {
+  override getElementState(storeImages: ImageStorage = false): ViewerElementState {
     const state = super.getElementState(storeImages);
     return { ...state, data: { ...this.internal.datgui.data } };
   }

@@ -1,5 +1,6 @@
 /** What of a patient goes into files and comes back out of them. */
 import type { Vec3 } from "../../core/types.js";
+import { storeImage, type ImageStorage } from "../../coreweb/stateimages.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -49,10 +50,11 @@ export function resultsTable({ patient_name, patient_number, hyper, hypo }: Resu
 }
 
 /** Without images the record only has its keys. */
-export function storePatient(patient: Patient, storeImages: boolean): Record<string, unknown> {
+export function storePatient(patient: Patient, storeImages: ImageStorage): Record<string, unknown> {
   const store = (value: Patient[(typeof savedSlots)[number]]) => {
     if (!storeImages || !value) return "";
-    return Array.isArray(value) ? value : value.serializeToJSON();
+    if (Array.isArray(value)) return value;
+    return value instanceof QivWebImage ? storeImage(value, storeImages) : value.serializeToJSON();
   };
   return {
     ...(storeImages && { name: patient.patient_name, number: patient.patient_number }),
@@ -99,7 +101,8 @@ export function readPatient(record: object): Patient {
       : null;
   };
   const readImage = (slot: string) => {
-    const object = parse(slot, "image");
+    const value = stored[slot];
+    const object = value instanceof QivWebImage ? value : parse(slot, "image");
     return object instanceof QivWebImage ? object : null;
   };
   const readTransformation = (slot: string) => {

@@ -6,6 +6,7 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { finishBeforeLeaving, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import type { ImageStorage } from "../../coreweb/stateimages.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
 import { createPageWorkers } from "../../modules/background/pageworkers.js";
@@ -463,7 +464,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   }
 
   /** The viewers show what stands in the record of the patient, and keep no images themselves. */
-  override getElementState(storeImages = false): ApplicationState {
+  override getElementState(storeImages: ImageStorage = false): ApplicationState {
     return { ...super.getElementState(false), spect: storePatient(this.patient, storeImages) };
   }
 

@@ -1,6 +1,7 @@
 import type { GUI } from "lil-gui";
 import { reasonText } from "../../core/reasontext.js";
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
+import { copyImage, storeImage, type ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -618,14 +619,18 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   // State
 
   /** What the viewer shows; images only when asked for. */
-  getElementState(storeImages = false): ViewerElementState {
+  getElementState(storeImages: ImageStorage = false): ViewerElementState {
     const { shown, scenes } = this;
     const { cmapcontroller, viewerleft, snapshotcontroller } = this.internal;
     const image = storeImages ? shown.image : null;
     const overlay = image ? shown.overlay : null;
     const state: ViewerElementState = {
-      image: image?.serializeToJSON() ?? "",
-      overlay: overlay?.serializeToJSON() ?? "",
+      image: storeImage(image, storeImages),
+      // Somebody may go on painting in it.
+      overlay: storeImage(
+        overlay && storeImages === "objects" ? copyImage(overlay) : overlay,
+        storeImages,
+      ),
       colortype: overlay ? this.getcolortype() : "",
     };
     if (cmapcontroller) state.colormap = cmapcontroller.getElementState();

@@ -8,8 +8,8 @@ import { readGrid, type KeptGrid } from "./keptgrid.js";
 /** What a viewer shows, as state files and the clipboard keep it. */
 export interface ViewerElementState {
   /** The image as a JSON document, or nothing when images aren't stored. */
-  image: string;
-  overlay: string;
+  image: string | QivWebImage;
+  overlay: string | QivWebImage;
   colortype: OverlayMode | "";
   colormap?: Partial<ColormapSettings>;
   /** The part of the width that the first of two viewers has. */
@@ -39,6 +39,7 @@ export interface RestoredState {
 }
 
 function readImage(text: unknown): QivWebImage | null {
+  if (text instanceof QivWebImage) return text;
   if (typeof text !== "string" || text.length < 2) return null;
   const image = new QivWebImage();
   if (!image.parseFromJSON(text)) throw new Error("The state holds something else than an image.");

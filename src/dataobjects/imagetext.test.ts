@@ -1,0 +1,27 @@
+import { expect, test, vi } from "vitest";
+import { sampleImage } from "../../test/sampleimage.js";
+import { readImageText, writeImageText } from "./imagetext.js";
+import { QivWebImage } from "./qivweb_image.js";
+
+/** Too large for one piece when it is coded, and for the short way back. */
+const image = sampleImage((i, j, k) => (i * 7919 + j * 104729 + k * 1299709) % 30011, {
+  dimensions: [120, 120, 40],
+  spacing: [1, 2, 3],
+});
+image.setFilename('a "head".nii.gz');
+image.addComment({ data: "x", quoted: '"data":"' });
+
+test("a text that is made beside the page is the same document", async () => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const text = (await writeImageText(image)).join("");
+  const atOnce = new QivWebImage();
+  expect(atOnce.parseFromJSON(text)).toBe(true);
+  for (const read of [atOnce, await readImageText(text)]) {
+    expect(read.computeHash()).toBe(image.computeHash());
+    expect(read.getDescription()).toBe(image.getDescription());
+    expect(read.getCommentList()).toEqual(image.getCommentList());
+  }
+  await expect(readImageText(text.replace("QivImage", "QivMatrix"))).rejects.toThrow(
+    "something else",
+  );
+});

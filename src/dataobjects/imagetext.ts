@@ -1,0 +1,45 @@
+/**
+ * Images as the texts that stand for them in JSON documents, packed and unpacked beside the page,
+ * which goes on meanwhile. `serializeToJSON` and `parseFromJSON` do the same at once.
+ */
+import { collectBytes } from "../core/qiv_coregenericio.js";
+import { base64PiecesOf, bytesOfBase64 } from "../core/encodings.js";
+import type { TextInPieces } from "../core/longjson.js";
+import { takeWithPauses } from "../core/steps.js";
+import type { JsonRecord } from "../core/types.js";
+import { QivWebImage } from "./qivweb_image.js";
+
+export async function writeImageText(image: QivWebImage): Promise<TextInPieces> {
+  const content = [image.serializeHead(), image.getRawData() ?? new Uint8Array(0)];
+  const record = JSON.stringify({ ...image.describeRecord(), data: "" });
+  const data = await base64PiecesOf(await collectBytes(content, true));
+  const end = '"}';
+  return [record.slice(0, -end.length), ...data, end];
+}
+
+/** Where the voxels stand: the first long text under the key "data". */
+function findData(text: string): [start: number, end: number] | null {
+  const key = '"data":"';
+  for (let at = text.indexOf(key); at >= 0; at = text.indexOf(key, at + 1)) {
+    const start = at + key.length;
+    const end = text.indexOf('"', start);
+    if (end - start > 2 ** 16) return [start, end];
+  }
+  return null;
+}
+
+export async function readImageText(text: string): Promise<QivWebImage> {
+  const image = new QivWebImage();
+  const place = findData(text);
+  if (!place) {
+    if (!image.parseFromJSON(text)) throw new Error("The text holds something else than an image.");
+    return image;
+  }
+  const record = JSON.parse(text.slice(0, place[0]) + text.slice(place[1])) as JsonRecord;
+  if (record.qivformat !== image.jsonformatname)
+    throw new Error("The text holds something else than an image.");
+  const packed = await takeWithPauses(bytesOfBase64(text, ...place));
+  await image.load(new File([packed], "image.nii.gz"), "None");
+  image.setFilename(String(record.filename ?? ""));
+  return image;
+}
