@@ -168,11 +168,41 @@ test("panels take the transformation, the place and the seed that their forms na
   await press(page, panel, "Reslice");
   await expect.poll(marks).toEqual([marked - 2, marked]);
 
-  await choose(page, "Segmentation", "Morphology Filter");
-  const seeds = controlOf(page, "Morphology Filter", "seed").locator("input");
-  expect(
-    await seeds.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)),
-  ).toEqual(["3", "4", "8"]);
+  const filter = "Morphology Filter";
+  await choose(page, "Segmentation", filter);
+  const fields = controlOf(page, filter, "seed").locator("input");
+  const seeds = () =>
+    fields.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value).join());
+  expect(await seeds()).toBe("3,4,8");
+  /** Two voxels twice as large as those of the head; the filter keeps the one from which it starts. */
+  const [one, other] = [4 + 6 * (1 + 6 * 2), 1 + 6 * (4 + 6 * 4)];
+  const showMask = () =>
+    page.evaluate(
+      (marks) => {
+        const mask = new globalThis.qivaraweb.QivWebImage();
+        mask.createImage({ type: "uchar", dimensions: [6, 6, 6], spacing: [2, 2, 2] });
+        for (const voxel of marks) mask.voxels[voxel] = 1;
+        const [viewer] = document.querySelectorAll("qivweb-orthogonalviewer");
+        viewer.setobjectmap(mask);
+        viewer.setcoordinates([8, 2, 4]);
+      },
+      [one, other],
+    );
+  const kept = () =>
+    page.evaluate(() => {
+      const { voxels } = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap()!;
+      return [...voxels.keys()].filter((voxel) => voxels[voxel] > 0);
+    });
+  await showMask();
+  await controlOf(page, filter, "Operation").locator("select").selectOption("connect");
+  await press(page, filter, "Execute");
+  await expect.poll(kept).toEqual([one]);
+  expect(await seeds()).toBe("4,1,2");
+  await showMask();
+  await panelOf(page, filter).locator(".lil-title", { hasText: "Advanced" }).click();
+  for (const [axis, index] of [1, 4, 4].entries()) await fields.nth(axis).fill(`${index}`);
+  await press(page, filter, "Execute");
+  await expect.poll(kept).toEqual([other]);
   await page.close();
 });
 

@@ -7,6 +7,7 @@ import type { FileHandle } from "../core/qiv_genericio.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebTextObject } from "../dataobjects/qivweb_textobject.js";
+import { mapVoxels } from "../dataobjects/voxelmapping.js";
 import type {
   BaseModule,
   ModuleDescription,
@@ -204,10 +205,23 @@ export class CustomModule {
       webparser.recreateParameterGUI(content, description);
       module.recreateGUI = false;
     }
-    if (!module.mouseobserver) return;
+    this.followCrossHairs();
+  }
+
+  /** Tells a module that wants to know where the cross-hairs are, in the voxels of its input. */
+  private followCrossHairs(): void {
+    if (!this.module.mouseobserver) return;
     const [{ varname }] = this.getDescription().inputs;
     const viewer = this.getViewerFromName(this.inputVars, varname);
-    this.updateCrossHairs(this.algocontroller.getViewerCrossHairs(viewer));
+    const voxel = this.algocontroller.getViewerCrossHairs(viewer);
+    const image = this.algocontroller.getImage(viewer, "image");
+    const input = this.getCurrentInputObjects()[varname];
+    if (voxel && image && input instanceof QivWebImage) {
+      const mapping = mapVoxels(image, input);
+      this.updateCrossHairs(mapping.voxelAt(voxel) ?? mapping.map(voxel).map(Math.round));
+    } else {
+      this.updateCrossHairs(voxel);
+    }
   }
 
   /** Takes voxel indices. */
@@ -230,6 +244,9 @@ export class CustomModule {
   resetParameters(): void {
     const { params } = this.getDescription();
     this.setParameters(Object.fromEntries(params.map((item) => [item.varname, item.default])));
+    // What was typed is forgotten as well.
+    this.updateCrossHairs(null);
+    this.followCrossHairs();
   }
 
   /** A name with the date of today. */
@@ -289,6 +306,7 @@ export class CustomModule {
       const showProgress = (fraction: number) => {
         progress.textContent = `${Math.round(100 * fraction)} %`;
       };
+      this.followCrossHairs();
       await finishBeforeLeaving(() => this.executeModuleInWorker(showProgress));
     } catch (error) {
       console.log(error);

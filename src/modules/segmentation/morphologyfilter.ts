@@ -4,6 +4,7 @@ import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.j
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
+  NamedObjects,
   ParameterChange,
   ParameterControllers,
   ParameterItem,
@@ -53,6 +54,8 @@ function asMask(image: QivWebImage): QivWebImage {
 export class MorphologyFilterModule extends SizeBoundModule {
   override name = "morphologyFilter";
   override mouseobserver = true;
+  /** The seed that the cross-hairs gave last. Another one in a panel was typed, and stays. */
+  private followedSeed: unknown[] | null = null;
 
   override createDescription(): ModuleDescription {
     return {
@@ -121,12 +124,20 @@ export class MorphologyFilterModule extends SizeBoundModule {
     return { seedi, seedj, seedk, ...others };
   }
 
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const isNew = super.isNewInput(inputs);
+    if (isNew) this.followedSeed = null;
+    return isNew;
+  }
+
   override setViewerCoordinates(
     controllers: ParameterControllers | null,
     guiVars: ParameterValues | null,
     coords: ArrayLike<number> | null,
   ): void {
-    if (!guiVars || !coords) return;
+    if (!coords) this.followedSeed = null;
+    const isTyped = this.followedSeed?.some((index, axis) => index !== guiVars?.[seeds[axis]]);
+    if (!guiVars || !coords || isTyped) return;
     const { params } = this.getDescription();
     seeds.forEach((name, axis) => {
       guiVars[name] = coords[axis];
@@ -135,6 +146,7 @@ export class MorphologyFilterModule extends SizeBoundModule {
       const item = params[baseutils.findParam(params, name)];
       this.updateSingleGUIElement(item, controller, guiVars, name);
     });
+    this.followedSeed = seeds.map((name) => guiVars[name]);
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
