@@ -146,7 +146,25 @@ test("both tabs show the same image, overlay, colours and frame", async () => {
     .locator(".lil-controller", { hasText: "Overlay Show" })
     .locator("select")
     .selectOption("Negative");
+  await mosaic
+    .locator(".lil-controller", { hasText: "Plane" })
+    .locator("select")
+    .selectOption("Coronal");
   expect(await colors()).toEqual(["2,6,Overlay,Negative", "2,6,Overlay,Negative"]);
+
+  const shownWidth = () =>
+    page.evaluate(() => {
+      const { camera } = document.querySelector("qivweb-mosaicviewer")!.scenes.views[0]!;
+      return camera.right - camera.left;
+    });
+  const before = await shownWidth();
+  await mosaic.getByRole("button", { name: "Z+" }).click();
+  await expect.poll(shownWidth).toBeCloseTo(0.9 * before, 1);
+  await page.getByRole("tab", { name: "Orthogonal" }).click();
+  await page.getByRole("tab", { name: "Mosaic" }).click();
+  await page.setViewportSize({ width: 1300, height: 850 });
+  await mosaic.locator("canvas").first().waitFor();
+  await expect.poll(shownWidth).toBeCloseTo(0.9 * before, 1);
 
   const state = page.waitForEvent("download");
   await choose(page, "File", "Save Application State");
@@ -160,7 +178,7 @@ test("both tabs show the same image, overlay, colours and frame", async () => {
   await page.close();
 });
 
-test("an overlay of labels on another grid is put on that of the image", async () => {
+test("an overlay on another grid is put on that of the image, and looks as before", async () => {
   const { page } = await openPage(user, `overlayviewer.html?image=${fine}`);
   await alertOf(page, "info").filter({ hasText: "Image loaded from" }).waitFor();
   await choose(page, "Overlay", "Reslice Overlay To Match Image");
@@ -179,7 +197,7 @@ test("an overlay of labels on another grid is put on that of the image", async (
   expect(await labels()).toEqual(before);
 
   // Values that say where they are, in millimetres from the left.
-  const places = await page.evaluate(async () => {
+  const { places, looks } = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const create = (count: number, size: number) => {
       const image = new globalThis.qivaraweb.QivWebImage();
@@ -190,9 +208,20 @@ test("an overlay of labels on another grid is put on that of the image", async (
     };
     viewer.setimage(create(21, 1));
     viewer.setobjectmap(create(11, 2), false, "Overlay");
+    const controller = viewer.getColormapController()!;
+    const look = { outmode: "Positive", minth: 4, maxth: 15, opacity: 0.3, clustersize: 10 };
+    controller.setElementState(look);
+    controller.updateTransferFunctions(true);
     await document.querySelector("qivweb-dualviewerapplication")!.resliceOverlay();
-    return [7, 8, 9, 12].map((i) => viewer.getobjectmap()!.getVoxel([i, 10, 10]));
+    const controllers = [...document.querySelectorAll("qivweb-colormapcontrollerelement")];
+    return {
+      places: [7, 8, 9, 12].map((i) => viewer.getobjectmap()!.getVoxel([i, 10, 10])),
+      looks: controllers.map((controller) => controller.getElementState()),
+    };
   });
+  // Clusters of ten voxels of 2 mm.
+  const look = { outmode: "Positive", minth: 4, maxth: 15, opacity: 0.3, clustersize: 80 };
+  expect(looks).toMatchObject([look, look].map((each) => ({ ...each, funcmode: "Overlay" })));
   places.forEach((place, i) => expect(place).toBeCloseTo([7, 8, 9, 12][i], 1));
   await page.close();
 });

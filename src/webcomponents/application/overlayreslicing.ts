@@ -5,7 +5,21 @@ import { markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
+import type { ObjectmapState } from "../colors/qivweb_colormapcontrollerelement.js";
 import type { Viewer } from "../viewer/viewer.js";
+
+function volumeOfVoxel(image: QivWebImage): number {
+  const [x, y, z] = image.getSpacing();
+  return x * y * z;
+}
+
+/** How an overlay is shown, for the same one on another grid: clusters keep their size in space. */
+function moveLook(look: ObjectmapState, objectmap: QivWebImage): ObjectmapState {
+  const { clustersize = 0 } = look.settings;
+  const share = volumeOfVoxel(look.objectmap) / volumeOfVoxel(objectmap);
+  const settings = { ...look.settings, clustersize: Math.round(clustersize * share) };
+  return { ...look, objectmap, settings };
+}
 
 /** Puts a viewer's overlay on the grid of its image, at the place where it is shown. */
 export async function resliceOverlay(viewer: Viewer): Promise<void> {
@@ -22,16 +36,19 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     inputs: { input, reference, xform },
     parameters: { addgrid: false, interpolation },
   };
+  const getLook = () => viewer.getColormapController()!.getObjectmapState()!;
+  const lookBefore = getLook();
   const reslice = async () => {
     const { output } = await runTask(task);
     const overlay = output as QivWebImage;
     markAsUnsaved(overlay);
+    const isAwaited = viewer.getimage() === reference && viewer.getobjectmap() === input;
+    const look = moveLook(isAwaited ? getLook() : lookBefore, overlay);
     const put = () =>
       replaceWork(
         () => [viewer.getobjectmap()],
-        () => viewer.setobjectmap(overlay, false),
+        () => viewer.restoreOverlay(look),
       );
-    const isAwaited = viewer.getimage() === reference && viewer.getobjectmap() === input;
     if (isAwaited) await put();
     else offerResult(overlay, "its viewer shows other images by now", put);
   };

@@ -135,9 +135,15 @@ export class MosaicViewerElement extends BaseViewerElement {
 
   override handleresize(): void {
     super.handleresize();
-    const { numrows, numcols } = this.internal;
-    this.updateviewports(numrows, numcols);
+    this.placeViews();
+    this.updatescene();
     this.updateResizeObservers();
+  }
+
+  private placeViews(): void {
+    this.scenes.views.forEach((view, i) => {
+      if (view) view.controls.normViewport = this.computeviewport(i);
+    });
   }
 
   /** Sets the size of the grid, from 1 × 1 to 8 × 8, and resets the views. */
@@ -148,11 +154,8 @@ export class MosaicViewerElement extends BaseViewerElement {
     internal.numrows = grid.rows;
     internal.numcols = grid.columns;
     showMosaicControls(this);
-    this.scenes.views.forEach((view, i) => {
-      if (!view) return;
-      view.controls.normViewport = this.computeviewport(i);
-      view.controls.reset();
-    });
+    this.placeViews();
+    this.resetViewers();
     this.updatescene();
   }
 

@@ -6,7 +6,10 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
-import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
+import type {
+  ColormapControllerElement,
+  ObjectmapState,
+} from "../colors/qivweb_colormapcontrollerelement.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import { requirePartner } from "../page/partners.js";
 import type { Painter } from "../page/sharedcanvas.js";
@@ -288,6 +291,13 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.drawlabels();
     this.announce("overlay");
     return true;
+  }
+
+  restoreOverlay({ objectmap, plainmode, settings }: ObjectmapState): void {
+    // Other viewers only hear of the colours in which it shows in the end.
+    this.links.colors.whileClosed(() => this.setobjectmap(objectmap, plainmode, settings.funcmode));
+    this.internal.cmapcontroller!.copyElementState(settings);
+    this.internal.cmapcontroller!.updateTransferFunctions(true);
   }
 
   clearobjectmap(): void {

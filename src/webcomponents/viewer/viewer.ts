@@ -1,7 +1,10 @@
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
-import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
+import type {
+  ColormapControllerElement,
+  ObjectmapState,
+} from "../colors/qivweb_colormapcontrollerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type {
   ColormapObserver,
@@ -39,6 +42,8 @@ export interface Viewer extends HTMLElement {
     plainmode?: boolean | null,
     colortype?: OverlayMode | "Auto",
   ): unknown;
+  /** Shows an overlay as its colormap controller's `getObjectmapState` has told. */
+  restoreOverlay(state: ObjectmapState): void;
   clearobjectmap(): void;
   /** From the image's voxels to those of the overlay, and back with `inverse`; null without one. */
   getOverlayMapping(): VoxelMapping | null;
