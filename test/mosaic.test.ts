@@ -215,6 +215,22 @@ test("a large snapshot shows each voxel of slices that are small on the screen",
   await page.close();
 });
 
+test("a mosaic keeps its zoom when its tab comes back, until it has another grid", async () => {
+  const { page } = await openMosaic();
+  const zooms = await page.evaluate(() => {
+    const { mosaic, makeImage } = mosaicPage;
+    mosaic.setimage(makeImage([30, 30, 30], [1, 1, 1], "short", (i) => i));
+    mosaic.zoomViewers(0.5);
+    const zoom = () => mosaic.scenes.views[0]!.controls.getZoomFactor();
+    mosaic.handleresize();
+    const kept = zoom();
+    mosaic.updateviewports(3, 3);
+    return [kept, zoom()];
+  });
+  expect(zooms).toEqual([0.5, 1]);
+  await page.close();
+});
+
 test("a restored viewer shows what was stored, and tells others only of that", async () => {
   const { page, errors } = await openMosaic();
   const { state, before, after, told } = await page.evaluate(() => {

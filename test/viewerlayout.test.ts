@@ -191,6 +191,33 @@ test("letters can be read upon magnified slices, on the screen and in snapshots"
   await page.close();
 });
 
+test("cross-hairs grow with the snapshot", async () => {
+  const { page } = await openViewer(browser);
+  const widths = await page.evaluate(async () => {
+    const { viewers, snapshot, makeImage, pixelOf } = viewerPage;
+    viewers[0].setimage(makeImage([20, 20, 20]));
+    const widths = [];
+    for (const scale of [1, 2, 5]) {
+      snapshot.setElementState({ scale, crop: false, dowhite: false });
+      const context = (await snapshot.getTestImage()).getContext("2d")!;
+      // Across both lines of the axial view, off the middle.
+      const [x, y] = pixelOf(viewers[0].scenes.views[2]!, [10, 10, 10]);
+      const upwards = context.getImageData(scale * (x + 20), scale * (y - 10), 1, scale * 20);
+      const across = context.getImageData(scale * (x - 10), scale * (y + 20), scale * 20, 1);
+      const widthOf = ({ data }: ImageData) =>
+        data.filter((value, i) => i % 4 < 3 && value > 127).length;
+      widths.push([widthOf(upwards), widthOf(across)]);
+    }
+    return widths;
+  });
+  expect(widths).toEqual([
+    [1, 1],
+    [2, 2],
+    [5, 5],
+  ]);
+  await page.close();
+});
+
 test("the text of a black snapshot can be read, also where the viewer is always bright", async () => {
   const { page } = await openViewer(browser, "bright");
   const brightest = await page.evaluate(async () => {

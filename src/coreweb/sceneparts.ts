@@ -13,8 +13,8 @@ import {
 import type { Vec3 } from "../core/types.js";
 import type { QuadPoints } from "../algorithms/slices/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
-// It decides what the colours below mean.
-import "./scenerenderer.js";
+// It also decides what the colours below mean.
+import { keepWide } from "./scenerenderer.js";
 
 /**
  * Shows a picture as it is, without light. One that is blended lets through what lies behind its
@@ -73,12 +73,12 @@ export function createDecoration(points: QuadPoints, color: number): Mesh {
   const lines = new Mesh(new qiv3dimageslicegeometry(...points, true), material);
   lines.onBeforeRender = (renderer) => renderer.getCurrentViewport(viewport);
   lines.frustumCulled = false;
-  return lines;
+  return keepWide(lines);
 }
 
 export function createOutline(points: QuadPoints, color: number): Mesh {
   const material = new MeshBasicMaterial({ color, wireframe: true });
-  return new Mesh(new qiv3dimageslicegeometry(...points, true), material);
+  return keepWide(new Mesh(new qiv3dimageslicegeometry(...points, true), material));
 }
 
 interface FramedSlice {

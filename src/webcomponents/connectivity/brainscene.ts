@@ -16,8 +16,8 @@ import {
 } from "three";
 import type { Vec3 } from "../../core/types.js";
 import { createcopies, createpregeometry } from "../../coreweb/qiv_3dcrosshairgeometry.js";
-// It decides what the colours below mean.
-import "../../coreweb/scenerenderer.js";
+// It also decides what the colours below mean.
+import { keepWide } from "../../coreweb/scenerenderer.js";
 import type {
   ConnectionGeometry,
   LineGeometry,
@@ -82,7 +82,7 @@ function createLines({ vertices, indices }: LineGeometry, color: string): LineSe
   const geometry = new BufferGeometry();
   geometry.setAttribute("position", new BufferAttribute(vertices, 3));
   geometry.setIndex(new BufferAttribute(indices, 1));
-  return new LineSegments(geometry, new LineBasicMaterial({ color, linecap: "square" }));
+  return keepWide(new LineSegments(geometry, new LineBasicMaterial({ color, linecap: "square" })));
 }
 
 function dispose(object: Object3D): void {

@@ -199,7 +199,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return this.createOutputCanvas(picture, hasColorbar, scale, dowhite, crop);
   }
 
-  /** Lays what stands on the layout's canvases over the picture, all `scale` times as large. */
+  /** The picture below what stands on the layout's canvases, all `scale` times as large. */
   createOutputCanvas(
     picture: CanvasImageSource,
     hasColorbar = false,
@@ -207,33 +207,48 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     dowhite = false,
     crop = false,
   ): HTMLCanvasElement {
+    const output = this.layPicture(picture, scale, dowhite);
+    if (!crop) return output;
+    // What is left out must not depend on the scale.
+    const usual = scale === 1 ? output : this.layPicture(picture, 1, dowhite);
+    return this.cropAs(usual, output, dowhite, hasColorbar);
+  }
+
+  private layPicture(
+    picture: CanvasImageSource,
+    scale: number,
+    dowhite: boolean,
+  ): HTMLCanvasElement {
     const { layout } = this;
     const [width, height] = [scale * layout.canvas.width, scale * layout.canvas.height];
-    const [output, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
+    const [canvas, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
+    // A reduced picture must not reach beyond the pixels that it would have had at this size.
+    context.imageSmoothingEnabled = scale > 1;
     context.drawImage(picture, 0, 0, width, height);
     // Text for a dark background can't be read on a white one.
     layout.withBackground(!dowhite, () => layout.addCanvases(context, scale));
-    return crop ? this.autoCrop(output, dowhite, hasColorbar, scale) : output;
+    return canvas;
   }
 
-  /** A new canvas with the picture, which is magnified by `scale`, without its empty parts. */
-  autoCrop(
-    canvas: HTMLCanvasElement,
+  /** A new canvas without the empty parts of the picture. */
+  autoCrop(canvas: HTMLCanvasElement, dowhite: boolean, hasColorbar: boolean): HTMLCanvasElement {
+    return this.cropAs(canvas, canvas, dowhite, hasColorbar);
+  }
+
+  /** Leaves out of a magnified picture what is empty in the usual one. */
+  private cropAs(
+    usual: HTMLCanvasElement,
+    magnified: HTMLCanvasElement,
     dowhite: boolean,
     hasColorbar: boolean,
-    scale = 1,
   ): HTMLCanvasElement {
-    const background = dowhite ? "#ffffff" : "#000000";
-    // What is left out must not depend on the scale.
-    const [small, reduced] = createCanvas(canvas.width / scale, canvas.height / scale, background);
-    reduced.imageSmoothingQuality = "high";
-    reduced.drawImage(canvas, 0, 0, small.width, small.height);
-    const pixels = reduced.getImageData(0, 0, small.width, small.height);
+    const scale = magnified.width / usual.width;
+    const pixels = usual.getContext("2d")!.getImageData(0, 0, usual.width, usual.height);
     const { width, height, blocks } = planCrop(pixels, dowhite, hasColorbar, scale);
-    const [output, context] = createCanvas(width, height, background);
+    const [output, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
     for (const { from, to } of blocks) {
       const size = [scale * from.width, scale * from.height] as const;
-      context.drawImage(canvas, scale * from.x, scale * from.y, ...size, to.x, to.y, ...size);
+      context.drawImage(magnified, scale * from.x, scale * from.y, ...size, to.x, to.y, ...size);
     }
     return output;
   }

@@ -5,6 +5,7 @@ import {
   qivOrthographicCameraControls,
   type Qiv_Viewport,
 } from "../../coreweb/qiv_3dorthographiccameracontrols.js";
+import { drawScene } from "../../coreweb/scenerenderer.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
 /** What a viewer shows in one of its views: a slice, cards or a volume. */
@@ -118,7 +119,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
       const isShown =
         x1 - x0 > 0.01 && y1 - y0 > 0.01 && view.controls.update(renderer) && i < count;
       view.controls.enabled = isShown;
-      if (isShown) renderer.render(view.scene, view.camera);
+      if (isShown) drawScene(renderer, view.scene, view.camera);
     });
   }
 
