@@ -87,17 +87,19 @@ it("finds the images of a study, a scan or less", async () => {
 describe("images of each kind", () => {
   const grids = [
     { orient: "axial", direction: "LAS" },
+    { orient: "axial", direction: "LAS", unit: "<cm>", extents: [0.3, 0.2, 0.1] },
     { orient: "coronal", direction: "LIP" },
     { orient: "sagittal", direction: "AIR" },
   ];
   it.each(grids)(
-    "puts each voxel of $orient slices into its place",
-    async ({ orient, direction }) => {
+    "puts each voxel of $orient slices into its place, in a study in $unit",
+    async ({ orient, direction, unit = "<mm>", extents = [3, 2, 1] }) => {
       const size = [6, 4, 2];
+      const visu = { VisuCoreUnits: list(unit, unit, unit), VisuCoreExtent: list(...extents) };
       const method = { PVM_SPackArrSliceOrient: list(orient) };
       const places: (number[] | undefined)[] = [];
       for (const orientation of ["None", "RAS", "LPS"]) {
-        await convert([{ scan: 3, size, method, voxels: counting(48) }], orientation);
+        await convert([{ scan: 3, size, method, visu, voxels: counting(48) }], orientation);
         const suffix = { None: "", RAS: "_ras", LPS: "_lps" }[orientation];
         const image = await load(`study1_s3_FLASH${suffix}.nii.gz`);
         expect(image.getOrientationName()).toBe(orientation === "None" ? direction : orientation);
@@ -108,11 +110,11 @@ describe("images of each kind", () => {
         const rows = placeInScanner(image.internal)!;
         places.push(rows.map((row) => row.reduce((sum, value, i) => sum + value * voxel[i], 0)));
       }
-      // Half a millimetre from voxel to voxel, and the first at half the extents.
+      // By its columns, lines and slices it is 1.25, -0.25 and -0.25 mm off the middle.
       const expected = {
-        axial: [-0.5 * 5 - 1.5, 0.5 - 1, -0.5],
-        coronal: [-0.5 * 5 - 1.5, -0.5, -0.5 - 1],
-        sagittal: [-0.5, 0.5 * 5 - 1.5, -0.5 - 1],
+        axial: [-1.25, -0.25, -0.25],
+        coronal: [-1.25, 0.25, 0.25],
+        sagittal: [-0.25, 1.25, 0.25],
       }[orient]!;
       for (const place of places) expect(place!.map((p) => p.toFixed(3))).toEqual(expected.map((p) => p.toFixed(3))); // prettier-ignore
     },

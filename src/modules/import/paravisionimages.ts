@@ -22,28 +22,39 @@ const diffusionGroups: Record<string, string[]> = {
 /** Told of each image once it is written. */
 export type ImageListener = (filename: string, dimensions: number[]) => void;
 
-/** Voxel indices to millimetres, for each way in which the slices lie. */
-function placeRows({ orient, spa: [x, y, z], fov }: Series): number[][] {
-  const [left, back, low] = fov.map((extent) => -extent / 2);
+/** The steps from voxel to voxel along the world's axes, for each way in which the slices lie. */
+function directionRows({ orient, spa: [x, y, z] }: Series): number[][] {
   if (orient === "axial") {
     return [
-      [-x, 0, 0, left],
-      [0, y, 0, back],
-      [0, 0, z, low],
+      [-x, 0, 0],
+      [0, y, 0],
+      [0, 0, z],
     ];
   }
   if (orient === "coronal") {
     return [
-      [-x, 0, 0, left],
-      [0, 0, -z, low],
-      [0, -y, 0, back],
+      [-x, 0, 0],
+      [0, 0, -z],
+      [0, -y, 0],
     ];
   }
   return [
-    [0, 0, z, low],
-    [x, 0, 0, left],
-    [0, -y, 0, back],
+    [0, 0, z],
+    [x, 0, 0],
+    [0, -y, 0],
   ];
+}
+
+/**
+ * Voxel indices to millimetres. These begin in the middle of what was scanned, so that all series of
+ * an animal lie on each other.
+ */
+function placeRows(series: Series): number[][] {
+  const middle = series.dims.map((count) => (count - 1) / 2);
+  return directionRows(series).map((row) => {
+    const fromFirst = row.reduce((sum, step, axis) => sum + step * middle[axis], 0);
+    return [...row, 0 - fromFirst];
+  });
 }
 
 function countFrames({ repeats, numechos, ndir, nbval, nb0 }: Series): number {
