@@ -9,6 +9,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { gunzipSync } from "node:zlib";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
@@ -115,7 +116,10 @@ test("images come from the file server and go there, also after it was away", as
   await page.getByLabel("File name").fill("new");
   for (let press = 0; press < 2; press++) await page.keyboard.press("Enter");
   await page.getByText(/Image saved in .*new.nii.gz/).waitFor();
-  expect(readdirSync(folder)).toContain("new.nii.gz");
+  // To the last voxel; unpacking checks the end of the file itself.
+  const voxelsOf = (bytes: Buffer) => gunzipSync(bytes).subarray(-91 * 109 * 91);
+  const saved = readFileSync(join(folder, "new.nii.gz"));
+  expect(voxelsOf(saved).equals(voxelsOf(brain))).toBe(true);
   expect(server.received.filter((text) => text.includes('"uploadfile"'))).toHaveLength(1);
   expect(errors.filter((error) => !error.includes("WebSocket"))).toEqual([]);
 

@@ -168,6 +168,25 @@ test("panels take the transformation, the place and the seed that their forms na
   await press(page, panel, "Reslice");
   await expect.poll(marks).toEqual([marked - 2, marked]);
 
+  // What was done to the second image is taken back there, and the first one stays.
+  const shown = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("qivweb-orthogonalviewer")].map((viewer) =>
+        viewer.getimage()!.computeHash(),
+      ),
+    );
+  const before = await shown();
+  await choose(page, "Image Processing", "Smooth Image");
+  for (const kind of ["Input", "Output"]) {
+    await panelOf(page, "Smooth Image").getByText(`${kind} Image`, { exact: true }).click();
+    const choice = controlOf(page, "Smooth Image", `${kind} Viewer`).locator("select");
+    await choice.selectOption("viewer2");
+  }
+  await press(page, "Smooth Image", "Smooth");
+  await expect.poll(shown).toEqual([before[0], expect.not.stringMatching(before[1])]);
+  await press(page, "Smooth Image", "Undo");
+  await expect.poll(shown).toEqual(before);
+
   const filter = "Morphology Filter";
   await choose(page, "Segmentation", filter);
   const fields = controlOf(page, filter, "seed").locator("input");

@@ -85,9 +85,19 @@ test("the brain and its areas show in their colours, left on the right and the f
       [140, 200],
       [40, 20],
     ].map(([x, y]) => pixelOf(views[0]!, [x, y, 62]));
-    return { plain, expectedPlain, labelled, isTurned: right < left && front < back };
+    // What stands around the first view, by its text.
+    const letters = new Map<string, { x: number; y: number }>();
+    const { prototype } = CanvasRenderingContext2D;
+    const { fillText } = prototype;
+    prototype.fillText = (text, x, y) => void (letters.has(text) || letters.set(text, { x, y }));
+    mosaic.drawlabels();
+    while (letters.size === 0) await new Promise(requestAnimationFrame);
+    prototype.fillText = fillText;
+    const [r, l, a, p] = [..."RLAP"].map((letter) => letters.get(letter)!);
+    const sides = { picture: [right < left, front < back], letters: [r.x < l.x, a.y < p.y] };
+    return { plain, expectedPlain, labelled, sides };
   });
-  expect(seen.isTurned).toBe(true);
+  expect(seen.sides).toEqual({ picture: [true, true], letters: [true, true] });
   expect(seen.plain).toEqual(seen.expectedPlain);
   expect(new Set(seen.plain.flat()).size).toBeGreaterThan(30);
   for (const { painted, expected } of seen.labelled) {

@@ -119,7 +119,14 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
     choose(page, menu, "Save diff SPECT Text Results"),
   ]);
   expect(table.suggestedFilename()).toBe("Jane_Doe_12.csv");
-  expect(readFileSync(await table.path(), "utf8")).toContain(`\nHyper,1,${cursor.join()},`);
+  const [, , result] = readFileSync(await table.path(), "utf8").split("\n");
+  const [size, clusterP, correctedP, highestT] = result.split(",").slice(5);
+  expect(result).toContain(`Hyper,1,${cursor.join()},`);
+  expect(await rows.locator("td").allInnerTexts()).toEqual([
+    ...["1", cursor.join(), size],
+    ...[clusterP, correctedP].map((p) => Number(p).toFixed(4)),
+    highestT,
+  ]);
   const [state] = await Promise.all([
     page.waitForEvent("download"),
     choose(page, "File", "Save Application State"),

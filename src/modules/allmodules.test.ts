@@ -5,6 +5,7 @@ import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import type { ParameterItem, ParameterValues } from "./framework/basemodule.js";
 import * as moduleindex from "./moduleindex.js";
 
 function blob(dimensions: number[], numframes = 1): QivWebImage {
@@ -16,7 +17,8 @@ function blob(dimensions: number[], numframes = 1): QivWebImage {
       for (let j = 0; j < y; j++)
         for (let i = 0; i < x; i++) {
           const distance = Math.hypot(i / x - 0.4, j / y - 0.5, z > 1 ? k / z - 0.6 : 0);
-          image.voxels[n++] = 1000 * Math.exp(-9 * distance * distance) + 10 * t + i;
+          image.voxels[n++] =
+            1000 * Math.exp(-9 * distance * distance) + 10 * t + i + ((7919 * n) % 61);
         }
   return image;
 }
@@ -102,3 +104,86 @@ it("finds each module by its key and by the name that it gives itself", () => {
   }
   for (const name of ["", null, "nothing"]) expect(moduleindex.getModule(name)).toBeNull();
 });
+
+/** What makes a parameter count that does nothing beside the defaults of the others. */
+const companions: Record<string, ParameterValues> = {
+  cropimage: { t1: 2 },
+  gradientimage: { sigma: 4 },
+  morphologyfilter: { mode: "connect", seedi: 10, seedj: 10, seedk: 10 },
+  projectimage: { mode: "project", threshold: 300 },
+  regularizeobjectmap: { smoothness: 1, convergence: 3, internaliterations: 1 },
+  resampleimage: { xsp: 3, ysp: 3, zsp: 3 },
+  resliceimage: { addgrid: true },
+  segmentimage: { smoothness: 4, mrfconvergence: 1, internaliterations: 1, numclasses: 5 },
+  smoothimage: { sigma: 4 },
+  thresholdimage: { replacein: true },
+};
+
+/** Two ways to the same result; and a background that no voxel of the new grid reaches. */
+const withoutEffect = ["debug", "usewasm", "resampleimage backgroundvalue"];
+
+/** These look for the best result, or need a study or a network. */
+const leftOut =
+  /registration|motioncorrection|deface|diffspect|conversion|nnrecon|approximatefield|inverttransformation/;
+
+/** Single voxels and small groups, and boxes that don't touch, in another order than the images above. */
+const masks = [
+  (i: number) => Math.sin(i * i) > 0.3,
+  (i: number) => [i % 20, Math.floor(i / 20) % 18, Math.floor(i / 360)].every((n) => n % 5 < 4),
+].map((isInside) => {
+  const mask = new QivWebImage();
+  mask.createImage({ type: "uchar", dimensions: [20, 18, 16], orientation: "LPS" });
+  mask.voxels.forEach((_, i, voxels) => (voxels[i] = Number(isInside(i))));
+  return mask;
+});
+
+/** Other values for a parameter, of which one must change the result. */
+function otherValues({ default: value, fields, low = 0, high = 1, step = 1 }: ParameterItem) {
+  if (fields) return fields;
+  if (typeof value === "boolean") return [!value];
+  const number = Number(value);
+  return [1.5 * number, number + step, number - step, low, high, (low + high) / 2];
+}
+
+it.each(moduleindex.getModuleNames().filter((name) => !leftOut.test(name)))(
+  "each parameter of %s has an effect",
+  async (name) => {
+    const way = createLinearTransformation();
+    way.setParameterVector([3, -2, 4, 5]);
+    const { params } = moduleindex.getModule(name)!.getDescription();
+    const run = async (image: QivWebImage, parameters: ParameterValues) => {
+      const module = moduleindex.getModule(name)!;
+      const { inputs, outputs } = module.getDescription();
+      const objects = inputs.map(({ varname, type }) => {
+        return [varname, type.startsWith("transform") ? way : sample(type, image)];
+      });
+      await module.execute(Object.fromEntries(objects), parameters);
+      return outputs
+        .map(({ varname }) => module.getOutputObject(varname))
+        .map((output) => {
+          const size = output instanceof QivWebImage ? output.getSpacing() : [];
+          return [output?.computeHash(), ...size].join();
+        })
+        .join();
+    };
+    const idle = new Set(params.map(({ varname }) => varname));
+    for (const known of withoutEffect) idle.delete(known.replace(`${name} `, ""));
+    for (const others of [{}, companions[name]]) {
+      for (const image of others ? [...Object.values(images), ...masks] : []) {
+        if (idle.size === 0) return;
+        // Not all of them take every image, nor every value.
+        const before = await run(image, others!).catch(() => null);
+        for (const item of before ? params.filter(({ varname }) => idle.has(varname)) : []) {
+          for (const value of otherValues(item)) {
+            const values = { ...others, [item.varname]: value };
+            const after = await run(image, values).catch(() => before);
+            if (after === before) continue;
+            idle.delete(item.varname);
+            break;
+          }
+        }
+      }
+    }
+    expect([...idle]).toEqual([]);
+  },
+);

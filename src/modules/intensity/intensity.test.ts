@@ -36,6 +36,7 @@ it.each<[string, ParameterValues, QivWebImage, (string | number)[]]>([
     ramp,
     ["sshort", -10, 100, 100, 100, 300],
   ],
+  ["thresholdImage", { low: 0, high: 10, outval: 100 }, ramp, ["sshort", 100, 0, 10, 100, 100]],
   ["thresholdImage", { low: 0, high: 300, outtype: "UChar" }, ramp, ["uchar", 0, 0, 10, 20, 255]],
   [
     "binaryThresholdImage",

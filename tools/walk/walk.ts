@@ -1,0 +1,167 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Browser, Page } from "playwright-core";
+import { build } from "vite";
+import { Choice, createRandom, pages } from "./acts.js";
+import type * as inspecting from "./inspection.js";
+
+/** In the pages of a walk, as an init script brings it there. */
+declare const inspection: typeof inspecting;
+
+export interface WalkOptions {
+  name: string;
+  seed: number;
+  acts: number;
+  /** The first act after which the page is checked. */
+  from: number;
+  /** The folder for pictures of what was wrong. */
+  pictures?: string;
+}
+
+export const pageNames = Object.keys(pages);
+
+/** Every so many acts a stored state is brought back after another act. */
+const stateEvery = 6;
+
+const size = { width: 1400, height: 900 };
+
+/** In milliseconds: a busy machine only takes longer. */
+const patience = 300_000;
+
+/** Lets the page finish what it does, answers its questions, and clears its messages away. */
+async function settle(page: Page, choose: Choice): Promise<void> {
+  for (let dialogs = 0; dialogs < 5; dialogs++) {
+    await page.waitForFunction(
+      () =>
+        document.querySelector(".modal.show") ??
+        !document.querySelector(".qivwebactive, .alert-success"),
+    );
+    await page.waitForTimeout(350);
+    const dialog = page.locator(".modal.show").last();
+    if ((await dialog.count()) === 0) break;
+    const button = await choose.shown(dialog.locator(".modal-footer .btn"), /save/i);
+    if (button) await button.click();
+    else await page.keyboard.press("Escape");
+  }
+  await page.evaluate(() => {
+    for (const alert of document.querySelectorAll(".alert")) alert.remove();
+  });
+  // Nothing may light up below the pointer.
+  await page.mouse.move(3, page.viewportSize()!.height - 3);
+  await page.locator(".tooltip").first().waitFor({ state: "detached" });
+  await page.waitForTimeout(100);
+}
+
+const look = async (page: Page) => (await page.screenshot()).toString("base64");
+
+/** The script of `inspection.ts`, for pages that know no modules but their own. */
+export async function bundleInspection(): Promise<string> {
+  const built = await build({
+    configFile: false,
+    logLevel: "warn",
+    build: {
+      write: false,
+      lib: {
+        entry: join(import.meta.dirname, "inspection.ts"),
+        formats: ["iife"],
+        name: "inspection",
+      },
+    },
+  });
+  const [{ output }] = built as { output: { code: string }[] }[];
+  return output[0].code;
+}
+
+/** Gives whether nothing was found. */
+export async function walk(
+  browser: Browser,
+  address: string,
+  inspector: string,
+  { name, seed, acts, from, pictures }: WalkOptions,
+): Promise<boolean> {
+  // Else all pages would be walked through alike.
+  const choose = new Choice(createRandom(1000 * seed + pageNames.indexOf(name)));
+  console.log(`Walking through ${name} with seed ${seed}`);
+  const context = await browser.newContext({ viewport: size, reducedMotion: "reduce" });
+  context.setDefaultTimeout(patience);
+  const page = await context.newPage();
+  await page.addInitScript(
+    `${inspector}; globalThis.inspection = inspection; inspection.watchTexts();`,
+  );
+  const errors: string[] = [];
+  page.on("pageerror", (error) => errors.push(String(error.stack)));
+  page.on("console", (message) => {
+    if (message.type() === "error") errors.push(message.text());
+  });
+  page.on("popup", (popup) => void popup.close());
+  page.on("filechooser", (chooser) => void chooser.setFiles([]));
+
+  const redraw = () => page.evaluate(() => void window.dispatchEvent(new Event("resize")));
+  const differs = async (before: string, after: string, what: string) => {
+    const pair = [before, after] as const;
+    const [count, box] = await page.evaluate(([a, b]) => inspection.compare(a, b), pair);
+    return count > 12 ? [`${what} changes ${count} pixels within ${box.join()}`] : [];
+  };
+
+  await page.goto(new URL(`${name}.html?${pages[name].query}`, address).href);
+  await page.waitForFunction(() => document.querySelector("qivweb-orthogonalviewer")?.getimage());
+  await page.waitForTimeout(3000);
+  await settle(page, choose);
+
+  const act = async () => {
+    for (;;) {
+      const text = await choose.of(pages[name].acts)(page, choose);
+      if (text) return text;
+    }
+  };
+  /** Looks again when a message came only now. */
+  const check = async (): Promise<string[]> => {
+    await settle(page, choose);
+    const picture = await look(page);
+    const faults = await page.evaluate((picture) => inspection.findFaults(picture), picture);
+    await redraw();
+    await page.waitForTimeout(200);
+    const fresh = await look(page);
+    if ((await page.locator(".modal.show, .alert").count()) > 0) return check();
+    return [...faults, ...(await differs(picture, fresh, "a fresh drawing"))];
+  };
+  const restoreAfter = async (change: () => Promise<unknown>): Promise<string[]> => {
+    const app = 'document.querySelector("[qiv-menubarid]")';
+    await page.evaluate(`globalThis.walked = JSON.stringify(${app}.getElementState(true))`);
+    const before = await look(page);
+    const window = page.viewportSize()!;
+    const isDark = () => page.locator('html[data-bs-theme="dark"]').count();
+    const wasDark = await isDark();
+    await change();
+    await settle(page, choose);
+    // Neither belongs to the state.
+    await page.setViewportSize(window);
+    if ((await isDark()) !== wasDark) return [];
+    await page.evaluate(`void ${app}.restoreState(JSON.parse(globalThis.walked))`);
+    await settle(page, choose);
+    return differs(before, await look(page), "the state, brought back,");
+  };
+
+  for (let number = 1; number <= acts; number++) {
+    console.log(`${number}. ${await act()}`);
+    await settle(page, choose);
+    const faults = number >= from ? await check() : [];
+    if (faults.length === 0 && number % stateEvery === 0) {
+      let text = "";
+      const found = await restoreAfter(async () => (text = await act()));
+      console.log(`   stored a state, ${text}, and brought it back`);
+      if (number >= from) faults.push(...found);
+    }
+    faults.push(...errors.splice(0));
+    if (faults.length === 0) continue;
+    console.log(`WRONG on ${name}, seed ${seed}, act ${number}:\n  ${faults.join("\n  ")}`);
+    if (pictures) {
+      mkdirSync(pictures, { recursive: true });
+      writeFileSync(join(pictures, `${name}-${seed}-${number}.png`), await page.screenshot());
+    }
+    await context.close();
+    return false;
+  }
+  await context.close();
+  return true;
+}
