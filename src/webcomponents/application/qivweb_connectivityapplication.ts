@@ -114,7 +114,12 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
       matrixFiles("Negative Connectivity Matrix"),
     );
     createMenuItem(file);
-    createMenuItem(file, "Clear Matrices", () => control.clearmatrices());
+    createMenuItem(file, "Clear Matrices", () =>
+      replaceWork(
+        () => [control.getWork()],
+        () => control.clearmatrices(),
+      ),
+    );
     this.createApplicationMenu(file);
 
     const edit = createTopMenuBarMenu("Edit", menubar);
@@ -134,10 +139,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     addViews(view);
 
     const parcellations = createTopMenuBarMenu("Parcellations", menubar);
-    createMenuItem(parcellations, "Use the Tovan Atlas", () => {
-      control.clearmatrices();
-      attempt(this.loadDefaultData());
-    });
+    createMenuItem(parcellations, "Use the Tovan Atlas", () => attempt(this.loadDefaultData()));
     createMenuItem(parcellations, "Use the AAL Atlas", () =>
       this.importImage(systemImage("AAL_1mm_ras.nii.gz"), "AAL Atlas"),
     );
@@ -177,7 +179,6 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
   private async importImage(file: FileHandle, description?: string): Promise<void> {
     try {
       const image = await loadImage(file);
-      if (description !== undefined) this.control.clearmatrices();
       await this.control.importparcellation(image, description);
     } catch (error) {
       showLoadError(error);
@@ -193,8 +194,9 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
         ),
       );
       await replaceWork(
-        () => this.getShownImages(),
+        () => [...this.getShownImages(), this.control.getWork()],
         () => {
+          this.control.clearmatrices();
           this.viewer.setimage(template);
           this.viewer.setcoordinates(templateOrigin);
           const objection = objectionToLabels(regions);
@@ -222,6 +224,15 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
       case "csv":
         void this.control.loadmatrix(-1, file);
     }
+  }
+
+  override getOtherWork(): { filename: string }[] {
+    return [...super.getOtherWork(), this.control.getWork()];
+  }
+
+  override getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
+    const lines = state.connectivity ? [this.control.getWork()] : [];
+    return [...super.getWorkReplacedBy(state), ...lines];
   }
 
   override getElementState(storeImages: ImageStorage = false): ApplicationState {

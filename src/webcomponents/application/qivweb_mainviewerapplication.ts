@@ -115,8 +115,8 @@ export class ViewerApplicationElement extends HTMLElement {
     return viewers.flatMap((viewer) => [viewer.getimage(), viewer.getobjectmap()]);
   }
 
-  /** The sets of landmarks, where the page has an editor for them. */
-  getPointSets(): { filename: string }[] {
+  /** What people make on the page beside images, such as landmarks; states hold it without images too. */
+  getOtherWork(): { filename: string }[] {
     return this.findLandmarkEditor()?.getPointSets() ?? [];
   }
 
@@ -125,7 +125,7 @@ export class ViewerApplicationElement extends HTMLElement {
     const hasImages = state.viewer1?.image || state.viewer2?.image || state.spect;
     return [
       ...(hasImages ? this.getShownImages() : []),
-      ...(state.landmarkcontrol ? this.getPointSets() : []),
+      ...(state.landmarkcontrol ? this.getOtherWork() : []),
     ];
   }
 

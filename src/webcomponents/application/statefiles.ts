@@ -32,7 +32,7 @@ export class StateFiles {
       const name = app.getApplicationStateFilename(storeImages);
       return genericio.write(genericio.getFixedSaveFileName(handle, name), pieces);
     };
-    const work = [...(storeImages ? app.getShownImages() : []), ...app.getPointSets()];
+    const work = [...(storeImages ? app.getShownImages() : []), ...app.getOtherWork()];
     try {
       const saved = await webutil.withProgress("Saving application state", () =>
         saveWork(work, write),

@@ -6,6 +6,7 @@ import { reasonText } from "../../core/reasontext.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { holdWork, markAsSaved, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { qiv_mni2tal } from "../../algorithms/connectivity/qiv_mni2tal.js";
@@ -16,6 +17,7 @@ import { BrainScene, lobeoffset, readBrainSurface } from "./brainscene.js";
 import { ConnectionCircle } from "./connectioncircle.js";
 import {
   ConnectivityData,
+  readNodes,
   type Connections,
   type Sign,
   type StoredConnectivityData,
@@ -29,7 +31,7 @@ import {
 } from "./connectivityparameters.js";
 import { createKeyNodePanel } from "./keynodes.js";
 import type { MniPoint } from "./legends.js";
-import { createLineSet, parametersOf } from "./linesets.js";
+import { createLineSet, parametersOf, type LineSets } from "./linesets.js";
 import { createMatrixPictures } from "./matrixpictures.js";
 import { importPoints, importRegions, saveNodes } from "./nodeimport.js";
 import { gui_Lobes, gui_Networks } from "./vocabulary.js";
@@ -118,6 +120,7 @@ export class ConnectivityControl {
     this.orthoviewer.addMouseObserver(this, signal);
     this.orthoviewer.addResizeObserver(this, signal);
     this.circle.connect(signal);
+    holdWork(() => [this.getWork()], signal);
     this.surface.addEventListener("pointerdown", this.handleMouseEvent, { signal });
     window.addEventListener("keydown", this.handleKeyEvent, { capture: true, signal });
   }
@@ -162,9 +165,12 @@ export class ConnectivityControl {
     try {
       const { data: text, filename } = await genericio.read(file);
       if (request !== this.nodeRequest) return;
-      this.takeNodes({ text, filename });
-      this.announceNodes();
-      if (!keepObjectmap) this.orthoviewer.clearobjectmap();
+      readNodes({ text, filename });
+      await this.replaceLines(() => {
+        this.takeNodes({ text, filename });
+        this.announceNodes();
+        if (!keepObjectmap) this.orthoviewer.clearobjectmap();
+      });
     } catch (error) {
       void webutil.alertDialog(reasonText(error));
     }
@@ -174,9 +180,11 @@ export class ConnectivityControl {
     try {
       const nodes = await importPoints(file);
       if (!nodes) return;
-      this.takeNodes(nodes);
-      this.orthoviewer.clearobjectmap();
-      void saveNodes(nodes);
+      await this.replaceLines(() => {
+        this.takeNodes(nodes);
+        this.orthoviewer.clearobjectmap();
+        void saveNodes(nodes);
+      });
     } catch (error) {
       void webutil.alertDialog(reasonText(error));
     }
@@ -187,10 +195,12 @@ export class ConnectivityControl {
     try {
       const nodes = await importRegions(image, description);
       if (!nodes) return;
-      this.takeNodes(nodes);
-      this.orthoviewer.setobjectmap(image, true);
-      if (description === undefined) void saveNodes(nodes);
-      else this.announceNodes();
+      await this.replaceLines(() => {
+        this.takeNodes(nodes);
+        this.orthoviewer.setobjectmap(image, true);
+        if (description === undefined) void saveNodes(nodes);
+        else this.announceNodes();
+      });
     } catch (error) {
       void webutil.alertDialog(reasonText(error));
     }
@@ -246,9 +256,12 @@ export class ConnectivityControl {
     try {
       const matrices = await Promise.all(files.map(readText));
       if (request !== this.matrixRequest) return;
-      const message = take(matrices);
-      this.showStrongestNode();
-      webutil.createAlert(message);
+      for (const matrix of matrices) this.data.checkMatrix(matrix);
+      await this.replaceLines(() => {
+        const message = take(matrices);
+        this.showStrongestNode();
+        webutil.createAlert(message);
+      });
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
       // Of two matrices the first one may have been taken.
@@ -258,6 +271,7 @@ export class ConnectivityControl {
 
   private takeMatrix(sign: Sign, file: TextFile): void {
     for (const notice of this.data.takeMatrix(sign, file)) webutil.createAlert(notice, true);
+    markAsSaved(this.data.lines);
     this.forgetKeyNodes();
   }
 
@@ -274,6 +288,7 @@ export class ConnectivityControl {
   clearmatrices(): void {
     this.matrixRequest++;
     this.data.forgetMatrices();
+    markAsSaved(this.data.lines);
     this.forgetKeyNodes();
     this.showLines();
   }
@@ -286,15 +301,32 @@ export class ConnectivityControl {
 
   // Lines
 
+  /** What people have made here; nodes and matrices come from files. */
+  getWork(): LineSets {
+    return this.data.lines;
+  }
+
+  /** For what takes the lines away. Check it before: what fails must not ask. */
+  private replaceLines(replace: () => void): Promise<boolean> {
+    return replaceWork(() => [this.getWork()], replace);
+  }
+
   private createLines(): void {
     if (!this.hasMatrices()) return;
     this.data.lines.add(createLineSet(this.parameters));
-    this.showLines();
+    this.showEdit();
   }
 
   private removeLines(): void {
     if (!this.hasMatrices()) return;
     this.data.lines.clear();
+    this.showEdit();
+  }
+
+  private showEdit(): void {
+    const { lines } = this.data;
+    if (lines.getAll().length > 0) markAsUnsaved(lines);
+    else markAsSaved(lines);
     this.showLines();
   }
 
@@ -310,7 +342,7 @@ export class ConnectivityControl {
     const last = this.data.lines.getAll().at(-1);
     if (last) Object.assign(this.parameters, parametersOf(last, this.parameters));
     this.form.show();
-    this.showLines();
+    this.showEdit();
   }
 
   // Drawing

@@ -71,21 +71,10 @@ test("a state whose matrix is of another size is refused before it is unpacked",
   expect(data.getState()).toEqual(state);
 });
 
-test("a state brings everything back, and says what is in no file yet", () => {
+test("a state brings everything back", () => {
   data.lines.add(linesOf(2));
-  expect(data.hasUnsavedWork()).toBe(true);
   const state = JSON.parse(JSON.stringify(data.getState()));
   const restored = new ConnectivityData();
-  expect(restored.hasUnsavedWork()).toBe(false);
   restored.restore(state);
   expect(restored.getState()).toEqual(state);
-  expect(restored.hasUnsavedWork()).toBe(false);
-  restored.lines.clear();
-  expect(restored.hasUnsavedWork()).toBe(true);
-  restored.markAsSaved();
-  expect(restored.hasUnsavedWork()).toBe(false);
-  restored.takeMatrix(0, positive);
-  expect(restored.hasUnsavedWork()).toBe(true);
-  restored.forgetMatrices();
-  expect(restored.hasUnsavedWork()).toBe(false);
 });

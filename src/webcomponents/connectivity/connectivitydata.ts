@@ -44,8 +44,6 @@ export class ConnectivityData {
   /** Of the positive and the negative matrix. */
   files: readonly [FileInfo, FileInfo] = [noFile, noFile];
   lines = new LineSets();
-  /** What a state file holds of the matrices and lines. */
-  private saved: unknown[] = [];
 
   /** Takes new nodes, and with them forgets matrices and lines; fails and keeps all that it had. */
   takeNodes(file: TextFile): QivParcellation {
@@ -69,17 +67,30 @@ export class ConnectivityData {
     const messages: string[] = [];
     const rows = next.parsematrix(text, sign, filename, (message) => messages.push(message));
     if (rows === 0) throw new Error(messages.join(" "));
-    const count = this.nodes.rois.length;
-    if (rows !== count) {
-      throw new Error(
-        `Matrix has ${rows} rows, while parcellation has ${count} nodes. This is a problem!`,
-      );
-    }
+    this.checkRows(rows);
     this.matrices.setMatrices(next.posMatrix!, next.hasnegMatrix ? next.negMatrix : null);
     const file: FileInfo = [filename, rows];
     this.files = sign === 0 ? [file, noFile] : [this.files[0], file];
     this.lines.forget();
     return messages;
+  }
+
+  private checkRows(rows: number): void {
+    const count = this.nodes?.rois.length ?? 0;
+    if (rows === count) return;
+    throw new Error(
+      `Matrix has ${rows} rows, while parcellation has ${count} nodes. This is a problem!`,
+    );
+  }
+
+  /** Fails when `takeMatrix` would, of whatever sign the matrix is. */
+  checkMatrix({ text, filename }: TextFile): void {
+    const messages: string[] = [];
+    const rows = new ConnMatrix().parsematrix(text, 0, filename, (message) =>
+      messages.push(message),
+    );
+    if (rows === 0) throw new Error(messages.join(" "));
+    this.checkRows(rows);
   }
 
   /** Of the matrix that is still missing, or else of the first one. */
@@ -116,19 +127,6 @@ export class ConnectivityData {
 
   // Files of states
 
-  private getWork(): unknown[] {
-    return [this.matrices.posMatrix, this.matrices.negMatrix, this.lines.getAll()];
-  }
-
-  /** Whether it holds matrices or line sets that are in no state file. */
-  hasUnsavedWork(): boolean {
-    return this.hasMatrices() && this.getWork().some((part, i) => part !== this.saved[i]);
-  }
-
-  markAsSaved(): void {
-    this.saved = this.getWork();
-  }
-
   getState(): StoredConnectivityData {
     const { posMatrix, negMatrix } = this.matrices;
     const store = (rows: number[][], info: FileInfo): StoredMatrix => ({
@@ -160,11 +158,11 @@ export class ConnectivityData {
       this.files = [positive.info, negative?.info ?? noFile];
     }
     this.lines = new LineSets(positive ? readLineSets(state.linestack) : []);
-    this.markAsSaved();
   }
 }
 
-function readNodes({ text, filename }: TextFile): QivParcellation {
+/** Fails when the file holds no nodes. */
+export function readNodes({ text, filename }: TextFile): QivParcellation {
   const nodes = new QivParcellation();
   nodes.loadrois(text, filename, (message) => {
     throw new Error(message);

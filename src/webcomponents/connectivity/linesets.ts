@@ -79,6 +79,8 @@ export function readLineSets(stored: unknown): LineSet[] {
 
 /** The line sets on show, in the order in which they were made, and what was on show before. */
 export class LineSets {
+  /** What people call it who are asked whether it may go. */
+  readonly filename = "The picture of connections";
   private readonly history = new UndoStack<readonly LineSet[]>(50);
   /** Undoing ends at the first set; only "Clear Lines" leads to none. */
   private hasBegun: boolean;

@@ -54,6 +54,10 @@ export class ConnectivityControlElement extends HTMLElement {
     this.control.clearmatrices();
   }
 
+  getWork(): { filename: string } {
+    return this.control.getWork();
+  }
+
   undo(): void {
     this.control.undo();
   }

@@ -6,7 +6,7 @@ import * as util from "../../core/qiv_util.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { holdWork, saveWork } from "../../coreweb/unsavedwork.js";
+import { holdWork, markAsUnsaved, saveWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import {
   QivWebDataObjectCollection,
@@ -182,6 +182,7 @@ export class CollectionElement extends HTMLElement {
     const matrix = new LuDecomposition(new Matrix(data.getMatrix()));
     if (matrix.isSingular()) return webutil.alertDialog("This transformation has no inverse.");
     data.setMatrix(matrix.solve(Matrix.eye(4)).to2DArray());
+    markAsUnsaved(data);
     const filename = data.getFilename();
     const stem = filename.slice(0, Math.max(filename.lastIndexOf("."), 0)) || "matrix";
     this.renameItem(item, `${stem}_inverse.matr`);

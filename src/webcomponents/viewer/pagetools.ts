@@ -66,6 +66,8 @@ export interface ConnectivityTool extends HTMLElement {
   loadmatrix(index: number, file: FileHandle): Promise<void>;
   loadsamplematrices(files: readonly FileHandle[]): Promise<void>;
   clearmatrices(): void;
+  /** The lines that people have drawn, which go with the nodes and matrices. */
+  getWork(): { filename: string };
   undo(): void;
   info(): void;
   resetdefault(): void;
