@@ -32,6 +32,25 @@ test("a newcomer gets one message after the other, and can drop a scan at once",
   await page.close();
 });
 
+test("a dropped file never replaces a page that takes none", async () => {
+  const context = await browser.newContext();
+  for (const name of ["index", "console", "binaries", "exportexample", "nnexample", "qivwebtest"]) {
+    const { page } = await openPage(context, `${name}.html`);
+    // Beside everything on the page.
+    const drop = () =>
+      page.evaluate(() => {
+        const dataTransfer = new DataTransfer();
+        dataTransfer.items.add(new File(["<p>"], "report.html"));
+        const events = ["dragover", "drop"].map(
+          (type) => new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }),
+        );
+        return events.map((event) => document.documentElement.dispatchEvent(event));
+      });
+    await expect.poll(drop, { message: name }).toEqual([false, false]);
+    await page.close();
+  }
+});
+
 test("a script or style that gets into a page does nothing there", async () => {
   expectErrors(/ERR_FAILED.*assets/, /violates the following Content Security Policy/);
   const context = await browser.newContext();

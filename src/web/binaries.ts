@@ -2,6 +2,7 @@
 import { html, render } from "lit-html";
 import { buildSettings } from "../core/buildsettings.js";
 import * as colormode from "../coreweb/qivweb_css.js";
+import { refuseFiles } from "../coreweb/toolkit/page.js";
 import { qivdate } from "../wasm/qivdate.js";
 import "../coreweb/qivweb.css";
 import "./index.css";
@@ -25,6 +26,7 @@ const fromSources = html`
   </p>
 `;
 
+refuseFiles();
 colormode.setAutoColorMode();
 render(
   html`

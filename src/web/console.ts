@@ -3,6 +3,7 @@ import { platform } from "#platform";
 import * as genericio from "../core/qiv_genericio.js";
 import { reasonText } from "../core/reasontext.js";
 import { createAlert } from "../coreweb/toolkit/alerts.js";
+import { refuseFiles } from "../coreweb/toolkit/page.js";
 import "../coreweb/qivweb.css";
 import "./index.css";
 
@@ -28,6 +29,7 @@ async function saveLines(): Promise<void> {
   }
 }
 
+refuseFiles();
 const { shell } = platform;
 shell?.listen("add-text", addLine);
 shell?.listen("clear-text", () => lines.replaceChildren());

@@ -1,6 +1,7 @@
 import { reasonText } from "../core/reasontext.js";
 import { setAutoColorMode } from "../coreweb/qivweb_css.js";
 import * as webutil from "../coreweb/qiv_webutil.js";
+import { refuseFiles } from "../coreweb/toolkit/page.js";
 import { readCommand, type ModuleCase } from "./casetext.js";
 import { clampRange, fillRange, find, runAlone, showDataChoice } from "./checkform.js";
 import { run_memory_test } from "./memorytest.js";
@@ -75,6 +76,7 @@ async function startFunction(): Promise<void> {
  */
 export class RegressionTestElement extends HTMLElement {
   connectedCallback(): void {
+    refuseFiles();
     showDataChoice();
     webutil.runAfterAllLoaded(startFunction);
   }

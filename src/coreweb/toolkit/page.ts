@@ -11,6 +11,16 @@ export function runAfterAllLoaded(callback: () => unknown): void {
   else window.addEventListener("load", () => callback(), { once: true });
 }
 
+/** For pages that take no files: browsers show a dropped one in place of the page. */
+export function refuseFiles(): void {
+  for (const type of ["dragover", "drop"] as const) {
+    window.addEventListener(type, (event) => {
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+    });
+  }
+}
+
 /**
  * Loads the script of a storage vendor from its fixed address. A script may do whatever the page
  * may: never take the address from a query or a file.

@@ -1,4 +1,5 @@
 /** What the example pages share: they use the library as any other page can, through `qivaraweb`. */
+import { refuseFiles } from "../../coreweb/toolkit/page.js";
 import "./examples.css";
 
 /** Where the examples take their data from; by default the program's own images. */
@@ -10,6 +11,7 @@ export const exampleData = {
 
 /** The desktop can show the console itself. */
 export function prepareExample(): void {
+  refuseFiles();
   qivaraweb.setDarkMode(false);
   if (qivaraweb.getEnvironment() !== "desktop") return;
   globalThis.QIVDESKTOP!.remote.toggleDevTools();

@@ -31,11 +31,11 @@ async function openState(file: File): Promise<void> {
 
 export function acceptStates(): void {
   const { body } = document;
-  const handle = (type: string, act: (event: DragEvent) => unknown) =>
-    body.addEventListener(type, (event) => {
+  // The window may reach further down than the page.
+  const handle = (type: "dragover" | "dragleave" | "drop", act: (event: DragEvent) => unknown) =>
+    window.addEventListener(type, (event) => {
       event.preventDefault();
-      event.stopPropagation();
-      act(event as DragEvent);
+      act(event);
     });
   handle("dragover", () => body.classList.add("qivwebactive"));
   handle("dragleave", () => body.classList.remove("qivwebactive"));
