@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
+import { statSync } from "node:fs";
 import { createRequire } from "node:module";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { build } from "./build.mjs";
 import { root, tool } from "./install.mjs";
 
@@ -13,6 +14,18 @@ function findElectron() {
   }
 }
 
+/**
+ * Chromium aborts where the system lets only programs of root keep its pages apart, as Ubuntu does from
+ * 23.10 on, and the helper for this case doesn't belong to root: npm can't install it so.
+ */
+function explainAbort(electron) {
+  const helper = join(dirname(electron), "chrome-sandbox");
+  const stats = statSync(helper, { throwIfNoEntry: false });
+  if (!stats || (stats.uid === 0 && stats.mode & 0o4000)) return;
+  console.error("Electron needs a helper that belongs to root. Run this once, then start again:");
+  console.error(`sudo chown root "${helper}" && sudo chmod 4755 "${helper}"`);
+}
+
 build();
 tool("vite/bin/vite.js", "build", "--config", "vite.desktop.config.ts", "--logLevel", "warn");
 if (!findElectron()) {
@@ -21,9 +34,12 @@ if (!findElectron()) {
   delete process.env.ELECTRON_SKIP_BINARY_DOWNLOAD;
   tool("electron/install.js");
 }
+process.env.QIVARA_PACKAGES = join(root, "node_modules");
 // Names of files are meant from where the command was given.
 const cwd = process.env.INIT_CWD ?? process.cwd();
+const electron = findElectron();
 const words = [join(root, "build/desktop"), ...process.argv.slice(2)];
-const { error, status } = spawnSync(findElectron(), words, { cwd, stdio: "inherit" });
+const { error, status, signal } = spawnSync(electron, words, { cwd, stdio: "inherit" });
 if (error) console.error(error.message);
+if (signal === "SIGTRAP") explainAbort(electron);
 process.exit(status ?? 1);

@@ -48,6 +48,7 @@ class ChromiumWindow implements HostWindow {
   private open: ((address: string) => void) | null = null;
 
   constructor(
+    readonly id: number,
     readonly request: WindowRequest,
     load: (window: ChromiumWindow) => Promise<Page>,
   ) {
@@ -184,7 +185,7 @@ export class Desktop implements ShellHost {
   }
 
   openWindow(request: WindowRequest): HostWindow {
-    const window = new ChromiumWindow(request, (window) => this.load(window));
+    const window = new ChromiumWindow(this.windows.length, request, (window) => this.load(window));
     this.windows.push(window);
     return window;
   }
@@ -219,7 +220,7 @@ export class Desktop implements ShellHost {
       if (message.type() === "error") this.errors.push(message.text());
     });
     await this.keepOnOwnPages(page, window);
-    const addresses = [origin, machine.open(() => this.lend(page))];
+    const addresses = [origin, machine.open(() => this.lend(page, window.id))];
     const install = `standin.install(...${JSON.stringify(addresses)});`;
     await page.addInitScript(`(() => { ${bridge}\n${install} })()`);
     await page.goto(address);
@@ -244,9 +245,10 @@ export class Desktop implements ShellHost {
   }
 
   /** What the bridge of a page that has just loaded gets from here. */
-  private lend(page: Page): LentParts {
+  private lend(page: Page, id: number): LentParts {
     const listeners = new Map<string, (event: unknown, payload: unknown) => void>();
     const link: PageLink = {
+      id,
       send: (message, payload) => listeners.get(message)?.({}, payload),
     };
     const ask = (request: FileDialogRequest) => {

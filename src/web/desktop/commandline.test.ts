@@ -11,7 +11,7 @@ test.each([
   ],
   [["qivara", "scan.nii.gz"], false, ["scan.nii.gz.html", "scan.nii.gz", []]],
   [
-    ["electron", "--no-sandbox", "build", "editor", "a.nii"],
+    ["electron", "--inspect", "build", "--no-sandbox", "editor", "a.nii"],
     true,
     ["editor.html", "editor", ["a.nii"]],
   ],

@@ -7,12 +7,16 @@ export interface CommandLine {
   files: string[];
 }
 
+/** Without the switches for the platform, which stand before what they don't concern. */
+function withoutSwitches(words: string[]): string[] {
+  const first = words.findIndex((word) => !word.startsWith("-"));
+  return first < 0 ? [] : words.slice(first);
+}
+
 /** While developing, the platform's own program runs, and gets the application's folder first. */
 export function readCommandLine(words: string[], isDevelopment: boolean): CommandLine {
-  const given = words.slice(1);
-  // Switches for the platform may stand before all else.
-  const first = given.findIndex((word) => !word.startsWith("-"));
-  const [name = "", ...files] = first < 0 ? [] : given.slice(first + (isDevelopment ? 1 : 0));
+  const given = withoutSwitches(words.slice(1));
+  const [name = "", ...files] = isDevelopment ? withoutSwitches(given.slice(1)) : given;
   const isComplete = !name || name.split(".").at(-1) === "html";
   return isComplete
     ? { startpage: name, toolname: "index", files }

@@ -36,6 +36,7 @@ const messages: Record<PageMessage, true> = {
 };
 
 const linkTo = (page: WebContents): PageLink => ({
+  id: page.id,
   send(message, payload) {
     if (!page.isDestroyed()) page.send(message, payload);
   },
@@ -44,6 +45,7 @@ const linkTo = (page: WebContents): PageLink => ({
 function menuOf(entries: MenuEntry[]): Menu {
   const itemOf = (entry: MenuEntry): MenuItemConstructorOptions => {
     if (entry === "separator") return { type: "separator" };
+    if (entry === "edit") return { role: "editMenu" };
     return "submenu" in entry
       ? { label: entry.label, submenu: entry.submenu.map(itemOf) }
       : { label: entry.label, click: entry.choose };
@@ -150,6 +152,7 @@ export class ElectronHost implements ShellHost {
     });
     void window.loadURL(address);
     return {
+      id: page.id,
       show() {
         if (window.isMinimized()) window.restore();
         window.show();

@@ -3,6 +3,8 @@ import type { Display, Place, Size } from "./windowsize.js";
 
 /** A way to one page. */
 export interface PageLink {
+  /** That of the page's window. */
+  id: number;
   send(message: ShellMessage, payload: unknown): void;
 }
 
@@ -16,6 +18,7 @@ export interface WindowRequest extends Place {
 }
 
 export interface HostWindow {
+  id: number;
   /** Brings it before all others. */
   show(): void;
   hide(): void;
@@ -23,8 +26,12 @@ export interface HostWindow {
   routeLinks(open: (address: string) => void): void;
 }
 
+/** "edit" stands for what the system does with text: on macOS its keys work through the menu only. */
 export type MenuEntry =
-  "separator" | { label: string; choose(): void } | { label: string; submenu: MenuEntry[] };
+  | "separator"
+  | "edit"
+  | { label: string; choose(): void }
+  | { label: string; submenu: MenuEntry[] };
 
 export interface Question {
   title: string;

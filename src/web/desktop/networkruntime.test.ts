@@ -1,5 +1,8 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
 import { expect, test, vi } from "vitest";
-import { networkLoader } from "./networkruntime.js";
+import { networkLoader, packageLoader } from "./networkruntime.js";
 
 const [plain, cpu, gpu] = ["", "-node", "-node-gpu"].map((end) => `@tensorflow/tfjs${end}`);
 
@@ -21,4 +24,18 @@ test.each([
   const logged = log.mock.calls.map(([line]) => String(line));
   expect(logged).toEqual(lines.map((start) => expect.stringMatching(`^${start}`)));
   log.mockRestore();
+});
+
+test("packages come from their own folder, and not from those above", () => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), "packages-"));
+  const addPackage = (place: string, name: string) => {
+    fs.mkdirSync(path.join(folder, place, name), { recursive: true });
+    fs.writeFileSync(path.join(folder, place, name, "index.js"), `module.exports = "${name}"`);
+  };
+  addPackage("program/node_modules", "@a/own");
+  addPackage("node_modules", "strange");
+  const load = packageLoader(path.join(folder, "program/node_modules"));
+  expect(load("@a/own")).toBe("@a/own");
+  expect(() => load("strange")).toThrow("Cannot find module");
+  fs.rmSync(folder, { recursive: true });
 });

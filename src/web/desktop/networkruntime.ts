@@ -1,4 +1,15 @@
+import { createRequire } from "node:module";
+import path from "node:path";
 import type { DesktopBridge } from "../../core/platform/types.js";
+
+/**
+ * Loads packages out of this folder and no other. Left to itself, the platform would go on to all
+ * folders above, where other users of the machine may put programs.
+ */
+export function packageLoader(folder: string): (name: string) => unknown {
+  const load = createRequire(path.join(folder, "package.json"));
+  return (name) => load(path.join(folder, name));
+}
 
 /**
  * Finds the runtime for neural networks among the packages that somebody has put beside the

@@ -24,8 +24,8 @@ const contentTypes: Record<string, string> = {
  * path on the disk.
  */
 export class PageFiles {
-  /** A page that the user has named on the command line, which may lie outside of the folder. */
-  private startpage = "";
+  /** Pages that users have named on command lines, which may lie outside of the folder. */
+  private readonly startpages = new Set<string>();
 
   constructor(
     /** Scheme and host, without a slash behind them. */
@@ -42,15 +42,16 @@ export class PageFiles {
   /** Finds the page that the user named, beside the others or one folder higher. */
   findStartPage(name: string): string | null {
     const places = [name, path.join("..", name)].map((place) => path.resolve(this.folder, place));
-    this.startpage = places.find((place) => fs.existsSync(place)) ?? "";
-    return this.startpage || null;
+    const page = places.find((place) => fs.existsSync(place));
+    if (page) this.startpages.add(page);
+    return page ?? null;
   }
 
   /** Whether a window may show what lies at the address. */
   isOwnPage(address: string): boolean {
     const file = this.fileAt(address);
     if (!file?.endsWith(".html")) return false;
-    return file === this.startpage || liesIn({ path }, this.folder, file);
+    return this.startpages.has(file) || liesIn({ path }, this.folder, file);
   }
 
   /** Null for what no window may load. */
@@ -62,7 +63,7 @@ export class PageFiles {
     } catch {
       return null;
     }
-    const folders = [this.folder, ...(this.startpage ? [path.dirname(this.startpage)] : [])];
+    const folders = [this.folder, ...[...this.startpages].map((page) => path.dirname(page))];
     return folders.some((folder) => liesIn({ path }, folder, file)) ? file : null;
   }
 

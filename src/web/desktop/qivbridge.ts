@@ -2,12 +2,12 @@
 import { ipcRenderer, webFrame, webUtils } from "electron";
 import child_process from "node:child_process";
 import fs from "node:fs";
-import { createRequire } from "node:module";
 import os from "node:os";
 import path from "node:path";
 import zlib from "node:zlib";
 import type { FileDialogs } from "../../core/platform/types.js";
 import { fileDialogChannel, pagesAddress, toggleToolsChannel } from "./channels.js";
+import { packageLoader } from "./networkruntime.js";
 import { createBridge, mayHaveBridge } from "./pagebridge.js";
 
 const askForFile =
@@ -28,7 +28,8 @@ if (mayHaveBridge(window, pagesAddress)) {
       desktopshell: webFrame,
       remote: { toggleDevTools: () => ipcRenderer.send(toggleToolsChannel) },
     },
-    load: createRequire(path.join(__dirname, "package.json")),
+    // `npm run desktop` names those of the checkout.
+    load: packageLoader(process.env.QIVARA_PACKAGES ?? path.join(__dirname, "node_modules")),
   });
   // Files that the user drops are read where they lie.
   Object.defineProperty(File.prototype, "path", {

@@ -13,19 +13,37 @@ if (complaint.length > 0) {
   process.exit(1);
 }
 
-debug({ isEnabled: true, showDevTools: false });
-const pages = new PageFiles(pagesAddress, app.getAppPath());
-const host = new ElectronHost(pages);
-const shell = new Shell(host, pages, process.argv, process.cwd());
-if (host.isDevelopment) {
-  const { electron, node } = process.versions;
-  host.print(`${shell.getTime()} Electron ${electron}, node.js ${node}`);
+/** What a start of the program tells the one that runs already. */
+interface Start {
+  words: string[];
+  folder: string;
 }
-app.on("activate", () => shell.createOrShowMainWindow());
-app.on("window-all-closed", () => {
-  if (host.system !== "darwin") app.quit();
-});
-void app.whenReady().then(() => {
-  host.servePages();
-  shell.start();
-});
+
+function startProgram({ words, folder }: Start): void {
+  debug({ isEnabled: true, showDevTools: false });
+  const pages = new PageFiles(pagesAddress, app.getAppPath());
+  const host = new ElectronHost(pages);
+  const shell = new Shell(host, pages, words, folder);
+  if (host.isDevelopment) {
+    const { electron, node } = process.versions;
+    host.print(`${shell.getTime()} Electron ${electron}, node.js ${node}`);
+  }
+  app.on("activate", () => shell.createOrShowMainWindow());
+  app.on("second-instance", (_event, _words, _folder, start) => {
+    const again = start as Start;
+    shell.startAgain(again.words, again.folder);
+  });
+  app.on("window-all-closed", () => {
+    if (host.system !== "darwin") app.quit();
+  });
+  void app.whenReady().then(() => {
+    host.servePages();
+    shell.start();
+  });
+}
+
+// Two programs at once could not share the store of their pages. The platform may change the order of
+// the words that it hands over by itself.
+const start: Start = { words: process.argv, folder: process.cwd() };
+if (app.requestSingleInstanceLock(start)) startProgram(start);
+else app.quit();

@@ -43,6 +43,7 @@ function start(words: string[], system: NodeJS.Platform = "linux") {
       };
       windows.push(window);
       return {
+        id: windows.length - 1,
         show: () => void (window.isVisible = !!++window.shown),
         hide: () => void (window.isVisible = false),
         routeLinks: (open: (address: string) => void) => void (window.follow = open),
@@ -58,9 +59,10 @@ function start(words: string[], system: NodeJS.Platform = "linux") {
   const pages = new PageFiles("qivara://pages", path.join(folder, "app"));
   const shell = new Shell(host, pages, ["qivara", ...words], folder);
   shell.start();
-  const tell = (message: PageMessage, payload = "") => {
+  /** What a page tells, that of the first window unless another one is given; gives the answers. */
+  const tell = (message: PageMessage, payload = "", id = 0) => {
     const answers: unknown[] = [];
-    const sender = { send: (...answer: unknown[]) => void answers.push(answer) };
+    const sender = { id, send: (...answer: unknown[]) => void answers.push(answer) };
     receive(message, payload, sender);
     return answers;
   };
@@ -107,16 +109,27 @@ test("links open further windows, the launcher once, and only the web outside", 
   expect(lines.filter((line) => line.includes("Refused to open"))).toHaveLength(refused.length);
 });
 
-test("only the first application gets the files, which are meant from where the command was given", () => {
-  fs.writeFileSync(path.join(folder, "here.nii"), "");
-  const { tell, windows, page, shell } = start(["viewer", "here.nii", "https://a.org/b.nii"]);
+test("the files of a command line go to the application that it opens", () => {
+  for (const name of ["here.nii", "elsewhere.nii"]) fs.writeFileSync(path.join(folder, name), "");
+  const { tell, windows, page, shell, names } = start([
+    "viewer",
+    "here.nii",
+    "https://a.org/b.nii",
+  ]);
   const files = [path.join(folder, "here.nii"), "https://a.org/b.nii"];
   expect(tell("arguments", "Viewer")).toEqual([["arguments-reply", files]]);
   shell.createOrShowMainWindow();
-  expect(tell("arguments")).toHaveLength(1);
   windows[0].follow(page("editor.html"));
-  windows[2].onClosed!();
-  expect(tell("arguments")).toEqual([]);
+  expect(tell("arguments", "", 2)).toEqual([]);
+  expect(tell("arguments")).toHaveLength(1);
+
+  // Whoever starts the program once more gives the command in another folder.
+  shell.startAgain(["qivara", "editor", "../elsewhere.nii"], path.join(folder, "app"));
+  expect(names()).toEqual(["viewer.html", "index.html", "editor.html", "editor.html"]);
+  const late = [["arguments-reply", [path.join(folder, "elsewhere.nii")]]];
+  expect(tell("arguments", "", 3)).toEqual(late);
+  shell.startAgain(["qivara"], folder);
+  expect([windows.length, windows[1].shown]).toEqual([4, 1]);
   expect(start(["viewer"]).tell("arguments")).toEqual([]);
 });
 
@@ -155,7 +168,7 @@ test("on macOS the program may go on without windows, and its menus open new one
   const { host, windows, menus, names } = start(["viewer"], "darwin");
   const [dock, [main]] = menus;
   const entry = (entries: MenuEntry[], label: string) =>
-    entries.find((entry) => entry !== "separator" && entry.label === label) as unknown as {
+    entries.find((entry) => typeof entry === "object" && entry.label === label) as unknown as {
       choose(): void;
       submenu: MenuEntry[];
     };

@@ -13,11 +13,11 @@ const newSlot = -1;
 
 /** The process behind the windows of the desktop program: opens them, and hears what pages say. */
 export class Shell {
-  /**
-   * What stands in each slot. Slots are never used again: the files of the command line belong to the
-   * first application, and their number tells whether there was another one.
-   */
   private readonly windows: (HostWindow | null)[] = [null];
+  /** Files of a command line, which the next application is to open. */
+  private waitingFiles: string[] = [];
+  /** What each window was opened for, by its number. */
+  private readonly filesOfWindows = new Map<number, string[]>();
   private readonly tools: ApplicationEntry[];
   private readonly commandLine: CommandLine;
   private screen: Size = { width: 100, height: 100 };
@@ -40,15 +40,25 @@ export class Shell {
 
   /** Opens the first window. The platform must be ready. */
   start(): void {
-    const { startpage, files } = this.commandLine;
+    const { width, height } = this.host.getDisplay();
+    this.screen = { width: Math.max(width, 900), height: Math.max(height, 700) };
+    this.open(this.commandLine, this.workingFolder);
+    if (this.host.system === "darwin") this.createMenus();
+  }
+
+  /** The program was started once more, and its windows open here: they share what they store. */
+  startAgain(words: string[], workingFolder: string): void {
+    this.open(readCommandLine(words, this.host.isDevelopment), workingFolder);
+  }
+
+  /** Opens the window that a command line asks for. */
+  private open({ startpage, files }: CommandLine, workingFolder: string): void {
     const page = startpage && this.findStartPage(startpage);
     this.log(`Ready, start page=${page} indev=${this.host.isDevelopment}`);
     if (files.length > 0) this.log(`Command args=${files.join(",")}`);
-    const { width, height } = this.host.getDisplay();
-    this.screen = { width: Math.max(width, 900), height: Math.max(height, 700) };
+    this.waitingFiles = files.map((file) => locate(file, workingFolder));
     if (page) this.createNewWindow(this.pages.addressOf(page));
     else this.createOrShowMainWindow();
-    if (this.host.system === "darwin") this.createMenus();
   }
 
   private findStartPage(name: string): string {
@@ -95,6 +105,10 @@ export class Shell {
         this.endWithLastWindow();
       },
     });
+    if (!isLauncher) {
+      this.filesOfWindows.set(this.windows[index].id, this.waitingFiles);
+      this.waitingFiles = [];
+    }
     return index;
   }
 
@@ -152,7 +166,7 @@ export class Shell {
     const tools: MenuEntry = { label: "Tools", submenu };
     const exit = { label: "Exit", choose: () => void this.macExit() };
     const main: MenuEntry = { label: "Main", submenu: [selector, "separator", exit] };
-    this.host.setMenus([selector, tools], [main, tools]);
+    this.host.setMenus([selector, tools], [main, "edit", tools]);
   }
 
   // The end
@@ -202,20 +216,16 @@ export class Shell {
     }
   }
 
-  /** The launcher has a slot of its own, so a third one belongs to a second application. */
   private sendArguments(title: string, page: PageLink): void {
-    const { files } = this.commandLine;
-    if (this.windows.length > 2 || files.length === 0) return;
+    const files = this.filesOfWindows.get(page.id) ?? [];
+    if (files.length === 0) return;
     this.log(`Sending arguments to ${title}`);
-    page.send(
-      "arguments-reply",
-      files.map((file) => this.locate(file)),
-    );
+    page.send("arguments-reply", files);
   }
+}
 
-  /** A name from the command line is meant from where the command was given, if that leads anywhere. */
-  private locate(file: string): string {
-    const whole = path.resolve(this.workingFolder, file);
-    return fs.existsSync(whole) ? whole : file;
-  }
+/** A name from a command line is meant from where the command was given, if that leads anywhere. */
+function locate(file: string, workingFolder: string): string {
+  const whole = path.resolve(workingFolder, file);
+  return fs.existsSync(whole) ? whole : file;
 }
