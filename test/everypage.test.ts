@@ -34,6 +34,16 @@ const lookAtMosaic: Act = async (page) => {
   await page.getByRole("tab", { name: "Orthogonal" }).click();
 };
 
+const lookAtVolume: Act = async (page) => {
+  const control = (name: string) =>
+    page.locator("#orthogonal .lil-controller", { hasText: name }).first();
+  await control("Mode").locator("select").selectOption("3D Only");
+  await control("Show 3D Image").locator("input").check();
+  expect(await page.getByRole("button", { name: "Volume Rendering" }).count()).toBe(1);
+  await expect.poll(() => missing(page, { "brain in 3D": 0.15 })).toEqual([]);
+  await control("Mode").locator("select").selectOption("Slices");
+};
+
 const openFile =
   (path: string): Act =>
   async (page) => {
@@ -82,7 +92,11 @@ const pages: Record<string, Row> = {
   "viewer.html": { query: image, shows: slices, acts: { undoSmoothing, ...onImages } },
   "editor.html": { query: image, shows: slices, acts: onImages },
   "dualviewer.html": { query: images, shows: slices, acts: { undoSmoothing, ...onImages } },
-  "overlayviewer.html": { query: image, shows: slices, acts: { ...onImages, lookAtMosaic } },
+  "overlayviewer.html": {
+    query: image,
+    shows: slices,
+    acts: { lookAtVolume, ...onImages, lookAtMosaic },
+  },
   "spectviewer.html": { query: image, shows: slices, acts: { lookAtMosaic, clickAcross, resize } },
   "paravision.html": { query: images, shows: slices, acts: onImages },
   "connviewer.html": {
