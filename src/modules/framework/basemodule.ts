@@ -205,7 +205,9 @@ export abstract class BaseModule {
     return {};
   }
 
-  /** Whether the inputs differ so much from the last ones that a panel has to start afresh. */
+  /**
+   * Whether the inputs differ so much from those of the last call that a panel has to start afresh.
+   */
   protected isNewInput(_inputs: NamedObjects | null): boolean {
     return true;
   }
