@@ -2,6 +2,8 @@ import type { Browser, BrowserContext, Page } from "playwright-core";
 import { openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
+export { dropFiles } from "./dropfiles.js";
+
 /** Does what changes the user's preferences, and waits until the next pages know of it. */
 export async function changePreferences(page: Page, change: () => Promise<void>): Promise<void> {
   const saved = page.waitForEvent("console", (message) => /prefs saved/.test(message.text()));
@@ -29,23 +31,6 @@ export async function chooseFile(
   const chooser = page.waitForEvent("filechooser");
   await choose(page, menu, item);
   await (await chooser).setFiles(file);
-}
-
-/** Drops files at a place of the window, in pixels from its left. */
-export async function dropFiles(
-  page: Page,
-  files: { name: string; buffer: Buffer }[],
-  clientX = 200,
-): Promise<void> {
-  const contents = files.map(({ name, buffer }) => [name, buffer.toString("base64")]);
-  const dataTransfer = await page.evaluateHandle((contents) => {
-    const transfer = new DataTransfer();
-    for (const [name, text] of contents) {
-      transfer.items.add(new File([Uint8Array.from(atob(text), (c) => c.charCodeAt(0))], name));
-    }
-    return transfer;
-  }, contents);
-  await page.dispatchEvent("body", "drop", { dataTransfer, clientX, clientY: 300 });
 }
 
 /** The last alert that tells of a success, or of a failure. */

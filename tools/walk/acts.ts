@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Locator, Page } from "playwright-core";
-import { dropFiles } from "../../test/applications.js";
+import { dropFiles } from "../../test/dropfiles.js";
 
 /** Numbers from 0 to below 1, the same for the same seed. */
 export function createRandom(seed: number): () => number {

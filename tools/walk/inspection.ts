@@ -147,8 +147,8 @@ function shareOfWrongColors(
   const { width, height } = layout.canvas;
   const [counts, spacing] = [image.getDimensions(), image.getSpacing()];
   const across = [0, 1, 2].filter((axis) => axis !== plane);
-  const canvases = layout.canvas.parentElement!;
-  const background = getComputedStyle(canvases).backgroundColor.match(/\d+/g)!.map(Number);
+  const surface = layout.renderer.domElement.parentElement!;
+  const background = getComputedStyle(surface).backgroundColor.match(/\d+/g)!.map(Number);
   const cross = "computeslice" in viewer ? null : pixelOf(view, millimetresOf(voxel, spacing));
   let [seen, wrong] = [0, 0];
   for (let a = 0.1; a < 0.95; a += 0.1) {
