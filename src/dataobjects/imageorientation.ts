@@ -2,6 +2,7 @@
 import type { NiftiFields } from "../core/niftifields.js";
 import * as util from "../core/qiv_util.js";
 import type { Dimensions, Vec3, VoxelArray } from "../core/types.js";
+import { directions } from "../core/orientationname.js";
 import { reorder } from "../core/voxelorder.js";
 import type { ImageState, Orientation, Spacing } from "./imagestate.js";
 
@@ -16,9 +17,6 @@ const placeUnknown = [..."place unknown"].map((letter) => letter.charCodeAt(0));
 
 /** For each world axis 1 where the voxels of a standard orientation run against it. */
 const standardFlips: Record<string, Vec3> = { RAS: [0, 0, 0], LPS: [1, 1, 0], LAS: [1, 0, 0] };
-
-/** By world axis: the directions with it and against it. */
-const directions = ["RL", "AP", "SI"];
 
 /** Headers of flat images often hold 0 for the axis that they lack. */
 function usableSpacing(pixdim: number): number {
@@ -428,17 +426,17 @@ function turnScanOrder(struct: NiftiFields, turns: Turn[]): void {
 
 /** Describes the new order of the voxels. Gives the turned `affine`, which the letters follow. */
 function turnHeader(struct: NiftiFields, affine: Rows, turns: Turn[]): Rows {
-  const directions = affine.map((row) => turnRow(row, turns)) as Rows;
+  const turned = affine.map((row) => turnRow(row, turns)) as Rows;
   const hasBoth = struct.qform_code > 0 && struct.sform_code > 0;
   const matrix = [struct.srow_x, struct.srow_y, struct.srow_z].map((row) => turnRow(row, turns));
-  const isSame = matrix.flat().every((v, i) => Math.abs(v - directions.flat()[i]) < 1e-3);
+  const isSame = matrix.flat().every((v, i) => Math.abs(v - turned.flat()[i]) < 1e-3);
   turnScanOrder(struct, turns);
   if (!knowsPlace(struct)) markPlaceUnknown(struct);
-  [struct.srow_x, struct.srow_y, struct.srow_z] = hasBoth ? matrix : directions;
+  [struct.srow_x, struct.srow_y, struct.srow_z] = hasBoth ? matrix : turned;
   struct.sform_code = 1;
-  if (hasBoth && !isSame) writeQuaternion(struct, directions);
+  if (hasBoth && !isSame) writeQuaternion(struct, turned);
   else struct.qform_code = 0;
-  return directions;
+  return turned;
 }
 
 /** Whether the request leaves the voxels as they are stored. */

@@ -1,3 +1,4 @@
+import { axisOf, isOrientation } from "../core/orientationname.js";
 import * as util from "../core/qiv_util.js";
 import type { JsonRecord, Vec3 } from "../core/types.js";
 import { UndoStack } from "./qiv_undostack.js";
@@ -11,17 +12,6 @@ type Edit =
 
 const documentKind = "Landmarks";
 const legacyMagicLine = "#Landmark Data";
-
-/** The two ends of each axis of the patient. */
-const ends = ["RL", "AP", "SI"];
-
-function axisOf(direction: string): number {
-  return ends.findIndex((pair) => pair.includes(direction));
-}
-
-function isOrientation(name: unknown): name is string {
-  return typeof name === "string" && [...name].map(axisOf).toSorted().join("") === "012";
-}
 
 function isPoint(point: unknown): point is Vec3 {
   return Array.isArray(point) && point.length === 3 && point.every(Number.isFinite);

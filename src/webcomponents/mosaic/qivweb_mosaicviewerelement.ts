@@ -7,7 +7,6 @@ import {
   type Qiv2DImageSlice,
   type Qiv_SubViewer,
 } from "../../coreweb/qiv_3dorthogonalslice.js";
-import type { ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -26,7 +25,6 @@ import {
 import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { writeLabels, type ViewLabel } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
-import type { ViewerElementState } from "../viewer/viewerstate.js";
 import { anatomy, nameSlice, smallestLabel, type SliceNames } from "../viewer/anatomy.js";
 
 declare global {
@@ -190,11 +188,11 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { layoutcontroller, showdecorations } = this.internal;
     const { image } = this.shown;
     if (!image || !showdecorations) return;
-    const isDark = layoutcontroller!.isCanvasDark();
-    const color = isDark ? "#dd7700" : "#884400";
+    const color = layoutcontroller!.isCanvasDark() ? "#dd7700" : "#884400";
+    const background = layoutcontroller!.getBackground();
     const usualFont = webutil.getfontsize(size);
     const write = (labels: readonly ViewLabel[], fontsize: number) =>
-      writeLabels(context, labels, { fontsize, color, isDark });
+      writeLabels(context, labels, { fontsize, color, background });
 
     const views = Array.from({ length: this.getmaxviewers() }, (_, i) => this.computeviewport(i));
     const [first, last] = [views[0], views.at(-1)!];
@@ -293,27 +291,17 @@ export class MosaicViewerElement extends BaseViewerElement {
     buildMosaicControls(this);
   }
 
-  override getElementState(storeImages: ImageStorage = false): ViewerElementState {
-    const state = super.getElementState(storeImages);
-    return { ...state, data: { ...this.internal.datgui.data } };
-  }
-
-  override setElementState(state: unknown = null): boolean {
-    if (!super.setElementState(state)) return false;
+  protected override restoreControls(record: Record<string, unknown>): void {
     const { internal } = this;
-    if (this.shown.image) {
-      const { data } = internal.datgui;
-      const stored = { ...data, ...(state as ViewerElementState).data };
-      const numberOf = (value: unknown) => parseInt(String(value), 10);
-      const plane = internal.displaymodes.indexOf(stored.displaymode);
-      if (plane >= 0) this.setimageplane(plane as Plane);
-      internal.showdecorations = data.decorations = Boolean(stored.decorations);
-      this.updateviewports(numberOf(stored.numrows), numberOf(stored.numcols));
-      const { first, increment, tcoord } = stored;
-      this.setslices(numberOf(first), numberOf(increment), numberOf(tcoord));
-    }
-    this.setElementStateCameras(state);
-    return true;
+    if (!this.shown.image) return;
+    const stored = { ...internal.datgui.data, ...record };
+    const numberOf = (value: unknown) => parseInt(String(value), 10);
+    const plane = internal.displaymodes.indexOf(stored.displaymode);
+    if (plane >= 0) this.setimageplane(plane as Plane);
+    internal.showdecorations = Boolean(stored.decorations);
+    this.updateviewports(numberOf(stored.numrows), numberOf(stored.numcols));
+    const { first, increment, tcoord } = stored;
+    this.setslices(numberOf(first), numberOf(increment), numberOf(tcoord));
   }
 }
 

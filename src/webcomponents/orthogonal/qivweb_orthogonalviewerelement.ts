@@ -15,7 +15,6 @@ import {
 import { Qiv3DVolume, qiv_3dvolume } from "../../coreweb/qiv_3dvolume.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { disposeMeshes } from "../../coreweb/sceneparts.js";
-import type { ImageStorage } from "../../coreweb/stateimages.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -23,12 +22,11 @@ import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects
 import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, followPlane } from "../viewer/linkedcursor.js";
 import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
-import { carryVoxel, gridOf, readGrid } from "../viewer/keptgrid.js";
+import { carryVoxel, gridOf, type KeptGrid } from "../viewer/keptgrid.js";
 import { foldedDimensions } from "../viewer/shownimages.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
-import type { ViewerElementState } from "../viewer/viewerstate.js";
 import { nearestVoxel, type Cursor } from "./cursorreadout.js";
 import {
   displayModeNames,
@@ -499,24 +497,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // Controls and state
 
-  override getElementState(storeImages: ImageStorage = false): ViewerElementState {
-    const state = super.getElementState(storeImages);
-    return { ...state, data: { ...this.internal.datgui.data } };
-  }
-
-  override setElementState(state: unknown = null): boolean {
-    if (!super.setElementState(state)) return false;
-    try {
-      this.restoreControls(state as ViewerElementState);
-    } catch (error) {
-      console.log("---- Failed to restore the viewer's controls", error);
-    }
-    this.setElementStateCameras(state);
-    this.updateDatGUIControllers();
-    return true;
-  }
-
-  private restoreControls({ data: stored, grid }: ViewerElementState): void {
+  protected override restoreControls(stored: Record<string, unknown>, grid: KeptGrid | null): void {
     const { internal } = this;
     const { data } = internal.datgui;
     const { playing } = data;
@@ -529,9 +510,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.setrendermodeinternal(displayModeNames.indexOf(displaymode), true);
     const { xcoord = 0, ycoord = 0, zcoord = 0, tcoord = 0 } = controls;
     const voxel = [xcoord, ycoord, zcoord].map(Math.trunc);
-    const [kept, { image }] = [readGrid(grid), this.shown];
-    const here = kept && image ? carryVoxel(voxel, kept, gridOf(image)) : voxel;
+    const { image } = this.shown;
+    const here = grid && image ? carryVoxel(voxel, grid, gridOf(image)) : voxel;
     this.setcoordinates([...here, Math.trunc(tcoord)]);
+    this.updateDatGUIControllers();
   }
 
   override createdatgui(sameSize = false): void {

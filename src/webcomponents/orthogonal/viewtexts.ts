@@ -65,7 +65,7 @@ export class ViewTexts {
     writeLabels(context, labelSlices(views, size, slices, fontsize, lowest), {
       fontsize,
       color: simplemode ? "#884400" : "#cc6600",
-      isDark,
+      background: layoutcontroller!.getBackground(),
     });
     if (!simplemode) this.paintReadout(context, size, image, isDark);
   }

@@ -23,7 +23,8 @@ export class DrawingSurface {
   };
   private webglrenderer: WebGLRenderer | null = null;
   private prompt = "";
-  private darkcanvas = true;
+  /** The colour on which all is drawn. */
+  background = "#000000";
   private isAlwaysBright = false;
 
   constructor() {
@@ -109,7 +110,7 @@ export class DrawingSurface {
       write(this.prompt, width / 2, height / 2);
       return;
     }
-    context.fillStyle = this.darkcanvas ? "#dd7700" : "#884400";
+    context.fillStyle = this.isDark() ? "#dd7700" : "#884400";
     write("Load (or Drag) an Image (.nii.gz or .nii)", 20, 100);
     write(" or an application viewer file (.qivwebstate)", 20, 140);
     write("and it will appear here!", 30, 180);
@@ -122,23 +123,23 @@ export class DrawingSurface {
   }
 
   setDarkMode(dark: boolean): void {
-    this.darkcanvas = dark && !this.isAlwaysBright;
-    const bright = this.isAlwaysBright ? "#ffffff" : "rgb(219, 219, 224)";
-    this.elements.renderer.style.backgroundColor = this.darkcanvas ? "#000000" : bright;
+    const bright = this.isAlwaysBright ? "#ffffff" : "#dbdbe0";
+    this.background = dark && !this.isAlwaysBright ? "#000000" : bright;
+    this.elements.renderer.style.backgroundColor = this.background;
   }
 
   isDark(): boolean {
-    return this.darkcanvas;
+    return this.background === "#000000";
   }
 
-  /** Has `draw` draw upon another background than the page's, as for a picture of the viewers. */
+  /** Has `draw` draw upon black or white, as for a picture of the viewers. */
   withBackground<Result>(dark: boolean, draw: () => Result): Result {
-    const { darkcanvas } = this;
-    this.darkcanvas = dark;
+    const { background } = this;
+    this.background = dark ? "#000000" : "#ffffff";
     try {
       return draw();
     } finally {
-      this.darkcanvas = darkcanvas;
+      this.background = background;
     }
   }
 }

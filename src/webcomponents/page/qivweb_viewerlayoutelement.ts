@@ -330,6 +330,11 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.surface.isDark();
   }
 
+  /** The colour on which viewers write. */
+  getBackground(): string {
+    return this.surface.background;
+  }
+
   withBackground<Result>(dark: boolean, draw: () => Result): Result {
     return this.surface.withBackground(dark, draw);
   }

@@ -1,3 +1,4 @@
+import { axisOf, isOrientation } from "../../core/orientationname.js";
 import type { Vec3 } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
@@ -22,13 +23,8 @@ export function readGrid(value: unknown): KeptGrid | null {
   const { orientation, dimensions, spacing } = (value ?? {}) as Record<string, unknown>;
   const isVector = (numbers: unknown) =>
     Array.isArray(numbers) && numbers.length === 3 && numbers.every((number) => number > 0);
-  const isKnown =
-    typeof orientation === "string" &&
-    ["RL", "AP", "SI"].every((ends) => [...ends].some((end) => orientation.includes(end)));
-  if (!isKnown || orientation.length !== 3 || !isVector(dimensions) || !isVector(spacing)) {
-    return null;
-  }
-  return { orientation, dimensions, spacing } as KeptGrid;
+  const isWhole = isOrientation(orientation) && isVector(dimensions) && isVector(spacing);
+  return isWhole ? ({ orientation, dimensions, spacing } as KeptGrid) : null;
 }
 
 export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
@@ -39,12 +35,9 @@ export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
   );
 }
 
-const endsOf = (letter: string) => ["RL", "AP", "SI"].find((ends) => ends.includes(letter))!;
-
 /** The axis of one grid that runs along an axis of another, in whichever direction. */
 export function axisAlong(axis: number, of: KeptGrid, inGrid: KeptGrid): number {
-  const ends = endsOf(of.orientation[axis]);
-  return [...inGrid.orientation].findIndex((letter) => ends.includes(letter));
+  return [...inGrid.orientation].map(axisOf).indexOf(axisOf(of.orientation[axis]));
 }
 
 /** Millimetres from the first voxel. */

@@ -22,7 +22,7 @@ import { warnOfPlace } from "./placewarning.js";
 import { ShownFiles } from "./shownfiles.js";
 import { foldComponents, ShownImages } from "./shownimages.js";
 import { restoreCameras } from "./keptcameras.js";
-import { gridOf } from "./keptgrid.js";
+import { gridOf, type KeptGrid } from "./keptgrid.js";
 import { showInformation } from "./viewerinformation.js";
 import { ViewerLinks } from "./viewerlinks.js";
 import type {
@@ -78,6 +78,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   protected abstract showImage(image: QivWebImage, sameSize: boolean): void;
   /** Builds what shows the overlay. */
   protected abstract showOverlay(mapping: VoxelMapping): void;
+  /** Takes what was kept of the controls' record, and the grid that its voxels count in. */
+  protected abstract restoreControls(stored: Record<string, unknown>, grid: KeptGrid | null): void;
   /** Builds the viewer's controls, or with `sameSize` only adapts their colours. */
   abstract createdatgui(sameSize?: boolean): void;
   abstract setframe(frame: number): void;
@@ -631,7 +633,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   /** What the viewer shows; images only when asked for. */
   getElementState(storeImages: ImageStorage = false): ViewerElementState {
     const { shown, scenes } = this;
-    const { cmapcontroller, viewerleft, snapshotcontroller } = this.internal;
+    const { cmapcontroller, viewerleft, snapshotcontroller, datgui } = this.internal;
     const image = storeImages ? shown.image : null;
     const overlay = image ? shown.overlay : null;
     const state: ViewerElementState = {
@@ -649,8 +651,11 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     if (scenes.views.length > 0) {
       state.subviewers = scenes.views.flatMap((view) => view?.controls.serializeCamera() ?? []);
     }
-    if (shown.image)
-      Object.assign(state, { grid: gridOf(shown.image), hasOverlay: !!shown.overlay });
+    if (shown.image) {
+      state.grid = gridOf(shown.image);
+      state.hasOverlay = shown.overlay !== null;
+    }
+    state.data = { ...datgui.data };
     return state;
   }
 
@@ -684,6 +689,12 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     controller?.copyElementState({ ...stored.colormap, ...later?.settings });
     controller?.updateTransferFunctions(true);
     internal.snapshotcontroller?.setElementState(stored.snapshotcontroller);
+    try {
+      this.restoreControls(stored.data, stored.grid);
+    } catch (error) {
+      console.log("---- Failed to restore the viewer's controls", error);
+    }
+    this.setElementStateCameras(state);
     return true;
   }
 

@@ -36,6 +36,8 @@ export interface RestoredState {
   /** This is checked by whom it belongs to. */
   snapshotcontroller: unknown;
   data: Record<string, unknown>;
+  /** Unknown in older states. */
+  grid: KeptGrid | null;
 }
 
 function readImage(text: unknown): QivWebImage | null {
@@ -52,18 +54,19 @@ function asRecord(value: unknown): Record<string, unknown> {
 
 /** Reads a record, perhaps of a file; fails when an image in it can't be read. */
 export function readViewerState(state: object): RestoredState {
-  const { image, overlay, colortype, viewerleft, colormap, snapshotcontroller, data, hasOverlay } =
-    asRecord(state);
+  const { image, overlay, colortype, viewerleft, colormap, snapshotcontroller } = asRecord(state);
+  const { data, grid, hasOverlay } = asRecord(state);
   const shown = readImage(image);
   return {
-    hasOverlay: hasOverlay !== false,
     image: shown,
     overlay: shown && readImage(overlay),
     colortype: overlayModes.find((mode) => mode === colortype) ?? "Overlay",
+    hasOverlay: hasOverlay !== false,
     viewerleft: Number.isFinite(viewerleft) ? (viewerleft as number) || null : null,
     colormap: asRecord(colormap),
     snapshotcontroller,
     data: asRecord(data),
+    grid: readGrid(grid),
   };
 }
 

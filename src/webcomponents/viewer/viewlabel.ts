@@ -13,19 +13,19 @@ export interface LabelStyle {
   /** In pixels. */
   fontsize: number;
   color: string;
-  /** Whether the labels stand on a dark background. */
-  isDark: boolean;
+  /** The colour on which the labels stand. */
+  background: string;
 }
 
 /** Writes labels with a rim in the colour of the background, so that they can be read upon slices. */
 export function writeLabels(
   context: CanvasRenderingContext2D,
   labels: readonly ViewLabel[],
-  { fontsize, color, isDark }: LabelStyle,
+  { fontsize, color, background }: LabelStyle,
 ): void {
   context.font = `${fontsize}px Arial`;
   context.fillStyle = color;
-  context.strokeStyle = isDark ? "#000000" : "#ffffff";
+  context.strokeStyle = background;
   context.lineWidth = 3;
   context.lineJoin = "round";
   // No rim may cover the text of another label.
