@@ -1,7 +1,8 @@
 import { createTypeScriptImportResolver } from "eslint-import-resolver-typescript";
 import importX from "eslint-plugin-import-x";
 import tseslint from "typescript-eslint";
-import { oneSpelling } from "./tools/onespelling.mjs";
+import { oneSpelling } from "./tools/lint/onespelling.mjs";
+import { unusedNames } from "./tools/lint/unusednames.mjs";
 
 /** Each room with the rooms below it that it may use; what those use is allowed too. */
 const rooms = {
@@ -127,7 +128,7 @@ export default tseslint.config(
   {
     files: ["**/*.ts"],
     languageOptions: { parserOptions: { projectService: true } },
-    plugins: { local: { rules: { "one-spelling": oneSpelling } } },
+    plugins: { local: { rules: { "one-spelling": oneSpelling, "unused-names": unusedNames } } },
     rules: {
       "local/one-spelling": "error",
       "@typescript-eslint/no-floating-promises": "error",
@@ -139,6 +140,11 @@ export default tseslint.config(
       ],
       "@typescript-eslint/no-unused-vars": ["error", { argsIgnorePattern: "^_" }],
     },
+  },
+  {
+    // Those of tests and tools are called by other programs.
+    files: ["src/**/*.ts"],
+    rules: { "local/unused-names": "error" },
   },
   {
     plugins: { "import-x": importX },

@@ -24,18 +24,23 @@ export function getfsmodule(): LocalMachine["fs"] | null {
 export function getpathmodule(): LocalMachine["path"] | null {
   return platform.local?.path ?? null;
 }
+/** @public */
 export function getosmodule(): LocalMachine["os"] | null {
   return platform.local?.os ?? null;
 }
+/** @public */
 export function getchildprocessmodule(): LocalMachine["child_process"] | null {
   return platform.local?.child_process ?? null;
 }
+/** @public */
 export function getfilematchmodule(): LocalMachine["filematch"] | null {
   return platform.local?.filematch ?? null;
 }
+/** @public */
 export function getremovetreemodule(): LocalMachine["removetree"] | null {
   return platform.local?.removetree ?? null;
 }
+/** @public */
 export function getcolorsmodule(): LocalMachine["termcolors"] | null {
   return platform.local?.termcolors ?? null;
 }
@@ -67,7 +72,10 @@ export function inIOS(): boolean {
   return /iPhone|iPod|iPad/.test(globalThis.navigator?.platform ?? "");
 }
 
-/** A copy that the file functions of every runtime accept. */
+/**
+ * A copy that the file functions of every runtime accept.
+ * @public
+ */
 export function createBuffer(bytes: ArrayLike<number> | null): Bytes | null {
   return bytes && Uint8Array.from(bytes);
 }

@@ -54,6 +54,7 @@ export class QivHeader {
     return typedefs.reduce((total, [, type, count]) => total + count * elementType(type).size, 0);
   }
 
+  /** @public */
   getniftitype(
     type: string | number,
   ): readonly [name: string, array: VoxelArrayConstructor, code: number] | -1 {
@@ -61,6 +62,7 @@ export class QivHeader {
     return found ? [found.name, found.array, found.code] : -1;
   }
 
+  /** @public */
   gettypesize(name: string): readonly [bytes: number, array: VoxelArrayConstructor] | undefined {
     const found = findVoxelType(name);
     return found ? [found.size, found.array] : undefined;
@@ -157,6 +159,7 @@ export class QivHeader {
     if (bytes) this.extensions = bytes;
   }
 
+  /** @public */
   getExtensions(): Uint8Array | null {
     return this.extensions;
   }

@@ -28,6 +28,7 @@ export function removeItem(key: string): Promise<void> {
   return store.del(key, preferences);
 }
 
+/** @public */
 export function clearAll(): Promise<void> {
   return store.clear(preferences);
 }
@@ -36,6 +37,7 @@ export function getAllKeys(): Promise<IDBValidKey[]> {
   return store.keys(preferences);
 }
 
+/** @public */
 export async function printAllKeys(): Promise<void> {
   try {
     const keys = await getAllKeys();

@@ -36,7 +36,10 @@ export class IFD {
   }
 }
 
-/** The directory of a page. */
+/**
+ * The directory of a page.
+ * @public
+ */
 export class TiffIfd extends IFD {
   /** The page's samples, row after row; empty until they are decoded. */
   data: TiffSamples = new Uint8Array(0);

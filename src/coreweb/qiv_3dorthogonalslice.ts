@@ -168,6 +168,7 @@ export class Qiv2DImageSlice {
     return this.slicecoord;
   }
 
+  /** @public */
   getframeno(): number {
     return this.frame;
   }

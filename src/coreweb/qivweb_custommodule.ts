@@ -79,6 +79,7 @@ export class CustomModule {
     panels.set(this.name, this);
   }
 
+  /** @public */
   getPanel(): QivWebPanel {
     return this.panel;
   }
@@ -286,6 +287,7 @@ export class CustomModule {
     void this.algocontroller.stepThroughImages(true);
   }
 
+  /** @public */
   handleRedo(): void {
     void this.algocontroller.stepThroughImages(false);
   }

@@ -132,6 +132,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     return true;
   }
 
+  /** @public */
   removeAllItems(): void {
     this.itemlist = [];
   }

@@ -145,6 +145,7 @@ export class QivWebImage extends QivWebDataObject {
     return this.internal.header;
   }
 
+  /** @public */
   getHeaderData(keepextensions = false): { length: number; data: Uint8Array } {
     return this.internal.header.createHeaderRawData(keepextensions);
   }
@@ -193,7 +194,10 @@ export class QivWebImage extends QivWebDataObject {
     this.commentlist = this.internal.header.parseExtensionsToArray();
   }
 
-  /** Becomes an image of zeros with a copy of `header`. */
+  /**
+   * Becomes an image of zeros with a copy of `header`.
+   * @public
+   */
   createFromHeader(header: QivHeader): true {
     this.internal = stateFromHeader(header);
     return true;
@@ -461,10 +465,15 @@ export class QivWebImage extends QivWebDataObject {
     return describeState(this.internal, comment);
   }
 
-  /** These work on the `internal` record of an image. */
+  /**
+   * These work on the `internal` record of an image.
+   * @public
+   */
   static readonly changeSpacing = orientation.changeSpacing;
+  /** @public */
   static readonly changeDimensions = orientation.changeDimensions;
   static readonly parseHeaderAndComputeOrientation = orientation.parseHeaderAndComputeOrientation;
+  /** @public */
   static readonly permuteHeaderDimensionsSpacing = orientation.permuteHeaderDimensionsSpacing;
   static readonly permuteDataToMatchDesiredOrientation =
     orientation.permuteDataToMatchDesiredOrientation;

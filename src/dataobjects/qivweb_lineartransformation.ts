@@ -352,7 +352,10 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     return slots.map((slot) => this.parameters[slot] * unit(slot, options));
   }
 
-  /** Writes the parameter vector into `out`, as far as there is room. */
+  /**
+   * Writes the parameter vector into `out`, as far as there is room.
+   * @public
+   */
   storeParameterVector(
     out: number[] | Float32Array | Float64Array,
     options: ParameterOptions = {},

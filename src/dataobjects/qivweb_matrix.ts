@@ -149,6 +149,7 @@ export class QivWebMatrix extends QivWebDataObject {
     this.fill(new elements(rows * columns).fill(value), rows, columns);
   }
 
+  /** @public */
   zero(rows: number, columns: number): void {
     this.allocate(rows, columns);
   }
@@ -229,9 +230,11 @@ export class QivWebMatrix extends QivWebDataObject {
     }
   }
 
+  /** @public */
   static parseMatrFile = parseMatrFile;
   static serializeMatrFile = serializeMatrFile;
 
+  /** @public */
   static async loadNumericMatrix(
     file: FileHandle,
   ): Promise<{ data: number[][]; filename: FileHandle }> {

@@ -13,6 +13,7 @@ function isPlainText(file: FileHandle): boolean {
 export class QivWebTextObject extends QivWebDataObject {
   override jsonformatname = "QivText";
   override extension = ".qivtxt";
+  /** @public */
   legacyextension = "txt";
 
   constructor(public data = "") {
@@ -85,6 +86,7 @@ export class QivWebTextObject extends QivWebDataObject {
     return { testresult: this.data.trim() === other.data.trim() };
   }
 
+  /** @public */
   setText(text = ""): void {
     this.data = text;
   }

@@ -146,7 +146,10 @@ export class QivParcellation {
     return formatNodeJson({ nodes: this.getNodesInFileOrder(), description: this.description });
   }
 
-  /** Place and codes of each node, a row each. */
+  /**
+   * Place and codes of each node, a row each.
+   * @public
+   */
   creatematrix(): number[][] {
     return this.getNodesInFileOrder().map(({ x, y, z, attr }) => [x, y, z, ...attr]);
   }
@@ -356,7 +359,10 @@ export class QivParcellation {
     return nearest;
   }
 
-  /** Joins the first lobe with all others, to check the layout. */
+  /**
+   * Joins the first lobe with all others, to check the layout.
+   * @public
+   */
   drawLines(context: CanvasRenderingContext2D): void {
     const [first, last] = this.lobeStats[1] ?? [-1, -1];
     if (first < 0) return;

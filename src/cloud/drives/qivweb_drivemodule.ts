@@ -193,7 +193,10 @@ export class DriveModule {
     }
   }
 
-  /** Saves what lies in a folder, under its own names if the user wants them. */
+  /**
+   * Saves what lies in a folder, under its own names if the user wants them.
+   * @public
+   */
   async downloadFilesFromFolder(folder: string | { files: DriveFile[] }): Promise<void> {
     const id = typeof folder === "string" ? folder : folder.files[0].id;
     const path = `/drive/v2/files/${encodeURIComponent(id)}/children`;

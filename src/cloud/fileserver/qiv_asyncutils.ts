@@ -34,6 +34,7 @@ const binaryDataList = new Map<string, Blob>();
 let serverEventId = 1;
 let verbose = false;
 
+/** @public */
 export function setVerbose(flag = false): void {
   verbose = flag;
 }

@@ -117,6 +117,7 @@ export class QivFileServerClient extends QivBaseServerClient {
     if (this.authenticatingEvent) addEventTimeout(this.authenticatingEvent.id);
   }
 
+  /** @public */
   closeConnection(): void {
     if (!this.socket) return;
     console.log("---- closing connection");
@@ -372,7 +373,10 @@ export class QivFileServerClient extends QivBaseServerClient {
     return output;
   }
 
-  /** Sends any command; the caller's record gets the number of its event. */
+  /**
+   * Sends any command; the caller's record gets the number of its event.
+   * @public
+   */
   sendCommandPromise(command: Command): Promise<unknown> {
     return this.request("direct", (id) => Object.assign(command, { id }));
   }

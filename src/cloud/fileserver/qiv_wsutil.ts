@@ -2,6 +2,7 @@
 
 /** The server listens for commands on the first free port from here on. */
 export const initialPort = 24000;
+/** @public */
 export const finalPort = 24999;
 
 /** Milliseconds to wait for the answer to a request that concerns the content of a file. */

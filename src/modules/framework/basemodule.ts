@@ -301,6 +301,7 @@ export abstract class BaseModule {
     return typeof val === "number" ? Math.trunc(val) : Number.parseInt(String(val), 10);
   }
 
+  /** @public */
   setInputObject(obj: QivWebDataObject | null, name = "input"): void {
     this.inputs[name] = obj;
   }

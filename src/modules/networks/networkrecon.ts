@@ -115,14 +115,17 @@ export class QivWebNetworkRecon {
     this.patchinfo = null;
   }
 
+  /** @public */
   getOutput(): QivWebImage {
     return this.output;
   }
 
+  /** @public */
   getPatchInfo(): Patch | null {
     return this.patchinfo;
   }
 
+  /** @public */
   getPatch(): Float32Array | null {
     return this.patch;
   }

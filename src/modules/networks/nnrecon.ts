@@ -79,12 +79,18 @@ export class QivWebNNReconModule extends BaseModule {
     };
   }
 
-  /** In place of the page's own runtime. */
+  /**
+   * In place of the page's own runtime.
+   * @public
+   */
   setNNModule(wrapper: nnutil.NNWrapper): void {
     this.nnWrapper = wrapper;
   }
 
-  /** For runs whose parameters name no model. */
+  /**
+   * For runs whose parameters name no model.
+   * @public
+   */
   setModelName(name: string): void {
     this.modelname = name;
   }

@@ -175,6 +175,7 @@ export class QualityMeasuresModule extends BaseModule {
     return mean(values);
   }
 
+  /** @public */
   variance(values: VoxelArray | number[]): number {
     return variance(values);
   }

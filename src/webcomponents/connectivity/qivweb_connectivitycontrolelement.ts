@@ -90,6 +90,7 @@ export class ConnectivityControlElement extends HTMLElement {
     return this.control.importparcellation(image, description);
   }
 
+  /** @public */
   about(): void {
     this.control.about();
   }

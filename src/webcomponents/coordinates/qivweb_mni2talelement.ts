@@ -11,6 +11,7 @@ export class Mni2TalElement extends HTMLElement {
   private viewer: OrthoViewer | null = null;
   private readonly listeners = new AbortController();
 
+  /** @public */
   getviewer(): OrthoViewer | null {
     return this.viewer;
   }

@@ -429,7 +429,10 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
 
   // Regularization
 
-  /** Asks how smooth the objectmap shall become. */
+  /**
+   * Asks how smooth the objectmap shall become.
+   * @public
+   */
   smoothoperationyesno(): void {
     if (!this.objectmap) return webutil.createAlert("No objectmap in memory!", true);
     this.regularizeDialog ??= new RegularizeDialog((settings) => this.smoothoperation(settings));

@@ -114,6 +114,7 @@ export class MisacTool extends HTMLElement implements SideTool {
     webutil.createMenuItem(menu, "MISAC Tool", () => this.show());
   }
 
+  /** @public */
   addtomenubar(menubar: HTMLElement): void {
     this.addtomenu(webutil.createTopMenuBarMenu("MISAC", menubar));
   }

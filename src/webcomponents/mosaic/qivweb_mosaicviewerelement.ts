@@ -238,6 +238,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.scenes.releaseOverlay();
   }
 
+  /** @public */
   deleteoldimage_artifacts(): void {
     this.deleteoldimage(false);
   }
@@ -272,7 +273,10 @@ export class MosaicViewerElement extends BaseViewerElement {
     showMosaicControls(this);
   }
 
-  /** Builds what shows the overlay anew, perhaps in other colours. */
+  /**
+   * Builds what shows the overlay anew, perhaps in other colours.
+   * @public
+   */
   setobjectmapplane(
     plane: Plane = this.internal.plane,
     force = false,

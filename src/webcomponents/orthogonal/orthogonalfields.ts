@@ -24,8 +24,6 @@ export interface OrthogonalControls extends ViewerControls {
 /** What shows an image or overlay: its slice in each plane, and what stands in the 3D view. */
 export type ShownObjects = [Qiv2DImageSlice, Qiv2DImageSlice, Qiv2DImageSlice, Viewer3DElement];
 
-export const noObjects = (): null[] => [null, null, null, null];
-
 export class OrthogonalFields extends ViewerFields {
   override datgui: ViewerFields["datgui"] & { data: OrthogonalControls } = {
     data: {},

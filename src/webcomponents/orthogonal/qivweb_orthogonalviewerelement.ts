@@ -479,10 +479,12 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.createmidline();
   }
 
+  /** @public */
   createarrowbuttons(base: HTMLElement, fontsize: number): number {
     return this.handles.createButtons(base, fontsize);
   }
 
+  /** @public */
   hidearrowbuttons(from = 0): void {
     this.handles.hideButtons(from);
   }
@@ -491,6 +493,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.handles.placeDivider();
   }
 
+  /** @public */
   handleSeparator(event: MouseEvent, mode: DragMode, listeners: DragListeners): boolean {
     return this.handles.dragDivider(event, mode, listeners);
   }

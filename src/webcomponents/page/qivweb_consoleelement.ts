@@ -93,6 +93,7 @@ export class ConsoleElement extends QivWebDialogElement {
     webutil.createMenuItem(menu, "Show Console", () => this.show());
   }
 
+  /** @public */
   addtomenubar(menubar: HTMLElement): void {
     this.addtomenu(webutil.createTopMenuBarMenu("Help", menubar));
   }

@@ -77,12 +77,18 @@ export class QivWebDialogElement extends HTMLElement {
     return this.widget?.parentElement ?? null;
   }
 
-  /** Where `create` put the dialog; dragging doesn't change it. */
+  /**
+   * Where `create` put the dialog; dragging doesn't change it.
+   * @public
+   */
   getdimensions(): Dimensions {
     return this.dimensions;
   }
 
-  /** Lets the caller decide what the close buttons do; null lets them hide the dialog. */
+  /**
+   * Lets the caller decide what the close buttons do; null lets them hide the dialog.
+   * @public
+   */
   setCloseCallback(fn: (() => unknown) | null): void {
     this.closecallback = fn;
   }

@@ -71,7 +71,10 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   readonly canvas = this.lowerCanvas.canvas;
   readonly context = this.lowerCanvas.context;
   readonly overlaycanvas = this.upperCanvas.canvas;
-  /** That of `canvas`: colour scales stand beside the labels. */
+  /**
+   * That of `canvas`: colour scales stand beside the labels.
+   * @public
+   */
   readonly overlaycontext = this.context;
   private allowsVolumes = false;
 
@@ -208,6 +211,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.canvas;
   }
 
+  /** @public */
   getoverlaycanvas(): HTMLCanvasElement {
     return this.overlaycanvas;
   }
@@ -258,6 +262,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.askForLayout();
   }
 
+  /** @public */
   getsidebarwidth(): number {
     return this.sidebarwidth;
   }

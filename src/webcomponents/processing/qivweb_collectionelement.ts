@@ -85,7 +85,10 @@ export class CollectionElement extends HTMLElement {
     return this.getCurrentObject()?.getFilename() ?? "";
   }
 
-  /** -1 when there is none of that name. */
+  /**
+   * -1 when there is none of that name.
+   * @public
+   */
   getItemIndexByName(name: string): number {
     return this.collection.getItems().findIndex((item) => nameOf(item) === name);
   }

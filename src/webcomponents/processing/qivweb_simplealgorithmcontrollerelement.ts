@@ -93,6 +93,7 @@ export class SimpleAlgorithmControllerElement
     return this.transformController;
   }
 
+  /** @public */
   getMatrixController(): CollectionElement | null {
     return this.matrixController;
   }
@@ -223,7 +224,10 @@ export class SimpleAlgorithmControllerElement
 
   // The history of images
 
-  /** False without an image; one that is too large to keep is reported. */
+  /**
+   * False without an image; one that is too large to keep is reported.
+   * @public
+   */
   pushImageToUndoStack(image: QivWebImage | null, options: UpdateOptions): boolean {
     if (!image) return false;
     this.keepImages([{ image, options }]);
@@ -258,6 +262,7 @@ export class SimpleAlgorithmControllerElement
     await replaceWork(handwork, () => this.undoImage(undo));
   }
 
+  /** @public */
   createMenuItems(menu: HTMLElement): void {
     webutil.createMenuItem(menu, "Undo", () => this.stepThroughImages(true));
     webutil.createMenuItem(menu, "Redo", () => this.stepThroughImages(false));

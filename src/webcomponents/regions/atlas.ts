@@ -102,10 +102,6 @@ export class Atlas implements AtlasGrid {
     this.spacing = labels.getSpacing();
   }
 
-  fits(image: AtlasGrid): boolean {
-    return compareDimensions(image, this);
-  }
-
   /**
    * Tells of a place in millimetres from the first voxel of an image, whose orientation is a text
    * such as "RAS".

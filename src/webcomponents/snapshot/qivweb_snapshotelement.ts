@@ -230,7 +230,10 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return canvas;
   }
 
-  /** A new canvas without the empty parts of the picture. */
+  /**
+   * A new canvas without the empty parts of the picture.
+   * @public
+   */
   autoCrop(canvas: HTMLCanvasElement, dowhite: boolean, hasColorbar: boolean): HTMLCanvasElement {
     return this.cropAs(canvas, canvas, dowhite, hasColorbar);
   }
@@ -253,10 +256,12 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return output;
   }
 
+  /** @public */
   computeGoodRows(pixels: Pixels, dowhite: boolean, border = 20, padding = 10): CropMap {
     return computeGoodRows(pixels, dowhite, border, padding);
   }
 
+  /** @public */
   computeGoodColumns(
     pixels: Pixels,
     dowhite: boolean,

@@ -46,6 +46,7 @@ function renameRecord(record: SpectState): Record<string, unknown> {
 /**
  * The first form of the application that compares SPECT scans. Scripts reach the record of the patient
  * and the steps at the element itself, and what the steps make tells how it was made.
+ * @public
  */
 export class DiffSpectElement extends SpectApplicationElement {
   readonly app_state = renameRecord(this.spectModule.app_state);

@@ -16,6 +16,7 @@ export class DiffSpectElement2 extends SpectApplicationElement {
     this.viewer.setimage(this.patient.ATLAS_mri!);
   }
 
+  /** @public */
   loadSPECTImage(name: Study = "ictal"): void {
     this.chooseStudy(name);
   }

@@ -363,14 +363,17 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     this.changeColors({ opacity });
   }
 
+  /** @public */
   showAtlasToInterictalRegistration(): Promise<void> {
     return this.requestRegistrationDisplay("inter2Atlas");
   }
 
+  /** @public */
   showAtlasToIctalRegistration(): Promise<void> {
     return this.requestRegistrationDisplay("ictal2Atlas");
   }
 
+  /** @public */
   showInterictalToIctalRegistration(): Promise<void> {
     return this.requestRegistrationDisplay("inter2ictal");
   }

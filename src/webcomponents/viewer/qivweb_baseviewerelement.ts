@@ -146,6 +146,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return this.links.master !== null;
   }
 
+  /** @public */
   get master_viewer(): BaseViewerElement | null {
     return this.links.master;
   }
@@ -202,10 +203,12 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return [layout.getviewerwidth(), layout.getviewerheight()];
   }
 
+  /** @public */
   getSliceMeshes(): (SceneObject | null)[] {
     return this.scenes.imageObjects;
   }
 
+  /** @public */
   getOverlaySliceMeshes(): (SceneObject | null)[] {
     return this.scenes.overlayObjects;
   }
@@ -215,7 +218,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     showInformation(this.getimage(), this.getobjectmap());
   }
 
-  /** Counts components as further frames, in the list itself. */
+  /**
+   * Counts components as further frames, in the list itself.
+   * @public
+   */
   remapDimensionsTo4D(dim: number[]): void {
     foldComponents(dim);
   }
@@ -390,7 +396,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.repaintLabels();
   }
 
-  /** Hides what the colours of a functional overlay mean, until `drawcolorscale`. */
+  /**
+   * Hides what the colours of a functional overlay mean, until `drawcolorscale`.
+   * @public
+   */
   clearcolorscale(): void {
     this.showsColorScale = false;
     this.repaintLabels();
@@ -449,6 +458,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     else this.movie.stop();
   }
 
+  /** @public */
   createmoviecontrols(folder: GUI): void {
     this.movie.createControls(folder);
   }
@@ -538,6 +548,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.frames.add(observer, signal);
   }
 
+  /** @public */
   removeFrameChangedObserver(observer: FrameChangedObserver): void {
     this.links.frames.remove(observer);
   }
@@ -551,10 +562,6 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.colors.add(observer, signal);
   }
 
-  removeColormapObserver(observer: ColormapObserver): void {
-    this.links.colors.remove(observer);
-  }
-
   updateColormapObservers(payload: ColorMapControllerPayload): void {
     this.links.tellOfColors(payload);
   }
@@ -563,6 +570,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.sizes.add(observer, signal);
   }
 
+  /** @public */
   removeResizeObserver(observer: ViewerResizeObserver): void {
     this.links.sizes.remove(observer);
   }
@@ -707,11 +715,15 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     restoreCameras(views, camerasOf(state), gridOf(image), this.internal.ismosaic);
   }
 
-  /** Keeps the present state until `restoreState`. */
+  /**
+   * Keeps the present state until `restoreState`.
+   * @public
+   */
   storeState(): void {
     this.internal.saveState = this.getElementState();
   }
 
+  /** @public */
   restoreState(): void {
     if (this.internal.saveState) this.setElementState(this.internal.saveState);
   }

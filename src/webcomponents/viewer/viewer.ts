@@ -68,17 +68,12 @@ export interface Viewer extends HTMLElement {
 
   /** Tells of the cursor, and of new images with the scenes that show them. */
   addMouseObserver(observer: MouseObserver, signal?: AbortSignal): void;
-  removeMouseObserver(observer: MouseObserver): void;
   /** Tells of a new image, and of an overlay that is new or gone. */
   addImageChangedObserver(observer: ImageChangedObserver, signal?: AbortSignal): void;
-  removeImageChangedObserver(observer: ImageChangedObserver): void;
   addFrameChangedObserver(observer: FrameChangedObserver, signal?: AbortSignal): void;
-  removeFrameChangedObserver(observer: FrameChangedObserver): void;
   addColormapObserver(observer: ColormapObserver, signal?: AbortSignal): void;
-  removeColormapObserver(observer: ColormapObserver): void;
   /** Tells when the viewer has laid itself out for another size. */
   addResizeObserver(observer: ViewerResizeObserver, signal?: AbortSignal): void;
-  removeResizeObserver(observer: ViewerResizeObserver): void;
 }
 
 /** A viewer with a cursor, as tools that paint, mark or look up places need it. */

@@ -15,6 +15,7 @@ export interface ViewerControls {
 /**
  * How a viewer shows its images; the kinds of viewers add fields of their own. What it shows can be read
  * here, too, by the names that scripts use.
+ * @public
  */
 export class ViewerFields {
   name = "viewer";

@@ -1,0 +1,80 @@
+import ts from "typescript";
+
+/** Members that the browser calls. */
+const calledByPages = ["connectedCallback", "disconnectedCallback"];
+
+const { Private, Protected, Override, Export } = ts.ModifierFlags;
+
+/** Scripts may call what is marked, and everything in a class that is. */
+function isForScripts(node) {
+  return ts.getJSDocTags(node).some(({ tagName }) => tagName.text === "public");
+}
+
+function* membersOf(node) {
+  const fields = node.members
+    .filter(ts.isConstructorDeclaration)
+    .flatMap(({ parameters }) => parameters.filter(({ modifiers }) => modifiers));
+  for (const member of [...node.members, ...fields]) {
+    const isHidden = ts.getCombinedModifierFlags(member) & (Private | Protected | Override);
+    if (!isHidden && member.name) yield member;
+  }
+}
+
+/** What a file offers to others: its exports, and the public members of its classes. */
+function* offersOf(file) {
+  for (const statement of file.statements) {
+    if (isForScripts(statement)) continue;
+    if (ts.isClassDeclaration(statement)) yield* membersOf(statement);
+    if (!(ts.getCombinedModifierFlags(statement) & Export)) continue;
+    if (ts.isVariableStatement(statement)) yield* statement.declarationList.declarations;
+    else if (statement.name) yield statement;
+  }
+}
+
+/** Adds the names that are used below a node, rather than declared or only passed on. */
+function collectUses(node, uses) {
+  if (ts.isStringLiteralLike(node)) uses.add(node.text);
+  if (ts.isIdentifier(node)) {
+    const { parent } = node;
+    const isDeclared =
+      parent.name === node &&
+      !ts.isPropertyAccessExpression(parent) &&
+      !ts.isBindingElement(parent) &&
+      !ts.isImportSpecifier(parent) &&
+      !ts.isShorthandPropertyAssignment(parent);
+    if (!isDeclared) uses.add(node.text);
+  }
+  ts.forEachChild(node, (child) => collectUses(child, uses));
+}
+
+const known = new WeakMap();
+
+function usesIn(program) {
+  let uses = known.get(program);
+  if (uses) return uses;
+  uses = new Set(calledByPages);
+  known.set(program, uses);
+  for (const file of program.getSourceFiles()) if (!file.isDeclarationFile) collectUses(file, uses);
+  return uses;
+}
+
+/** Finds exports and public members whose names stand nowhere else, unless they are for scripts. */
+export const unusedNames = {
+  meta: { type: "suggestion", schema: [] },
+  create(context) {
+    const { program, esTreeNodeToTSNodeMap } = context.sourceCode.parserServices;
+    return {
+      Program(node) {
+        const uses = usesIn(program);
+        for (const offer of offersOf(esTreeNodeToTSNodeMap.get(node))) {
+          if (!ts.isIdentifier(offer.name) || uses.has(offer.name.text) || isForScripts(offer))
+            continue;
+          context.report({
+            loc: context.sourceCode.getLocFromIndex(offer.name.getStart()),
+            message: `Nobody uses "${offer.name.text}". Remove it, or mark it with @public if scripts may.`,
+          });
+        }
+      },
+    };
+  },
+};
