@@ -208,7 +208,7 @@ const sides = [
 test.each(["cards", "volume"])(
   "in 3D, as %s, nose, left ear and crown stand as in the patient",
   async (kind) => {
-    const { page, errors } = await openViewer(browser, kind, { width: 800, height: 600 });
+    const { page, errors } = await openViewer(browser, kind, { width: 400, height: 300 });
     for (const [i, name] of names.entries()) {
       const other = names[(i + 1) % names.length];
       const found = await page.evaluate(

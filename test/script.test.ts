@@ -16,7 +16,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 beforeAll(async () => {
   const configFile = join(import.meta.dirname, "../vite.node.config.ts");
   await build({ configFile, logLevel: "error", build: { outDir: join(folder, "library") } });
-}, 120_000);
+});
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

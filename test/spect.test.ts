@@ -34,7 +34,7 @@ beforeAll(async () => {
     mri: createScan(brain, { seed: 3, move: [2, 4, -7, 3, 6, -4], orientation: "LAS", spacing: 2 }),
   };
   for (const [name, image] of Object.entries(scans)) await (await image).save(scan(name));
-}, 120_000);
+});
 afterAll(async () => {
   await browser.close();
   rmSync(folder, { recursive: true });

@@ -45,7 +45,7 @@ function sample(type: string, image: QivWebImage): QivWebDataObject {
 }
 
 const log = vi.spyOn(console, "log").mockImplementation(() => {});
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 afterAll(() => log.mockRestore());
 
 const cases = moduleindex

@@ -115,7 +115,8 @@ describe("the door to the processing library", () => {
     const between = { perlow: 0.1, perhigh: 0.7 };
     const whole = wrapper.normalizeImageWASM(address, between);
     release_memory(library, address);
-    expect(wrapper.normalizeImageWASM(long, between).voxels).toEqual(whole.voxels);
+    const { voxels } = wrapper.normalizeImageWASM(long, between);
+    expect(voxels.every((voxel, i) => voxel === whole.voxels[i])).toBe(true);
 
     const box = { i0: 1, i1: 5, j0: 0, j1: 2, dj: 2, t0: "1", dt: 2 };
     const cropped = cropEachVolume(library, series, box, wrapper.cropImageWASM);

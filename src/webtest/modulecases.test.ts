@@ -10,7 +10,7 @@ const data = join(import.meta.dirname, "../../test/");
 const folders = { data, models: data };
 const cases: ModuleCase[] = testlist;
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

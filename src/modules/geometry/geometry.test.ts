@@ -14,7 +14,7 @@ async function run(name: string, input: QivWebImage, parameters: ParameterValues
   return module.getOutputObject() as QivWebImage;
 }
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

@@ -20,7 +20,7 @@ import { parseParameters } from "./parameterfile.js";
 import { getMatchingFilenames, nameOutput, readMultiple } from "./qiv_asyncreadbruker.js";
 
 const log = vi.spyOn(console, "log").mockImplementation(() => {});
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 afterAll(() => log.mockRestore());
 
 let folder = "";

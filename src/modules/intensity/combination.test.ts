@@ -17,7 +17,7 @@ function line(type: "sshort" | "float" | "uchar", values: number[], volumes = 1)
   return sampleImage((i, _j, _k, volume) => values[i + x * volume], { dimensions, type });
 }
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

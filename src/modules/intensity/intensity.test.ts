@@ -18,7 +18,7 @@ async function run(name: string, parameters: ParameterValues, input: QivWebImage
   return module.getOutputObject() as QivWebImage;
 }
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

@@ -10,7 +10,7 @@ import type { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import { QualityMeasuresModule } from "./qualitymeasures.js";
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

@@ -7,7 +7,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import * as moduleindex from "../moduleindex.js";
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

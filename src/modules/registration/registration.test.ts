@@ -25,7 +25,7 @@ beforeAll(async () => {
   await startLibrary();
   await dovozavadi_wrapper.initialize();
   await brain.load(`${platform.imagepath()}/MNI_T1_2mm_stripped_ras.nii.gz`);
-}, 120_000);
+});
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

@@ -34,7 +34,7 @@ bend.getDisplacementField().forEach((_, n, field) => {
   field[n] = 4 * Math.sin(0.8 * i + 0.5 * j + 0.6 * k + Math.floor(n / 512));
 });
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

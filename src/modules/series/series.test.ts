@@ -31,7 +31,7 @@ function expectSame(found: number[][], wanted: number[][], precision = 1e-5): vo
   });
 }
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });

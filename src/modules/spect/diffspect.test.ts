@@ -5,7 +5,7 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
 import { diffSpectModule, type SpectAlertKind } from "./diffspect.js";
 
-beforeAll(async () => void (await startLibrary()), 120_000);
+beforeAll(async () => void (await startLibrary()));
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
