@@ -1,5 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type * as Tree from "../src/coreweb/toolkit/tree.js";
 import { launchBrowser, moduleUrl } from "./browser.js";
 import { choose, openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
@@ -446,6 +447,27 @@ describe("a tree", () => {
     expect(await answer()).toBe("You chose anat.");
     await row("notes.txt").click({ button: "right" });
     expect(await menu.count()).toBe(0);
+  });
+
+  test("is drawn as far as somebody looks, however long it is", async () => {
+    await page.evaluate(async (url) => {
+      const { TreeView }: typeof Tree = await import(url);
+      const parent = document.createElement("div");
+      parent.id = "manyscans";
+      Object.assign(parent.style, { height: "200px", overflow: "auto" });
+      document.body.prepend(parent);
+      const nodes = Array.from({ length: 3000 }, (_, i) => ({ text: `scan ${i}` }));
+      new TreeView({ parent, label: "Many scans", nodes });
+    }, moduleUrl("src/coreweb/toolkit/tree.ts"));
+    const scans = page.getByRole("tree", { name: "Many scans" }).getByRole("treeitem");
+    expect(await scans.count()).toBeLessThan(1000);
+    const drawn = await scans.count();
+    await scans.last().scrollIntoViewIfNeeded();
+    await expect.poll(() => scans.count()).toBeGreaterThan(drawn);
+    await scans.first().focus();
+    await page.keyboard.press("End");
+    await expect.poll(() => page.locator("li:focus").innerText()).toContain("scan 2999");
+    await page.evaluate(() => document.querySelector("#manyscans")!.remove());
   });
 
   test("moves what is dragged, but nothing below itself", async () => {

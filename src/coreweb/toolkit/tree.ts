@@ -44,6 +44,9 @@ interface Row<Node> {
   position: number;
 }
 
+/** Studies may have many thousands of files, which nobody sees at once. */
+const rowsAtOnce = 500;
+
 type DropPlace = "before" | "into" | "after";
 
 /** A tree of which one node can be selected. Its keys are those of trees everywhere. */
@@ -54,6 +57,12 @@ export class TreeView<Node extends TreeNode<Node>> {
   private rows: Row<Node>[] = [];
   private selectedNode: Node | null = null;
   private dragged: Row<Node> | null = null;
+  /** So many rows are drawn; more come when their end comes into sight. */
+  private drawnRows = rowsAtOnce;
+  private readonly end = document.createElement("div");
+  private readonly endWatch = new IntersectionObserver(([{ isIntersecting }]) => {
+    if (isIntersecting) this.drawMore();
+  });
 
   constructor(private readonly options: TreeOptions<Node>) {
     this.openNodes = new Set(options.open);
@@ -73,8 +82,9 @@ export class TreeView<Node extends TreeNode<Node>> {
     });
     element.addEventListener("keydown", (event) => this.handleKey(event));
     if (options.onMove) this.enableDrag();
-    options.parent.append(element);
+    options.parent.append(element, this.end);
     this.draw();
+    this.endWatch.observe(this.end);
   }
 
   getSelected(): Node | null {
@@ -118,12 +128,23 @@ export class TreeView<Node extends TreeNode<Node>> {
 
   private draw(): void {
     this.rows = this.listRows(this.options.nodes);
-    const isSelectedShown = this.rows.some(({ node }) => node === this.selectedNode);
-    const withKeys = isSelectedShown ? this.selectedNode : this.rows[0]?.node;
+    const selected = this.rows.findIndex(({ node }) => node === this.selectedNode);
+    const withKeys = Math.max(selected, 0);
+    this.drawnRows = Math.max(this.drawnRows, selected + 1);
+    const drawn = this.rows.slice(0, this.drawnRows);
     render(
-      this.rows.map((row) => this.drawRow(row, row.node === withKeys)),
+      drawn.map((row, i) => this.drawRow(row, i === withKeys)),
       this.element,
     );
+  }
+
+  private drawMore(): void {
+    if (this.drawnRows >= this.rows.length) return;
+    this.drawnRows += rowsAtOnce;
+    this.draw();
+    // It may still be in sight, which is no news to the observer.
+    this.endWatch.unobserve(this.end);
+    this.endWatch.observe(this.end);
   }
 
   private drawRow({ node, ancestors, siblings, position }: Row<Node>, isWithKeys: boolean) {

@@ -10,6 +10,7 @@ import { holdWork, markAsUnsaved, mayLose, saveWork } from "../../coreweb/unsave
 import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { ImageLoader } from "../viewer/pagetools.js";
+import "./import.css";
 import {
   asStudyFile,
   formatSize,
