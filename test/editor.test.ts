@@ -193,5 +193,12 @@ test("regions of a series are charted, and kept as a table and as a picture", as
   const picture = page.waitForEvent("download");
   await page.getByRole("button", { name: "Save To File" }).click();
   expect((await picture).suggestedFilename()).toBe("snapshot.png");
+  // The chart says nothing of another image.
+  await page.evaluate(async (template) => {
+    const image = new globalThis.qivaraweb.QivWebImage();
+    await image.load(template);
+    document.querySelector("qivweb-orthogonalviewer")!.setimage(image);
+  }, template);
+  await page.getByRole("img", { name: "Volume of each Region" }).waitFor({ state: "hidden" });
   await page.close();
 });

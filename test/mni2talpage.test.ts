@@ -66,6 +66,13 @@ test("places are typed, chosen by their area, and pointed at on the side where t
     await enter(`Talairach ${axis}`, value);
   expect(await shown("Talairach")).toBe("34 -25 55 Right-PrimMotor (4)");
 
+  // On a laptop each button stays beside its fields.
+  await page.setViewportSize({ width: 1366, height: 657 });
+  const [top, beside] = await Promise.all(
+    [field("MNI x"), page.locator("#mnigo")].map(async (part) => (await part.boundingBox())!.y),
+  );
+  expect(Math.abs(beside - top)).toBeLessThan(10);
+
   // Viewed from the front and from below, the patient's right is on the left.
   for (const view of ["#ylines", "#zlines"]) {
     const box = (await page.locator(view).boundingBox())!;

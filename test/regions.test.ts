@@ -119,6 +119,7 @@ test("clusters of an overlay are listed, found, and kept in a file and in the st
   const download = page.waitForEvent("download");
   await panel.getByRole("button", { name: "Save Table" }).click();
   expect((await download).suggestedFilename()).toBe("results.csv");
+  await alertOf(page, "info").filter({ hasText: "Results saved in results.csv" }).waitFor();
   expect(readFileSync(await (await download).path(), "utf8").split("\n")).toEqual([
     expect.stringMatching(/^,contrast.nii.gz dim=91,109,91/),
     "#, ,Coordinates of Peak, , Size (voxels), Value at Peak",

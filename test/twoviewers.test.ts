@@ -57,6 +57,18 @@ test("two images of other sizes and directions show the same place", async () =>
     .poll(() => page.getByRole("status", { name: "Cursor viewer 2" }).textContent())
     .toContain(`(${second[0]},${second[1]},${second[2] + 1})`);
 
+  // A new image shows the place that the other viewer shows, which stays there.
+  const before = await place();
+  const kept = await page.evaluate(() => {
+    const [viewer, other] = document.querySelectorAll("qivweb-orthogonalviewer");
+    const image = viewer.getimage()!;
+    viewer.setimage(other.getimage()!);
+    viewer.setimage(image);
+    return other.getViewerCrossHairs().join();
+  });
+  expect(kept).toBe(before[1].join());
+  expect((await place())[0].slice(0, 3)).toEqual(before[1].slice(0, 3).map((index) => 2 * index));
+
   // The same image again, stored from right to left and from front to back.
   await page.evaluate(() => {
     const { QivWebImage } = globalThis.qivaraweb;
@@ -83,6 +95,11 @@ test("two images of other sizes and directions show the same place", async () =>
   const width = () =>
     page.evaluate(() => document.querySelector("qivweb-orthogonalviewer")!.cleararea[1]);
   await expect.poll(width).toBe(0.3);
+  await choose(page, "Display", "Viewer 2 Only");
+  await page.evaluate(() => document.querySelector("qivweb-viewerapplication")!.storeState());
+  await choose(page, "Display", "Both Viewers");
+  await page.evaluate(() => document.querySelector("qivweb-viewerapplication")!.restoreState());
+  await expect.poll(width).toBe(0);
   expect(errors).toEqual([]);
   await page.close();
 });

@@ -89,6 +89,7 @@ export {
   removeallchildren,
   createForm,
   removedatclose,
+  setLimits,
   tooltip,
   type ButtonOptions,
   type WidgetStyle,

@@ -1,5 +1,5 @@
 import { Tooltip } from "bootstrap";
-import { GUI } from "lil-gui";
+import { GUI, type NumberController } from "lil-gui";
 import { html } from "lit-html";
 import { contentNode, elementOf, type Content, type Styles } from "./content.js";
 import { getuniqueid } from "./templates.js";
@@ -266,6 +266,17 @@ export function removeallchildren(element: HTMLElement): void {
 /** A panel of form controls. Its look comes with qivweb.css: pages may not add styles later. */
 export function createForm(container?: HTMLElement): GUI {
   return new GUI({ autoPlace: false, injectStyles: false, container });
+}
+
+/** Lets a slider span values of any size: in a thousand steps, and with the digits that tell them. */
+export function setLimits(control: NumberController, [low, high]: [number, number]): void {
+  const span = high - low || 1;
+  // lil-gui computes steps and digits for the first limits only.
+  control
+    .min(low)
+    .max(high)
+    .step(span / 1000, false);
+  control.decimals(Math.max(0, 3 - Math.floor(Math.log10(span))));
 }
 
 /** Leaves a parameter panel without the title bar that folds it. */

@@ -1,4 +1,5 @@
 import type { Controller, GUI, NumberController } from "lil-gui";
+import * as webutil from "../../coreweb/qiv_webutil.js";
 import { overlayModes } from "../../coreweb/colormappayload.js";
 import { signChoices, type ColormapSettings } from "./colormapsettings.js";
 
@@ -22,16 +23,6 @@ export interface ImageLimits {
 const clusterLimit = 2000;
 
 const cropAxes = ["i", "j", "k"] as const;
-
-function setLimits(control: NumberController, [low, high]: Range): void {
-  const span = high - low || 1;
-  // lil-gui computes steps and digits for the first limits only.
-  control
-    .min(low)
-    .max(high)
-    .step(span / 1000, false);
-  control.decimals(Math.max(0, 3 - Math.floor(Math.log10(span))));
-}
 
 /** The controls of a colormap controller, in folders of its viewer's form. */
 export class ColormapForm {
@@ -94,7 +85,7 @@ export class ColormapForm {
   ): NumberController {
     const control = this.addNumber(folder, key, label, limits);
     control.onChange(() => this.actions.update(zerocluster));
-    setLimits(control, limits);
+    webutil.setLimits(control, limits);
     return control;
   }
 
@@ -117,7 +108,7 @@ export class ColormapForm {
 
   /** Adapts the sliders to another image. */
   setImageLimits({ range, dimensions }: ImageLimits): void {
-    for (const control of this.windowControls) setLimits(control, range);
+    for (const control of this.windowControls) webutil.setLimits(control, range);
     this.cropControls.forEach((control, i) => control.max(dimensions[Math.floor(i / 2)] - 1));
     this.showValues();
   }
@@ -176,7 +167,7 @@ export class ColormapForm {
   }
 
   setThresholdLimits(limits: Range): void {
-    for (const control of this.thresholdControls) setLimits(control, limits);
+    for (const control of this.thresholdControls) webutil.setLimits(control, limits);
     this.clusterControl?.updateDisplay();
   }
 

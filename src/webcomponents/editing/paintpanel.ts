@@ -1,4 +1,4 @@
-import type { Controller, GUI } from "lil-gui";
+import type { Controller, GUI, NumberController } from "lil-gui";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { LabelButtons } from "./labelbuttons.js";
@@ -101,8 +101,11 @@ export class PaintPanel {
     Object.assign(settings, { minth: low, maxth: high });
     for (const control of this.thresholdControls) control.destroy();
     const isInteger = !["float", "double"].includes(image.getDataType());
-    const add = (key: "minth" | "maxth", name: string) =>
-      form.add(settings, key, low, high, isInteger ? 1 : undefined).name(name);
+    const add = (key: "minth" | "maxth", name: string) => {
+      const control = form.add(settings, key, low, high, isInteger ? 1 : undefined).name(name);
+      if (!isInteger) webutil.setLimits(control as NumberController, [low, high]);
+      return control;
+    };
     this.thresholdControls = [add("minth", "Min Threshold"), add("maxth", "Max Threshold")];
     this.labelButtons.reset(settings.enabled);
   }

@@ -1,6 +1,6 @@
 import { Mesh, MeshBasicMaterial } from "three";
 import * as util from "../../core/qiv_util.js";
-import type { Plane } from "../../core/types.js";
+import type { Plane, Vec3 } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import { createDirectionLetters } from "../../coreweb/directionletters.js";
 import { setSides } from "../../coreweb/patientview.js";
@@ -106,10 +106,18 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return this.internal.simplemode ? 0.4 : 0.8;
   }
 
+  /** Where the viewer beside stands, in this image; null without one, or when that is outside. */
+  private findPartnersPlace(image: QivWebImage): Vec3 | null {
+    const { partner } = this.links;
+    const [other, cursor] = [partner?.getimage(), partner?.getViewerCrossHairs()];
+    return other && cursor ? mapVoxels(other, image).voxelAt(cursor) : null;
+  }
+
   private startOver(image: QivWebImage): void {
     const { internal, shown } = this;
     const { dimensions } = shown;
-    const [i, j, k] = dimensions.map((count) => Math.floor(count / 2));
+    const middle = dimensions.map((count) => Math.floor(count / 2));
+    const [i, j, k] = this.findPartnersPlace(image) ?? middle;
     internal.slicecoord = [i, j, k, 0];
     internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
     const flatAxis = dimensions.lastIndexOf(1, 2);

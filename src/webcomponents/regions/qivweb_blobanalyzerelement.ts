@@ -44,7 +44,7 @@ const help = html`
     <li>
       Cluster the functional overlay by setting the Cluster Size parameter (found under "Overlay
       Color Mapping" in the "Viewer Controls" tool on the far right of this window) to a value
-      greater than zero.
+      greater than zero. If there is no Cluster Size, choose "Overlay" as the Overlay Type first.
     </li>
   </ol>
 `;
@@ -214,11 +214,10 @@ export class BlobAnalyzerElement
 
   async saveTextResults(file?: FileHandle): Promise<void> {
     try {
-      const saved = await genericio.write(
-        genericio.getFixedSaveFileName(file, tableName),
-        this.csv,
-      );
-      webutil.createAlert(`Results saved in ${saved}`);
+      const target = genericio.getFixedSaveFileName(file, tableName);
+      const saved = await genericio.write(target, this.csv);
+      // Nobody learns where a download goes.
+      webutil.createAlert(`Results saved in ${saved || genericio.getFixedLoadFileName(target)}`);
     } catch (error) {
       webutil.createAlert(`Failed to save results ${reasonText(error)}`, true);
     }

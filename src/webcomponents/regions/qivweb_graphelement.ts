@@ -6,7 +6,7 @@ import * as fmrimatrixconnectivity from "../../algorithms/connectivity/qiv_fmrim
 import type { QivWebDialogElement } from "../page/qivweb_dialogelement.js";
 import { offerSnapshot } from "../page/snapshotdialog.js";
 import type { Viewer } from "../viewer/viewer.js";
-import type { ViewerResizeObserver } from "../viewer/viewerobservers.js";
+import type { ImageChangedObserver, ViewerResizeObserver } from "../viewer/viewerobservers.js";
 import { chartRegions, regionCSV, regionDataOf, type RegionData } from "./regionchart.js";
 import "./regions.css";
 
@@ -29,7 +29,10 @@ const tableFile = {
  * Draws the mean of a viewer's image in each region of its overlay: over the frames of a series, or
  * as bars. It stands in no page; its dialog lies over the viewer.
  */
-export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
+export class GrapherModule
+  extends HTMLElement
+  implements ViewerResizeObserver, ImageChangedObserver
+{
   private data: RegionData | null = null;
   private viewer: Viewer | null = null;
   private connection = new AbortController();
@@ -67,6 +70,7 @@ export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
       this.connection.abort();
       this.connection = new AbortController();
       viewer.addResizeObserver(this, this.connection.signal);
+      viewer.addImageChangedObserver(this, this.connection.signal);
       this.viewer = viewer;
     }
     this.data = { x, y, numvoxels };
@@ -104,6 +108,11 @@ export class GrapherModule extends HTMLElement implements ViewerResizeObserver {
 
   handleresize(): void {
     if (this.dialog) this.fitDialog(this.dialog);
+  }
+
+  /** The chart is that of other images, and lies over the new one. */
+  handleViewerImageChanged(): void {
+    this.dialog?.hide();
   }
 
   private openDialog(): QivWebDialogElement {

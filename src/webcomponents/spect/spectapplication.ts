@@ -451,7 +451,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       const name = this.getApplicationStateFilename(false, "csv");
       const file = genericio.getFixedSaveFileName(target, name);
       const saved = await genericio.write(file, resultsTable(this.patient));
-      webutil.createAlert(`Results saved in ${saved}`);
+      // Nobody learns where a download goes.
+      webutil.createAlert(`Results saved in ${saved || genericio.getFixedLoadFileName(file)}`);
     } catch (error) {
       webutil.createAlert(`Failed to save results ${reasonText(error)}`, true);
     }

@@ -654,7 +654,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       colortype: overlay ? this.getcolortype() : "",
     };
     if (cmapcontroller) state.colormap = cmapcontroller.getElementState();
-    if (viewerleft) state.viewerleft = viewerleft;
+    if (viewerleft !== null) state.viewerleft = viewerleft;
     if (snapshotcontroller) state.snapshotcontroller = snapshotcontroller.getElementState();
     if (scenes.views.length > 0) {
       state.subviewers = scenes.views.flatMap((view) => view?.controls.serializeCamera() ?? []);

@@ -62,7 +62,7 @@ export function readViewerState(state: object): RestoredState {
     overlay: shown && readImage(overlay),
     colortype: overlayModes.find((mode) => mode === colortype) ?? "Overlay",
     hasOverlay: hasOverlay !== false,
-    viewerleft: Number.isFinite(viewerleft) ? (viewerleft as number) || null : null,
+    viewerleft: Number.isFinite(viewerleft) ? (viewerleft as number) : null,
     colormap: asRecord(colormap),
     snapshotcontroller,
     data: asRecord(data),
