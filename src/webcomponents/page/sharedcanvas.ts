@@ -68,6 +68,8 @@ export class SharedCanvas {
 
   private paint(): void {
     const { canvas, context, screen } = this;
+    // In a tiny window there is no room for it.
+    if (canvas.width === 0 || canvas.height === 0) return;
     if (!screen.canvas.isConnected) {
       this.paintOn(context, 1);
       return;

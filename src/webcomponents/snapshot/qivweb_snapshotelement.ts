@@ -137,8 +137,13 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   private takeSnapshot(): void {
     // Else the snapshot would come as a surprise with the next image.
     const isEmpty = !this.viewer.getimage() && !this.viewer.slave_viewer?.getimage();
-    if (isEmpty) webutil.createAlert("No Image in memory!", true);
-    else this.requestupdate();
+    if (isEmpty) {
+      webutil.createAlert("No Image in memory!", true);
+      return;
+    }
+    webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
+    // A large picture takes its time. People see why once the next frame has been shown.
+    requestAnimationFrame(() => setTimeout(() => this.requestupdate()));
   }
 
   private async readPreferences(): Promise<void> {
@@ -185,7 +190,6 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   private async offerSnapshot(dataURL: string, hasColorbar: boolean): Promise<void> {
-    webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
     try {
       await this.createsnapshot(await loadPicture(dataURL), hasColorbar);
       webutil.dismissAlerts();
