@@ -44,16 +44,14 @@ function describeConverter() {
   `;
 }
 
-/** The folder itself, or the one that holds a file. Fails for a name that leads nowhere. */
+/** The folder itself, or the one that holds a file; what isn't there stays for others to refuse. */
 async function asFolder(name: string): Promise<string> {
   const { local } = platform;
   // A link to a folder is as good as the folder.
-  const isFolder = local
-    ? (await local.fs.promises.stat(name)).isDirectory()
-    : await genericio.isDirectory(name);
-  if (isFolder) return name;
-  await genericio.getFileSize(name);
-  return genericio.getDirectoryName(genericio.getNormalizedFilename(name));
+  const isFile = local
+    ? (await local.fs.promises.stat(name).catch(() => null))?.isFile()
+    : !(await genericio.isDirectory(name)) && (await genericio.getFileSize(name)) >= 0;
+  return isFile ? genericio.getDirectoryName(genericio.getNormalizedFilename(name)) : name;
 }
 
 /** The folder of the images, and what the conversion has left out. */
