@@ -77,7 +77,7 @@ export function leaveFor(address: string): void {
  * Asks before work leaves its places on the page, if a part of it is in no file and at no other place.
  * True means go on.
  */
-export async function mayLose(work: Work[]): Promise<boolean> {
+async function mayLose(work: Work[]): Promise<boolean> {
   const held = heldWork();
   const countIn = (list: Work[], part: Work) => list.filter((other) => other === part).length;
   const lost = [...new Set(work)].filter(

@@ -6,7 +6,7 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { holdWork, markAsUnsaved, mayLose, saveWork } from "../../coreweb/unsavedwork.js";
+import { holdWork, markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { ImageLoader } from "../viewer/pagetools.js";
@@ -153,12 +153,18 @@ export class FileTreePanel extends HTMLElement {
     try {
       let names = await genericio.getMatchingFiles(nested);
       if (names.length === 0) names = await genericio.getMatchingFiles(`${folder}/*.nii*`);
-      if (!(await mayLose([this.tagging]))) return;
-      this.updateFileTree(names, name);
-      webutil.createAlert(`Loaded study from ${name}`, false, 0, extraTime);
+      const isShown = await this.replaceTree(names, name);
+      if (isShown) webutil.createAlert(`Loaded study from ${name}`, false, 0, extraTime);
     } catch (error) {
       webutil.createAlert(`Failed to list the images in ${name}. ${reasonText(error)}`, true);
     }
+  }
+
+  private replaceTree(files: string[] | StudyNode[], baseDirectory: string): Promise<boolean> {
+    return replaceWork(
+      () => [this.tagging],
+      () => this.updateFileTree(files, baseDirectory),
+    );
   }
 
   /** Shows a new tree, of the names of files or of the records of a study file. */
@@ -350,8 +356,7 @@ export class FileTreePanel extends HTMLElement {
     try {
       const { data } = await genericio.read(filename);
       const { contents, baseDirectory } = readStudy(data);
-      if (!(await mayLose([this.tagging]))) return;
-      this.updateFileTree(contents, baseDirectory);
+      await this.replaceTree(contents, baseDirectory);
     } catch (error) {
       console.log("An error occured trying to parse the exported study file", name, error);
       webutil.createAlert(`Failed to read a study from ${name}. ${reasonText(error)}`, true);

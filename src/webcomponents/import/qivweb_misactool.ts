@@ -4,13 +4,7 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import {
-  holdWork,
-  markAsUnsaved,
-  mayLose,
-  replaceWork,
-  saveWork,
-} from "../../coreweb/unsavedwork.js";
+import { holdWork, markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { asImageFile } from "../../dataobjects/imagefilename.js";
@@ -19,6 +13,7 @@ import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartrans
 import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import { requirePartner } from "../page/partners.js";
+import type { Viewer } from "../viewer/viewer.js";
 import type { AlgorithmTool, SideTool } from "../viewer/pagetools.js";
 import "./import.css";
 import {
@@ -250,9 +245,12 @@ export class MisacTool extends HTMLElement implements SideTool {
   /** Takes an object that other tools hold, and on the desktop asks at once for its file. */
   private async setItem(obj: QivWebDataObject | null | undefined, name: string): Promise<void> {
     const slot = this.slots.get(name)!;
-    if (!obj || !(await mayLose([slot.obj]))) return;
-    this.fill(slot, obj);
-    if (!webutil.inDesktopApp()) return;
+    if (!obj) return;
+    const isTaken = await replaceWork(
+      () => [slot.obj],
+      () => this.fill(slot, obj),
+    );
+    if (!isTaken || !webutil.inDesktopApp()) return;
     const options = {
       ...files[slot.kind],
       title: "Select filename to save this to",
@@ -270,12 +268,11 @@ export class MisacTool extends HTMLElement implements SideTool {
     const image = this.getImage(name);
     const viewer = this.algorithms.getViewers()[viewername]!;
     if (!image) return;
-    const replaced = isoverlay
-      ? [viewer.getobjectmap()]
-      : [viewer.getimage(), viewer.getobjectmap()];
-    if (!(await mayLose(replaced))) return;
-    if (isoverlay) viewer.setobjectmap(image);
-    else viewer.setimage(image);
+    if (!isoverlay) return showInstead(viewer, image);
+    await replaceWork(
+      () => [viewer.getobjectmap()],
+      () => viewer.setobjectmap(image),
+    );
   }
 
   private grabImage(name: string, viewername: ViewerSlot): Promise<void> {
@@ -297,10 +294,7 @@ export class MisacTool extends HTMLElement implements SideTool {
       inputs: { input: moving, reference: fixed, xform },
       parameters: { interpolation: 1 },
     });
-    const viewer = this.algorithms.getViewers().viewer2!;
-    if (await mayLose([viewer.getimage(), viewer.getobjectmap()])) {
-      viewer.setimage(output as QivWebImage);
-    }
+    await showInstead(this.algorithms.getViewers().viewer2!, output as QivWebImage);
   }
 
   private async compose(composition: Composition): Promise<void> {
@@ -368,6 +362,14 @@ export class MisacTool extends HTMLElement implements SideTool {
       throw error;
     }
   }
+}
+
+/** The image takes the place of all that the viewer shows. */
+async function showInstead(viewer: Viewer, image: QivWebImage): Promise<void> {
+  await replaceWork(
+    () => [viewer.getimage(), viewer.getobjectmap()],
+    () => viewer.setimage(image),
+  );
 }
 
 function showFailure(error: unknown): void {

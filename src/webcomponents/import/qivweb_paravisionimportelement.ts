@@ -11,7 +11,7 @@ import {
   finishBeforeLeaving,
   holdWork,
   markAsUnsaved,
-  mayLose,
+  replaceWork,
   saveWork,
 } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -168,12 +168,18 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   // The list
 
-  private startList(folder: string): void {
-    this.folder = folder;
-    this.joblist = [];
-    this.tagging = newTagging();
-    this.showList();
-    this.listPanel!.show();
+  /** Starts the list of the images in a folder, unless the user wants to keep the one on show. */
+  private replaceList(folder: string): Promise<boolean> {
+    return replaceWork(
+      () => [this.tagging],
+      () => {
+        this.folder = folder;
+        this.joblist = [];
+        this.tagging = newTagging();
+        this.showList();
+        this.listPanel!.show();
+      },
+    );
   }
 
   private addTableRow(name: string, image: string, details: string, tag = ""): void {
@@ -252,9 +258,11 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       const image = new QivWebImage();
       await webutil.withProgress(`Loading image from ${file}`, () => image.load(file));
       const viewer = this.viewers[viewerno];
-      if (!(await mayLose([viewer.getimage(), viewer.getobjectmap()]))) return;
-      viewer.setimage(image);
-      webutil.createAlert(`Image loaded from ${image.getDescription()}`);
+      const isShown = await replaceWork(
+        () => [viewer.getimage(), viewer.getobjectmap()],
+        () => viewer.setimage(image),
+      );
+      if (isShown) webutil.createAlert(`Image loaded from ${image.getDescription()}`);
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     }
@@ -278,7 +286,6 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       webutil.createAlert(`Failed to look for files in ${folder}. ${reasonText(error)}`, true);
       return;
     }
-    if (!(await mayLose([this.tagging]))) return;
     await wait(pause);
     webfileutil.genericFileCallback(
       { ...folders, title: "Select Directory to store output files" },
@@ -291,10 +298,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   }
 
   private async internalimportfiles2(study: string, output: string): Promise<void> {
+    if (!(await this.replaceList(output))) return;
     webutil.createAlert(`Importing files from ${study}-->${output}`);
     for (const message of ["show-console", "clear-console"] as const)
       platform.shell?.send(message, "");
-    this.startList(output);
     const list = this.joblist;
     let endWork = () => {};
     try {
@@ -346,8 +353,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       const kind = document?.qivformat ?? "";
       if (!jobFormats.includes(kind as string)) throw new Error(`Bad File Tag ${String(kind)}`);
       const entries = readEntries(document!);
-      if (!(await mayLose([this.tagging]))) return;
-      this.startList(folder);
+      if (!(await this.replaceList(folder))) return;
       for (const { name, filename, details, tag } of entries) {
         this.addTableRow(name, locate(filename), locate(details), tag);
       }
