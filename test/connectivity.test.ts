@@ -164,6 +164,24 @@ test("slices keep their frames and letters, whatever is drawn beside them", asyn
   await page.close();
 });
 
+/** Which colours there are in the middle of the circle, where nothing but its curves is. */
+function curveColors(page: Page): Promise<{ red: boolean; cyan: boolean }> {
+  return page.evaluate(() => {
+    const canvas = document.querySelector("qivweb-viewerlayoutelement")!.getcanvas();
+    const [left, top] = [0.24 * canvas.width, 0.25 * canvas.height];
+    const [width, height] = [0.11 * canvas.width, 0.23 * canvas.height];
+    const { data } = canvas.getContext("2d")!.getImageData(left, top, width, height);
+    const found = { red: false, cyan: false };
+    for (let i = 0; i < data.length; i += 4) {
+      const [red, green, , alpha] = data.subarray(i, i + 4);
+      if (alpha < 60) continue;
+      found.red ||= red > 200 && green < 60;
+      found.cyan ||= red < 60 && green > 180;
+    }
+    return found;
+  });
+}
+
 test("lines are made, undone, saved, and there again; a bad file changes nothing", async () => {
   const { page, errors } = await openConnections();
   await choose(page, "Help", "Load Sample Matrices");
@@ -210,6 +228,17 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   await create.click();
   await choose(page, "Edit", "Undo");
   expect((await stateOf(page)).linestack).toHaveLength(1);
+
+  const sign = page.locator("select").filter({ hasText: "Negative" });
+  for (const [kind, colors] of [
+    ["Positive", { red: true, cyan: false }],
+    ["Negative", { red: false, cyan: true }],
+  ] as const) {
+    await page.getByRole("button", { name: "Clear Lines" }).click();
+    await sign.selectOption(kind);
+    await create.click();
+    expect(await curveColors(page), kind).toEqual(colors);
+  }
   expect(errors).toEqual([]);
   await page.close();
 });
