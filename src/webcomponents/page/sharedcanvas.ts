@@ -70,7 +70,7 @@ export class SharedCanvas {
     const { canvas, context, screen } = this;
     // In a tiny window there is no room for it.
     if (canvas.width === 0 || canvas.height === 0) return;
-    if (!screen.canvas.isConnected) {
+    if (!screen.canvas.parentNode) {
       this.paintOn(context, 1);
       return;
     }
