@@ -145,7 +145,8 @@ test("the logo leads to further applications, and the console shows what long jo
 });
 
 test("neither pages of the web nor frames nor links of files reach the disk", async () => {
-  expectErrors(/Not allowed to load local/, /Framing/);
+  // A window that closes at once may still ask for its page, and is refused.
+  expectErrors(/Not allowed to load local/, /Framing/, /404.*evil/);
   fs.writeFileSync(inFolder("evil.html"), "<script>document.title = typeof QIVDESKTOP</script>");
   const elsewhere = "https://example.org/page";
   desktop = await Desktop.start({ words: ["viewer"] });
