@@ -72,3 +72,15 @@ test.each<{ stored: string; invaxis: Vec3; plane: Plane; name: string; around: s
   const around = [columns[0], columns[3], rows[0], rows[3]].map(({ text }) => text).join("");
   expect([labels.at(-1)!.text, around]).toEqual([view.name, view.around]);
 });
+
+test("a small slice tells its sides, and a sagittal one its half of the head", () => {
+  const canvas = { width: 350, height: 700 };
+  const view = makeSquare(viewportsOf(0, [0, 1])[0], canvas);
+  const [sagittal] = upright;
+  const textsOf = (half: "L" | "") =>
+    labelSlices([view], canvas, [{ ...sagittal, half }], 12).map(({ text }) => text);
+  expect([textsOf("L"), textsOf("")]).toEqual([
+    ["A", "P", "(L)"],
+    ["A", "P"],
+  ]);
+});

@@ -4,7 +4,7 @@ import { lowestLetter } from "../viewer/bottomstrip.js";
 import type { ViewLabel } from "../viewer/viewlabel.js";
 import type { PlacedViewport } from "./displaymodes.js";
 
-/** Narrower views, in pixels, have room for the letters at their sides only. */
+/** Narrower views, in pixels, have no room for their names and letters on all sides. */
 const narrowestNamed = 200;
 /** Narrower ones are parked out of sight. */
 const narrowestShown = 30;
@@ -59,6 +59,16 @@ function labelSlice(
   ];
 }
 
+/** On a sagittal slice only its name would tell the half of the head: here this stands within the view. */
+function labelHalf(
+  { x0, y1 }: PlacedViewport,
+  canvas: SurfaceSize,
+  { half }: SliceNames,
+): ViewLabel[] {
+  const [x, y] = [x0 * canvas.width + 4, (1 - y1) * canvas.height + 4];
+  return half ? [{ text: `(${half})`, x, y, align: "left", baseline: "top" }] : [];
+}
+
 /**
  * What stands around the views of planes 0, 1 and 2. `lowest` is where letters must end, in pixels from
  * the top. Whatever else there is no room for, left and right are always told.
@@ -74,7 +84,8 @@ export function labelSlices(
     const view = views[plane];
     if (!isVisible(view, canvas)) return [];
     const labels = labelSlice(view, canvas, slice, fontsize, lowest);
-    return hasAllLabels(view, canvas) ? labels : labels.slice(0, 2);
+    if (hasAllLabels(view, canvas)) return labels;
+    return [...labels.slice(0, 2), ...labelHalf(view, canvas, slice)];
   });
 }
 
