@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -176,6 +177,7 @@ describe("converting DICOM files", () => {
     const output = join(folder, "out");
     await expect(convertWith(write, false)).resolves.toBe(output);
     await expect(convertWith("process.exit(0)", false)).resolves.toBe(output);
+    symlinkSync(join(folder, "nowhere"), join(output, "old link"));
     const failure = `console.error("Error: No DICOM here"); console.log("v1.0"); process.exit(2)`;
     await expect(convertWith(failure, false)).rejects.toThrow("No DICOM here");
     await expect(convertWith(`${write} process.exit(8)`, false)).resolves.toBe(output);

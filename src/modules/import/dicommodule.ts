@@ -44,7 +44,7 @@ function asArgument(name: string): string {
 /** The files in a folder, each with the time when it was written. */
 async function listFiles({ fs, path }: LocalMachine, folder: string): Promise<Map<string, number>> {
   const names = await fs.promises.readdir(folder);
-  const stats = await Promise.all(names.map((name) => fs.promises.stat(path.join(folder, name))));
+  const stats = await Promise.all(names.map((name) => fs.promises.lstat(path.join(folder, name))));
   return new Map(names.map((name, i) => [name, stats[i].mtimeMs]));
 }
 
