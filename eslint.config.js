@@ -1,3 +1,5 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { createTypeScriptImportResolver } from "eslint-import-resolver-typescript";
 import importX from "eslint-plugin-import-x";
 import tseslint from "typescript-eslint";
@@ -61,8 +63,15 @@ function inOrder(names) {
   return Object.fromEntries(names.map((name, i) => [name, names.slice(0, i)]));
 }
 
+/** Folders without code, or with a rule of their own. */
+const otherFolders = ["images", "background"];
+
 /** Forbids each folder of `base` to use those that its arrows don't lead to. */
 function arrowsBetween(base, folders) {
+  for (const entry of readdirSync(join(import.meta.dirname, base), { withFileTypes: true })) {
+    if (entry.isDirectory() && !(entry.name in folders) && !otherFolders.includes(entry.name))
+      throw new Error(`Say here what ${base}/${entry.name} may use, and in ARCHITECTURE.md.`);
+  }
   const reachable = (name) => new Set([name, ...folders[name].flatMap((to) => [...reachable(to)])]);
   const names = Object.keys(folders);
   return names.flatMap((name) => {

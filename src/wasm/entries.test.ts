@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { beforeAll, describe, expect, it } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import { entryNames, findAccepted, findFault } from "../../test/entrysamples.js";
@@ -16,6 +17,11 @@ describe("the entries of the processing library", () => {
     expect(findAccepted(name)).toBe("");
     expect(library.call("countBlocks")).toBe(0);
     expect(wrapper.test_wasm()).toBe(1701);
+  });
+
+  it("are all described", () => {
+    const text = readFileSync("dovozavadi/ENTRIES.md", "utf8");
+    expect(entryNames.filter((name) => !text.includes(`\`${name}\``))).toEqual([]);
   });
 
   it("neither keep blocks nor need more and more memory", () => {

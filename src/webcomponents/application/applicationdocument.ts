@@ -1,11 +1,12 @@
 import type { ViewerElementState } from "../viewer/viewerstate.js";
+import type { toolsBeside } from "./applications.js";
 
 /** What an application page shows. Each part is checked by the element that takes it back. */
 export interface ApplicationState {
   viewer1: ViewerElementState;
   viewer2?: ViewerElementState;
   /** The tools whose panels are open. */
-  sidetools: { atlascontrol?: true; clustertool?: true };
+  sidetools: Partial<Record<(typeof toolsBeside)[number]["key"], true>>;
   landmarkcontrol?: object;
   connectivity?: object;
   /** A patient with scans, registrations and results. */

@@ -1,6 +1,7 @@
 /**
  * The element that another one names by a selector in one of its attributes; null when it names
- * none. A selector that finds nothing is most likely misspelt.
+ * none. Whatever else stands in the way is most likely a slip in the page, or in the partners that
+ * `defineElement` is told of.
  */
 export function findPartner<Kind extends HTMLElement>(
   element: HTMLElement,
@@ -9,8 +10,10 @@ export function findPartner<Kind extends HTMLElement>(
   const selector = element.getAttribute(attribute);
   if (!selector) return null;
   const partner = document.querySelector<Kind>(selector);
-  if (!partner) console.warn(`${element.localName} finds nothing for ${attribute}="${selector}".`);
-  return partner;
+  if (partner && customElements.get(partner.localName)) return partner;
+  const found = partner ? `<${partner.localName}>, which is not registered yet,` : "nothing";
+  console.warn(`${element.localName} finds ${found} for ${attribute}="${selector}".`);
+  return null;
 }
 
 /** An element that another one can't do without. */
