@@ -61,12 +61,18 @@ test("two images of other sizes and directions show the same place", async () =>
   const before = await place();
   const kept = await page.evaluate(() => {
     const [viewer, other] = document.querySelectorAll("qivweb-orthogonalviewer");
-    const image = viewer.getimage()!;
-    viewer.setimage(other.getimage()!);
-    viewer.setimage(image);
-    return other.getViewerCrossHairs().join();
+    const images = [viewer, other].map((each) => each.getimage()!);
+    const series = new globalThis.qivaraweb.QivWebImage();
+    series.cloneImage(images[1], { numframes: 3 });
+    viewer.setimage(series);
+    viewer.setframe(2);
+    other.setimage(series);
+    const frame = viewer.getframe();
+    other.setimage(images[1]);
+    viewer.setimage(images[0]);
+    return [...other.getViewerCrossHairs().slice(0, 3), frame].join();
   });
-  expect(kept).toBe(before[1].join());
+  expect(kept).toBe([...before[1].slice(0, 3), 2].join());
   expect((await place())[0].slice(0, 3)).toEqual(before[1].slice(0, 3).map((index) => 2 * index));
 
   // The same image again, stored from right to left and from front to back.

@@ -1,6 +1,6 @@
 import { Mesh, MeshBasicMaterial } from "three";
 import * as util from "../../core/qiv_util.js";
-import type { Plane, Vec3 } from "../../core/types.js";
+import type { Plane } from "../../core/types.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import { createDirectionLetters } from "../../coreweb/directionletters.js";
 import { setSides } from "../../coreweb/patientview.js";
@@ -107,18 +107,18 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   /** Where the viewer beside stands, in this image; null without one, or when that is outside. */
-  private findPartnersPlace(image: QivWebImage): Vec3 | null {
+  private findPartnersPlace(image: QivWebImage): Cursor | null {
     const { partner } = this.links;
     const [other, cursor] = [partner?.getimage(), partner?.getViewerCrossHairs()];
-    return other && cursor ? mapVoxels(other, image).voxelAt(cursor) : null;
+    const voxel = other && cursor ? mapVoxels(other, image).voxelAt(cursor) : null;
+    return voxel && [...voxel, Math.min(cursor![3], this.shown.frames - 1)];
   }
 
   private startOver(image: QivWebImage): void {
     const { internal, shown } = this;
     const { dimensions } = shown;
-    const middle = dimensions.map((count) => Math.floor(count / 2));
-    const [i, j, k] = this.findPartnersPlace(image) ?? middle;
-    internal.slicecoord = [i, j, k, 0];
+    const [i, j, k] = dimensions.map((count) => Math.floor(count / 2));
+    internal.slicecoord = this.findPartnersPlace(image) ?? [i, j, k, 0];
     internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
     const flatAxis = dimensions.lastIndexOf(1, 2);
     if (flatAxis >= 0) {
