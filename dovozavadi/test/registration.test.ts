@@ -159,6 +159,82 @@ describe("linear registration", () => {
     expect(Math.max(...errors)).toBeLessThan(0.5 * voxel);
   });
 
+  test("finds where slices of another contrast lie in a head", async () => {
+    const fine = await readBrain("mean_reg2mean.nii.gz");
+    const { data } = call(library, "resampleImageWASM", fine, { spacing: [2, 2, 2] }, 0);
+    const head = { ...brain, data: Float32Array.from(data) };
+    const dark = { ...brain, data: brain.data.map((value) => (value > 0 ? 160 - value : 0)) };
+    const [width, depth, count, thickness] = [60, 72, 10, 4];
+    const grid = { dimensions: [width, depth, 45], spacing: [3, 3, thickness] };
+    const errors = [
+      { first: 10, pose: [12, -8, 6, 10, 0, 16] },
+      { first: 25, pose: [6, -4, 3, 5, 3, -4] },
+    ].map(({ first, pose }) => {
+      const truth = aboutCentre(brain, pose);
+      const seen = seeThrough(library, dark, wayBack(truth), 1, { ...dark, ...grid });
+      const slices = seen.data.slice(first * width * depth, (first + count) * width * depth);
+      const target = worsen({ ...grid, data: slices, dimensions: [width, depth, count] });
+      const result = new QivWebLinearTransformation();
+      register(library, "runLinearRegistrationWASM", result, head, target, 0, {});
+      const [whole, height] = [mappingOf(truth), thickness * first];
+      const way = (point: Point) => {
+        const [x, y, z] = whole(point);
+        return [x, y, z - height] as Point;
+      };
+      const isShown = (point: Point) => Math.abs(way(point)[2] - 18) < 18;
+      return meanDistance(pointsOf(brain).filter(isShown), mappingOf(result), way);
+    });
+    expect(Math.max(...errors)).toBeLessThan(0.5);
+  });
+
+  test("stretches nothing that matches better as it is", () => {
+    const size = 48;
+    const balls = [
+      [73, 58, 89, 15],
+      [47, 96, 61, 20],
+      [99, 84, 50, 18],
+    ];
+    const showBalls = (shift: number): Brain => {
+      const data = new Float32Array(size ** 3);
+      for (let n = 0; n < data.length; n++) {
+        const place = [n % size, Math.floor(n / size) % size, Math.floor(n / size ** 2)];
+        for (const [x, y, z, width] of balls) {
+          const distance = Math.hypot(3 * place[0] - x - shift, 3 * place[1] - y, 3 * place[2] - z);
+          data[n] += 100 * Math.exp(-0.5 * (distance / width) ** 2);
+        }
+      }
+      return { data, dimensions: [size, size, size], spacing: [3, 3, 3] };
+    };
+    const reference = showBalls(0);
+    const shown = { ...reference, data: reference.data.map((value) => Number(value > 20)) };
+    const result = new QivWebLinearTransformation();
+    const target = showBalls(4);
+    register(library, "runLinearRegistrationWASM", result, reference, target, 0, { mode: 3 });
+    const way = ([x, y, z]: Point): Point => [x + 4, y, z];
+    expect(meanDistance(pointsOf(shown), mappingOf(result), way)).toBeLessThan(1);
+  });
+
+  test("looks half a turn away when a side is unknown, and refuses what looks alike there", async () => {
+    const fine = await readBrain("mean_reg2mean.nii.gz");
+    const spacing = [3, 3, 3];
+    const { data, dimensions } = call(library, "resampleImageWASM", fine, { spacing }, 0);
+    const head = { data: Float32Array.from(data), dimensions, spacing };
+    const options = { anyside: true, mode: 3 };
+    for (const turns of [
+      [6, -3, 188],
+      [180, 4, 5],
+    ]) {
+      const way = aboutCentre(head, [4, 3, -5, ...turns]);
+      const target = worsen(seeThrough(library, head, wayBack(way), 1));
+      const result = new QivWebLinearTransformation();
+      register(library, "runLinearRegistrationWASM", result, brain, target, 0, options);
+      expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(way))).toBeLessThan(0.5);
+    }
+    const alike = { ...head, data: head.data.map((value, n) => value + head.data.at(-1 - n)!) };
+    const run = () => call(library, "runLinearRegistrationWASM", brain, alike, 0, options, 0);
+    expect(run).toThrow("on which sides of each other");
+  });
+
   test("trusts few voxels with noise no more than they tell", () => {
     const truth = aboutCentre(brain, far);
     const data = brain.data.map((value) => (value > 0 ? 140 - value : 0));

@@ -36,10 +36,11 @@ export function runLinearRegistrationWASM(
     clamp(options.integer("mode", RIGID), RIGID, AFFINE_2D),
     initialMatrix(initial),
     !options.boolean("centeronrefonly", false),
+    options.boolean("anyside", false),
     new Options(options, debug),
   );
   if (!options.boolean("return_vector", false)) return matrixFrom(fit.matrix, 4, 4).address;
-  return linearResult(fit.matrix, fit.parameters(), fit.mode);
+  return linearResult(fit.matrix, fit.parameters, fit.mode);
 }
 
 export function runNonLinearRegistrationWASM(

@@ -20,6 +20,7 @@ export class Placement {
   /**
    * `initial` is a 4 × 4 matrix. With `recentre` it is moved so that it takes the reference's
    * centre to the target's. With `isBackward` points of the target are looked up in the reference.
+   * `reversed` has a bit for each axis that runs the other way about the reference's centre.
    */
   constructor(
     reference: ImageBlock,
@@ -27,12 +28,19 @@ export class Placement {
     initial: usize,
     recentre: bool,
     readonly isBackward: bool,
+    reversed: i32 = 0,
   ) {
     memory.copy(this.onward, initial, MATRIX_BYTES);
     for (let n = 0; n < 3; n++) store<f64>(this.centre + 8 * n, halfway(reference, n));
-    for (let n = 0; n < 3 && recentre; n++) {
+    for (let n = 0; n < 3; n++) {
       const row = this.onward + 32 * n;
-      store<f64>(row, halfway(target, n) - turnedPart(row, this.centre), 24);
+      const there = turnedPart(row, this.centre) + load<f64>(row, 24);
+      const to = recentre ? halfway(target, n) : there;
+      for (let axis = 0; axis < 3; axis++) {
+        const element = row + 8 * axis;
+        if ((reversed >> axis) & 1) store<f64>(element, -load<f64>(element));
+      }
+      store<f64>(row, to - turnedPart(row, this.centre), 24);
     }
   }
 

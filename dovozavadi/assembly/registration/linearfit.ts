@@ -1,19 +1,12 @@
 /** Linear registration, from coarse to fine. */
+import { invert } from "../base/algebra";
 import { NOTHING_IN_COMMON, numberFailure } from "../base/failure";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content } from "./content";
 import { LinearObjective, Placement } from "./linear";
-import {
-  isScaling,
-  modeInPlane,
-  storeParameters,
-  strain,
-  turn,
-  unknownsOf,
-  widen,
-} from "./linearmodel";
+import { isScaling, modeInPlane, storeParameters, strain, turn, unknownsOf } from "./linearmodel";
 import { minimise } from "./optimiser";
 import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
@@ -40,16 +33,6 @@ const MARGIN: f64 = 4;
 
 /** So far below its surface a head no longer shows scalp, which differs between people. */
 const DEPTH: f64 = 8;
-
-/** Fits of the same head, with its scalp and without, differ by fewer millimetres than this. */
-const SAME_HEAD: f64 = 4;
-
-/**
- * Scanners show the same tissue brighter in one place than in another, which moves a fit by less
- * than so many millimetres. What differs between people can look like such shading, too, and to
- * even it out would pull them apart.
- */
-const SAME_PLACE: f64 = 2;
 
 /** Place and shading tell each other a little more each round, until moves get this short. */
 const ROUNDS: i32 = 5;
@@ -82,26 +65,36 @@ const LEAST_IN_COMMON: f64 = 0.002;
 const TOLERANCE: f64 = 0.002;
 const COARSE_TOLERANCE: f64 = 0.02;
 
+/** As they are, and turned by half a turn about each axis: which axes run the other way, as bits. */
+const SIDES: StaticArray<i32> = [0, 0b110, 0b101, 0b011];
+
+/** Another side has at most this share of what the images tell about each other on the right one. */
+const OTHER_SIDE: f64 = 0.85;
+
 export class LinearFit {
   readonly mode: i32;
   /** The mapping from millimetres of the reference to millimetres of the target, 4 × 4. */
   readonly matrix: usize = allocate(MATRIX_BYTES);
-  private readonly placement: Placement;
+  /** The twelve parameters of the fit alone, without what it started from. */
+  readonly parameters: usize = allocate(8 * PARAMETERS);
   /** The image that has the points where both are compared, and the other, from fine to coarse. */
   private readonly froms: ImageBlock[];
   private readonly tos: ImageBlock[];
   private readonly content: Content;
   private readonly subject: Subject;
   private readonly resizing: f64;
-  private result: Candidate = new Candidate();
 
-  /** Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other. */
+  /**
+   * Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other; with
+   * `anySide` also half a turn away from there.
+   */
   constructor(
     reference: ImageBlock,
     target: ImageBlock,
     mode: i32,
     initial: usize,
     recentre: bool,
+    anySide: bool,
     private readonly options: Options,
   ) {
     this.mode = reference.nz === 1 || target.nz === 1 ? modeInPlane(mode) : mode;
@@ -115,7 +108,6 @@ export class LinearFit {
     const isBackward = subject.isCutOut ? subject.isTargetBrain : ofTarget.size < ofReference.size;
     this.subject = subject;
     this.resizing = subject.isCutOut ? RESIZING : 1;
-    this.placement = new Placement(reference, target, initial, recentre, isBackward);
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
     this.content = isBackward ? ofTarget : ofReference;
@@ -126,23 +118,31 @@ export class LinearFit {
       }
     }
 
-    const starts = findStarts(
-      this.froms[last],
-      this.tos[last],
-      MARGIN,
-      subject.unit,
-      this.placement,
-      this.mode,
-    );
-    let candidates = starts.slice(0, STARTS);
-    for (let n = 0; n < candidates.length; n++) widen(candidates[n].unknowns, this.mode);
+    let candidates: Candidate[] = [];
+    const sides = anySide ? SIDES.length : 1;
+    for (let side = 0; side < sides; side++) {
+      const starts = findStarts(
+        this.froms[last],
+        this.tos[last],
+        MARGIN,
+        subject.unit,
+        new Placement(reference, target, initial, recentre, isBackward, SIDES[side]),
+        this.mode,
+      );
+      candidates = candidates.concat(starts.slice(0, STARTS));
+    }
+    sortByCost(candidates);
     const rigid = candidates[0].copy();
+    for (let n = 0; n < candidates.length; n++) candidates[n].widen(this.mode);
     for (let level = last; level >= 0; level--) {
       this.compete(candidates, level);
+      if (level === last) refuseEitherSide(candidates);
       candidates = candidates.slice(0, level > 1 ? FINALISTS : 1);
     }
-    this.result = this.finish(candidates[0], rigid);
-    this.placement.store(this.mode, this.result.unknowns, allocate(MATRIX_BYTES), this.matrix);
+    const result = this.finish(candidates[0], rigid);
+    result.widen(this.mode);
+    storeParameters(this.mode, result.unknowns, this.parameters);
+    result.placement.store(this.mode, result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
   /**
@@ -151,71 +151,60 @@ export class LinearFit {
    */
   private finish(candidate: Candidate, rigid: Candidate): Candidate {
     const subject = this.subject;
-    const unit = subject.unit;
-    const areBrains = subject.isReferenceBrain && subject.isTargetBrain;
+    const margin = MARGIN * subject.unit;
     const second = min(1, this.options.levels - 1);
-    const finer = this.froms[second];
-    // Two brains end at the same places, which tell best how large both are.
-    const where: Content | null = areBrains ? null : new Content(finer, MARGIN * unit);
-    const points = spread(this.froms[0], POINTS, where);
-    const result = this.refined(candidate, points);
-    if (!areBrains && !subject.isCutOut) {
-      const depth = new Content(finer, -DEPTH * unit);
-      const within = spread(this.froms[0], POINTS, depth);
-      const fits = [this.refined(result, within)];
-      if (isScaling(this.mode)) {
-        // A head that was stretched too far to the outline of another doesn't find the way back.
-        this.refine(rigid, second, spread(finer, FEW_POINTS, depth), STIFFNESS);
-        fits.push(this.refined(rigid, within));
-      }
-      for (let n = 0; n < fits.length; n++) {
-        const stretching = LAST_STIFFNESS * strain(this.mode, fits[n].unknowns);
-        fits[n].cost = this.judgeFit(fits[n], within) + stretching;
-      }
-      sortByCost(fits);
-      const inner = fits[0];
-      if (inner.distance(result, this.content) > SAME_HEAD * unit) {
-        this.refuseStrangers(inner, within);
-        return inner;
-      }
+    const shown = new Content(this.froms[second], margin);
+    const points = spread(this.froms[0], POINTS, shown);
+    const others = spread(this.tos[0], POINTS, new Content(this.tos[second], margin));
+    let result = this.refined(candidate, shown);
+    if (isScaling(this.mode)) {
+      // Where nothing is sharp, an image that was made larger seems to tell more; not so the reverse.
+      const rest = this.refined(rigid, shown);
+      const better = this.judgeFrom(points, rest) + this.judgeBack(others, rest);
+      if (better < this.judgeFrom(points, result) + this.judgeBack(others, result)) result = rest;
     }
-    this.refuseStrangers(result, points);
-    return this.evened(result, points);
+    if (this.judgeFrom(points, result) > -LEAST_IN_COMMON) {
+      numberFailure(NOTHING_IN_COMMON);
+      throw new Error("The images have nothing in common by which they could be registered.");
+    }
+    if (subject.isReferenceBrain && subject.isTargetBrain) return result;
+    // The scalp differs between people, but some images show little within. What is right the points of
+    // the other image tell, for which neither fit was made.
+    const within = this.refined(result, new Content(this.froms[second], -DEPTH * subject.unit));
+    return this.judgeBack(others, within) < this.judgeBack(others, result) ? within : result;
   }
 
-  /** What the images tell about each other where a fit takes points of the finest level. */
-  private judgeFit(fit: Candidate, points: Points): f64 {
+  /** What the images tell about each other where a fit takes points. */
+  private judgeFrom(points: Points, fit: Candidate): f64 {
+    return this.judgeAt(points, this.tos[0], fit.matrix);
+  }
+
+  /** The same for points of the other image. */
+  private judgeBack(points: Points, fit: Candidate): f64 {
+    const back = allocate(MATRIX_BYTES);
+    invert(fit.matrix, back, 4);
+    return this.judgeAt(points, this.froms[0], back);
+  }
+
+  private judgeAt(points: Points, image: ImageBlock, matrix: usize): f64 {
     const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
-    readTarget(points, this.tos[0], fit.matrix);
+    readTarget(points, image, matrix);
     return judge(similarity, points);
   }
 
-  private refuseStrangers(result: Candidate, points: Points): void {
-    if (this.judgeFit(result, points) <= -LEAST_IN_COMMON) return;
-    numberFailure(NOTHING_IN_COMMON);
-    throw new Error("The images have nothing in common by which they could be registered.");
-  }
-
-  /** Without the shading of the images, if that is what moves the fit. */
-  private evened(result: Candidate, points: Points): Candidate {
+  /** A copy on the finest level, fitted to a part of the image, whose shading is evened out. */
+  private refined(candidate: Candidate, where: Content): Candidate {
+    const points = spread(this.froms[0], POINTS, where);
+    const result = candidate.copy();
+    this.refine(result, 0, points, LAST_STIFFNESS);
     const shading = new Shading(this.froms[0], this.options.metric);
     shading.learn(points);
-    const unit = this.subject.unit;
-    let even = result;
     for (let round = 0; round < ROUNDS; round++) {
-      const next = this.refined(even, points, shading);
-      if (next.distance(result, this.content) > SAME_PLACE * unit) return result;
-      const move = next.distance(even, this.content);
-      even = next;
-      if (move < SETTLED * unit) break;
+      const before = result.copy();
+      this.refine(result, 0, points, LAST_STIFFNESS, shading);
+      if (result.distance(before, this.content) < SETTLED * this.subject.unit) break;
     }
-    return even;
-  }
-
-  /** A copy on the finest level, where little has to be feared any more. */
-  private refined(candidate: Candidate, points: Points, shading: Shading | null = null): Candidate {
-    const result = candidate.copy();
-    this.refine(result, 0, points, LAST_STIFFNESS, shading);
+    points.release();
     return result;
   }
 
@@ -254,13 +243,13 @@ export class LinearFit {
     const similarity = options.createSimilarity(points.count);
     const voxel = <f64>min(from.sx, from.sy);
     const tolerance = voxel * (level === 0 ? TOLERANCE : COARSE_TOLERANCE);
-    const bytes = 8 * unknownsOf(this.mode);
+    const bytes = 8 * unknownsOf(candidate.mode);
     const moves = allocate(bytes);
     let step = options.stepSize * voxel;
     for (let pass = 0; pass <= (shading ? 0 : options.steps); pass++) {
       const objective = new LinearObjective(
-        this.mode,
-        this.placement,
+        candidate.mode,
+        candidate.placement,
         candidate.unknowns,
         points,
         this.tos[level],
@@ -281,12 +270,15 @@ export class LinearFit {
       step *= 0.5;
     }
   }
+}
 
-  /** The twelve parameters of the fit alone, without `initial`. */
-  parameters(): usize {
-    const parameters = allocate(8 * PARAMETERS);
-    storeParameters(this.mode, this.result.unknowns, parameters);
-    return parameters;
+/** The best has to stand out from those on other sides. */
+function refuseEitherSide(candidates: Candidate[]): void {
+  const best = candidates[0];
+  for (let n = 1; n < candidates.length; n++) {
+    const other = candidates[n];
+    if (other.placement === best.placement || other.cost > OTHER_SIDE * best.cost) continue;
+    throw new Error("Neither headers nor images tell on which sides of each other the images lie.");
   }
 }
 

@@ -10,7 +10,7 @@ export function clamp<T>(value: T, low: T, high: T): T {
 const FEWEST_BINS: i32 = 8;
 
 /** A joint histogram with fewer points for each cell tells more about chance than about images. */
-const POINTS_PER_CELL: f64 = 100;
+const POINTS_PER_CELL: f64 = 60;
 
 /** Few points lie near each control point, and what they show counts more there than chance. */
 const POINTS_PER_CELL_FOR_GRIDS: f64 = 2;

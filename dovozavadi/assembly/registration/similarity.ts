@@ -19,7 +19,7 @@ const FINEST: f64 = 65536;
 
 /** The cost when images hardly overlap. */
 export const WORST: f64 = 1e6;
-const OVERLAP: f64 = 0.15;
+const OVERLAP: f64 = 0.02;
 
 export class Similarity {
   /** By how much the last cost would fall, had all points together told one nat more. */

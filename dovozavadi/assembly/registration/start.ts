@@ -5,7 +5,7 @@ import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
 import { Content } from "./content";
 import { LinearObjective, Placement, turnedPart } from "./linear";
-import { RIGID, RIGID_2D, axesOf, setMatrix, turn, unknownsOf } from "./linearmodel";
+import { RIGID, RIGID_2D, axesOf, setMatrix, turn, unknownsOf, widen } from "./linearmodel";
 import { CONJUGATE_GRADIENT, minimise } from "./optimiser";
 import { Points, readTarget, spread } from "./points";
 import { overview } from "./pyramid";
@@ -31,7 +31,7 @@ const CUT_OFF: f64 = 20;
 const MOST_PLACES: i32 = 64;
 
 /** Trials that go a few steps downhill with few points, and the best of them, which go on. */
-const TRIED: i32 = 100;
+const TRIED: i32 = 300;
 const FEW_POINTS: i32 = 1000;
 const FEW_STEPS: i32 = 6;
 const FOLLOWED: i32 = 30;
@@ -55,12 +55,23 @@ export class Candidate {
   readonly matrix: usize = allocate(MATRIX_BYTES);
   cost: f64 = Infinity;
 
+  constructor(
+    public mode: i32,
+    readonly placement: Placement,
+  ) {}
+
   copy(): Candidate {
-    const copy = new Candidate();
+    const copy = new Candidate(this.mode, this.placement);
     memory.copy(copy.unknowns, this.unknowns, UNKNOWNS_BYTES);
     memory.copy(copy.matrix, this.matrix, MATRIX_BYTES);
     copy.cost = this.cost;
     return copy;
+  }
+
+  /** Lets a rigid one do what `mode` allows; it stays where it is. */
+  widen(mode: i32): void {
+    if (mode !== this.mode) widen(this.unknowns, mode);
+    this.mode = mode;
   }
 
   /** How far apart two of them take the corners of what an image shows, at most. */
@@ -110,7 +121,7 @@ class Search {
 
   constructor(
     private readonly mode: i32,
-    placement: Placement,
+    private readonly placement: Placement,
     private readonly points: Points,
     private readonly voxel: f64,
     private readonly all: Points,
@@ -140,7 +151,7 @@ class Search {
     this.look(unknowns);
     minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, steps, 0.1 * this.voxel);
     objective.settle(this.moves);
-    const result = new Candidate();
+    const result = new Candidate(this.mode, this.placement);
     const cost = judge(this.similarity, this.points) + TURNING * turn(this.mode, objective.values);
     readTarget(this.all, this.target, objective.matrix);
     result.cost = cost + judge(this.similarity, this.all);
@@ -214,7 +225,7 @@ function cellsIn(room: StaticArray<f64>, distance: f64): f64 {
 /** Rigid unknowns to try: rotations about places of the reference that go to those of the target. */
 class Trials {
   readonly rotations: i32;
-  private readonly pairs: i32;
+  readonly pairs: i32;
   private readonly bytes: usize;
   private readonly all: usize;
   private readonly costs: usize;
@@ -226,7 +237,7 @@ class Trials {
     this.pairs = places.count;
     this.bytes = 8 * unknownsOf(mode);
     this.all = allocate(this.rotations * this.pairs * this.bytes);
-    this.costs = allocate(8 * this.rotations);
+    this.costs = allocate(8 * this.rotations * this.pairs);
 
     const back = allocate(MATRIX_BYTES);
     if (!invert(placement.onward, back, 4)) throw new Error("The initial matrix has no inverse.");
@@ -266,27 +277,16 @@ class Trials {
     return this.at((this.rotations >> 1) * this.pairs);
   }
 
-  /** Judges all, and leaves of each rotation only that with the best places. */
   judge(search: Search): void {
-    for (let rotation = 0; rotation < this.rotations; rotation++) {
-      let lowest = Infinity;
-      let best = 0;
-      for (let pair = 0; pair < this.pairs; pair++) {
-        const trial = rotation * this.pairs + pair;
-        const cost = search.look(this.at(trial));
-        if (cost >= lowest) continue;
-        lowest = cost;
-        best = trial;
-      }
-      store<f64>(this.costs + 8 * rotation, lowest);
-      memory.copy(this.at(rotation), this.at(best), this.bytes);
+    for (let n = 0; n < this.rotations * this.pairs; n++) {
+      store<f64>(this.costs + 8 * n, search.look(this.at(n)));
     }
   }
 
   /** That of the lowest cost that is left. */
   takeBest(): usize {
     let best = 0;
-    for (let n = 1; n < this.rotations; n++) {
+    for (let n = 1; n < this.rotations * this.pairs; n++) {
       if (load<f64>(this.costs + 8 * n) < load<f64>(this.costs + 8 * best)) best = n;
     }
     store<f64>(this.costs + 8 * best, Infinity);
@@ -323,7 +323,7 @@ export function findStarts(
   const quick = new Search(rigid, placement, few, voxel, spread(image, FEW_POINTS), target);
   const tried = [quick.follow(trials.first(), FEW_STEPS)];
   trials.judge(quick);
-  for (let n = 0; n < min(TRIED, trials.rotations); n++) {
+  for (let n = 0; n < min(TRIED, trials.rotations * trials.pairs); n++) {
     tried.push(quick.follow(trials.takeBest(), FEW_STEPS));
   }
   trials.release();

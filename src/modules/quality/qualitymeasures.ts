@@ -109,12 +109,12 @@ export class QualityMeasuresModule extends BaseModule {
   /** Leads from the input to the template, the first of the two images. */
   registeration([template]: QivWebImage[], vals: ParameterValues): QivWebLinearTransformation {
     const image = this.getInput(QivWebImage);
-    const { initial, centeronrefonly } = startFromHeaders(image, template);
+    const { initial, ...start } = startFromHeaders(image, template);
     const parameters = {
       intscale: 1,
       numbins: 64,
       levels: this.parseInteger(vals.levels),
-      centeronrefonly,
+      ...start,
       smoothing: 1.0,
       optimization: baseutils.getOptimizationCode("ConjugateGradient"),
       stepsize: 1.0,

@@ -24,6 +24,24 @@ async function load(name: string): Promise<QivWebImage> {
   return image;
 }
 
+/** The voxels that a mask keeps or removes wrongly, as a share of all that it removes. */
+function errorOf(mask: QivWebImage, wanted: QivWebImage): number {
+  const wrong = mask.voxels.filter((kept, n) => kept !== Number(wanted.voxels[n] >= 50)).length;
+  return wrong / mask.voxels.filter((kept) => kept === 0).length;
+}
+
+/** Stored back to front and left to right, in a file that doesn't tell. */
+function turnBlindly(image: QivWebImage): QivWebImage {
+  const turned = deriveImage(image);
+  const [nx, ny, nz] = image.getDimensions();
+  for (let k = 0; k < nz; k++) {
+    const [start, end] = [k * nx * ny, (k + 1) * nx * ny];
+    turned.voxels.set(image.voxels.slice(start, end).reverse(), start);
+  }
+  Object.assign(turned.getHeader().struct, { qform_code: 0, sform_code: 0 });
+  return turned;
+}
+
 it("removes the face of a turned head from all its frames, and nothing else", async () => {
   const [template, facemask] = [await load("mean_reg2mean.nii.gz"), await load("facemask_char.nii.gz")]; // prettier-ignore
   const way = createLinearTransformation();
@@ -43,12 +61,13 @@ it("removes the face of a turned head from all its frames, and nothing else", as
 
   const mask = await run("defaceImage", head, { outputmask: "true" });
   expect([mask.getImageType(), mask.voxels.length]).toEqual(["uchar", volume]);
-  const wrong = mask.voxels.filter((kept, n) => kept !== Number(wanted.voxels[n] >= 50)).length;
-  const removed = mask.voxels.filter((kept) => kept === 0).length;
-  expect(wrong / removed).toBeLessThan(0.03);
+  expect(errorOf(mask, wanted)).toBeLessThan(0.03);
   const defaced = await run("defaceImage", head);
   const isRight = defaced.voxels.every((value, n) => value === mask.voxels[n % volume] * head.voxels[n]); // prettier-ignore
   expect(isRight).toBe(true);
+
+  const blindly = await run("defaceImage", turnBlindly(scan), { outputmask: "true" });
+  expect(errorOf(blindly, turnBlindly(wanted))).toBeLessThan(0.03);
 });
 
 it("says at once that it can't find its templates", async () => {

@@ -58,12 +58,12 @@ export class DefaceImageModule extends BaseModule {
     ]);
     await this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
-      const { initial, centeronrefonly } = startFromHeaders(input, template);
+      const { initial, ...start } = startFromHeaders(input, template);
       const parameters = {
         intscale: 1,
         numbins: 64,
         levels: this.parseInteger(vals.levels),
-        centeronrefonly,
+        ...start,
         smoothing: this.parseNumber(vals.imagesmoothing),
         optimization: baseutils.getOptimizationCode("ConjugateGradient"),
         stepsize: 1.0,

@@ -39,10 +39,10 @@ export class LinearRegistrationModule extends RegistrationModule {
     library: ProcessingLibrary,
   ): QivWebBaseTransformation {
     const useheader = this.parseBoolean(vals.useheader);
-    const { initial, centeronrefonly } = chooseStart(reference, target, given, useheader);
+    const { initial, ...start } = chooseStart(reference, target, given, useheader);
     const parameters = {
       ...this.getSearchParameters(vals),
-      centeronrefonly,
+      ...start,
       mode: baseutils.getLinearModeCode(vals.mode),
       return_vector: true,
     };

@@ -90,10 +90,10 @@ export class NonLinearRegistrationModule extends RegistrationModule {
     const search = this.getSearchParameters(vals);
     const mode = baseutils.getLinearModeCode(vals.linearmode);
     const useheader = this.parseBoolean(vals.useheader);
-    const { initial, centeronrefonly } = chooseStart(reference, target, given, useheader);
+    const { initial, ...placing } = chooseStart(reference, target, given, useheader);
     let start = initial;
     if (mode >= 0) {
-      const parameters = { ...search, centeronrefonly, mode, return_vector: false };
+      const parameters = { ...search, ...placing, mode, return_vector: false };
       start = library.runLinearRegistrationWASM(
         reference,
         target,

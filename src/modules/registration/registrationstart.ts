@@ -1,22 +1,30 @@
+import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import * as transformationutil from "../../dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** What a registration starts from, 0 for nothing. */
+/** What a registration starts from. */
 export interface RegistrationStart {
+  /** 0 for nothing. */
   initial: QivWebBaseTransformation | 0;
   /** `initial` takes the reference's centre to the target already. */
   centeronrefonly: boolean;
+  /** One of the images may have been stored turned by half a turn. */
+  anyside: boolean;
 }
+
+const isPlaced = (image: QivWebImage) => placeInScanner(image.internal) !== null;
 
 /** Images whose voxels run along different axes need a start that turns them. */
 export function startFromHeaders(reference: QivWebImage, target: QivWebImage): RegistrationStart {
+  const anyside = !isPlaced(reference) || !isPlaced(target);
   if (reference.getOrientationName() === target.getOrientationName())
-    return { initial: 0, centeronrefonly: false };
+    return { initial: 0, centeronrefonly: false, anyside };
   console.log("oooo Using header to initialize to first reslicing for orientation centeronrefonly=", true); // prettier-ignore
   return {
     initial: transformationutil.computeHeaderTransformation(reference, target, false),
     centeronrefonly: true,
+    anyside,
   };
 }
 
@@ -32,8 +40,9 @@ export function chooseStart(
 ): RegistrationStart {
   if (given && !transformationutil.isTransformIdentityOrNULL(given)) {
     console.log("oooo an actual initial transformation is specified, assume centeronrefonly=", true); // prettier-ignore
-    return { initial: given, centeronrefonly: true };
+    return { initial: given, centeronrefonly: true, anyside: false };
   }
-  const start = useheader ? startFromHeaders(reference, target) : null;
-  return start?.initial ? start : { initial: given ?? 0, centeronrefonly: false };
+  if (!useheader) return { initial: given ?? 0, centeronrefonly: false, anyside: false };
+  const start = startFromHeaders(reference, target);
+  return start.initial ? start : { ...start, initial: given ?? 0 };
 }
