@@ -196,6 +196,16 @@ describe("converting DICOM files", () => {
     expect(readdirSync(join(source, "anat"))).toEqual(["Aslan_Kim_T1_T2_20190305140709.nii.gz"]);
   });
 
+  it("leaves no images behind when its page closes meanwhile", async () => {
+    const isLeft = () => readdirSync(folder).some((name) => name.startsWith("dicom_"));
+    const run = convertWith(`setTimeout(() => { ${write} }, 500)`, true);
+    const end = expect(run).rejects.toThrow();
+    await expect.poll(isLeft).toBe(true);
+    module.removeTemporaryFolder();
+    expect(isLeft()).toBe(false);
+    await end;
+  });
+
   it("refuses folders that aren't there or aren't named", async () => {
     const module = new DicomModule();
     await expect(module.execute()).rejects.toThrow("No input or output directory specified.");

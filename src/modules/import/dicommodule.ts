@@ -83,6 +83,8 @@ export class DicomModule extends BaseModule {
   override useworker = false;
   /** What the last run has left out, for the user; empty when it took everything. */
   rest = "";
+  /** Holds the images until they are sorted; empty without any. */
+  private temporaryFolder = "";
 
   override createDescription(): ModuleDescription {
     return {
@@ -138,8 +140,10 @@ export class DicomModule extends BaseModule {
     );
     if (!input || !output) throw new Error("No input or output directory specified.");
     if (!filesystemutils.validateFilename(input)) throw new Error(`Bad Input directory ${input}`);
-    // Files are copied there by pairs of names, with "&&" between them.
-    if (output.includes("&&") || !filesystemutils.validateFilename(output))
+    // Files are copied there by pairs of names, with that between them.
+    if (output.includes("&&"))
+      throw new Error(`Bad output directory ${output}. Its name can't hold "&&".`);
+    if (!filesystemutils.validateFilename(output))
       throw new Error(`Bad output directory ${output}`);
     const isFolder = await local.fs.promises.stat(input).then(
       (stats) => stats.isDirectory(),
@@ -156,6 +160,7 @@ export class DicomModule extends BaseModule {
       return output;
     }
     const temporary = await makeTemporaryFolder(local);
+    this.temporaryFolder = temporary;
     try {
       await this.convert(input, temporary);
       const result = await new BidsModule().directInvokeAlgorithm({
@@ -166,9 +171,16 @@ export class DicomModule extends BaseModule {
       console.log(".... all done (bids), returning output path = ", output);
       return result;
     } finally {
-      console.log(".... removing temporary directory = ", temporary);
-      await local.removetree(temporary);
+      this.removeTemporaryFolder();
     }
+  }
+
+  /** At once, since a page that closes in the middle of a run waits for nothing. */
+  removeTemporaryFolder(): void {
+    if (!this.temporaryFolder) return;
+    console.log(".... removing temporary directory = ", this.temporaryFolder);
+    machine().fs.rmSync(this.temporaryFolder, { recursive: true, force: true, maxRetries: 3 });
+    this.temporaryFolder = "";
   }
 
   private async convert(input: string, target: string): Promise<void> {

@@ -151,8 +151,14 @@ export class DicomImportElement extends HTMLElement implements SideTool {
     }
     const module = new DicomModule();
     module.onProgress = onProgress;
-    const images = String(await module.execute({}, params));
-    return { images, rest: module.rest };
+    const leave = () => module.removeTemporaryFolder();
+    window.addEventListener("pagehide", leave);
+    try {
+      const images = String(await module.execute({}, params));
+      return { images, rest: module.rest };
+    } finally {
+      window.removeEventListener("pagehide", leave);
+    }
   }
 }
 
