@@ -52,8 +52,6 @@ async function settle(page: Page, choose: Choice): Promise<void> {
   await page.waitForTimeout(100);
 }
 
-const look = async (page: Page) => (await page.screenshot()).toString("base64");
-
 /** The script of `inspection.ts`, for pages that know no modules but their own. */
 export async function bundleInspection(): Promise<string> {
   const built = await build({
@@ -96,6 +94,13 @@ export async function walk(
   page.on("popup", (popup) => void popup.close());
   page.on("filechooser", (chooser) => void chooser.setFiles([]));
 
+  /** The last two pictures, for whoever wants to see what was found. */
+  let album: Buffer[] = [];
+  const look = async () => {
+    const picture = await page.screenshot();
+    album = [...album.slice(-1), picture];
+    return picture.toString("base64");
+  };
   const redraw = () => page.evaluate(() => void window.dispatchEvent(new Event("resize")));
   const differs = async (before: string, after: string, what: string) => {
     const pair = [before, after] as const;
@@ -117,18 +122,18 @@ export async function walk(
   /** Looks again when a message came only now. */
   const check = async (): Promise<string[]> => {
     await settle(page, choose);
-    const picture = await look(page);
+    const picture = await look();
     const faults = await page.evaluate((picture) => inspection.findFaults(picture), picture);
     await redraw();
     await page.waitForTimeout(200);
-    const fresh = await look(page);
+    const fresh = await look();
     if ((await page.locator(".modal.show, .alert").count()) > 0) return check();
     return [...faults, ...(await differs(picture, fresh, "a fresh drawing"))];
   };
   const restoreAfter = async (change: () => Promise<unknown>): Promise<string[]> => {
     const app = 'document.querySelector("[qiv-menubarid]")';
     await page.evaluate(`globalThis.walked = JSON.stringify(${app}.getElementState(true))`);
-    const before = await look(page);
+    const before = await look();
     const window = page.viewportSize()!;
     const isDark = () => page.locator('html[data-bs-theme="dark"]').count();
     const wasDark = await isDark();
@@ -139,7 +144,7 @@ export async function walk(
     if ((await isDark()) !== wasDark) return [];
     await page.evaluate(`void ${app}.restoreState(JSON.parse(globalThis.walked))`);
     await settle(page, choose);
-    return differs(before, await look(page), "the state, brought back,");
+    return differs(before, await look(), "the state, brought back,");
   };
 
   for (let number = 1; number <= acts; number++) {
@@ -157,7 +162,9 @@ export async function walk(
     console.log(`WRONG on ${name}, seed ${seed}, act ${number}:\n  ${faults.join("\n  ")}`);
     if (pictures) {
       mkdirSync(pictures, { recursive: true });
-      writeFileSync(join(pictures, `${name}-${seed}-${number}.png`), await page.screenshot());
+      for (const [i, picture] of album.entries()) {
+        writeFileSync(join(pictures, `${name}-${seed}-${number}-${i + 1}.png`), picture);
+      }
     }
     await context.close();
     return false;
