@@ -89,10 +89,16 @@ test("two images of other sizes and directions show the same place", async () =>
     { orientation: "LPS", cursor: "160,186,40,0" },
   ]);
 
-  // A state brings the widths of both viewers back.
+  // A state brings the widths of both viewers back, and a cursor that the other can't follow.
   await page.evaluate(() => {
-    document.querySelectorAll("qivweb-orthogonalviewer")[1].setDualViewerMode(0.3);
+    const [viewer, other] = document.querySelectorAll("qivweb-orthogonalviewer");
+    other.setDualViewerMode(0.3);
+    const part = new globalThis.qivaraweb.QivWebImage();
+    part.createImage({ type: "uchar", dimensions: [40, 40, 40], orientation: "RAS" });
+    other.setimage(part);
+    viewer.setcoordinates([170, 20, 150]);
   });
+  const apart = await viewersOf(page);
   const state = page.waitForEvent("download");
   await choose(page, "File", "Save Application State");
   const buffer = readFileSync(await (await state).path());
@@ -101,6 +107,7 @@ test("two images of other sizes and directions show the same place", async () =>
   const width = () =>
     page.evaluate(() => document.querySelector("qivweb-orthogonalviewer")!.cleararea[1]);
   await expect.poll(width).toBe(0.3);
+  expect(await viewersOf(page)).toEqual(apart);
   await choose(page, "Display", "Viewer 2 Only");
   await page.evaluate(() => document.querySelector("qivweb-viewerapplication")!.storeState());
   await choose(page, "Display", "Both Viewers");

@@ -166,8 +166,9 @@ export class ViewerApplicationElement extends HTMLElement {
     const hasFollower = isForeign && findApplication(name).hasFollower;
     const viewers = hasFollower ? this.VIEWERS.slice(0, 1) : this.VIEWERS;
     const records = [state.viewer1, state.viewer2];
-    const isRestored = viewers.map(
-      (viewer, i) => !records[i] || viewer.setElementState(records[i]),
+    // The cursors may have stood apart, where the second image ends before the first.
+    const isRestored = this.VIEWERS[0].links.mouse.whileClosed(() =>
+      viewers.map((viewer, i) => !records[i] || viewer.setElementState(records[i])),
     );
     if (this.num_independent_viewers > 1) {
       const [, second] = this.VIEWERS;

@@ -46,11 +46,11 @@ export class ObserverList<Observer> {
   }
 
   /** Afterwards the list is closed or open as it was before. */
-  whileClosed(change: () => void): void {
+  whileClosed<Result>(change: () => Result): Result {
     const before = this.isClosed;
     this.isClosed = true;
     try {
-      change();
+      return change();
     } finally {
       this.isClosed = before;
     }
