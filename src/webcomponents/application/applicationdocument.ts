@@ -6,7 +6,7 @@ export interface ApplicationState {
   viewer1: ViewerElementState;
   viewer2?: ViewerElementState;
   /** The tools whose panels are open. */
-  sidetools: Partial<Record<(typeof toolsBeside)[number]["key"], true>>;
+  sidetools: Partial<Record<(typeof toolsBeside)[number]["stateName"], true>>;
   landmarkcontrol?: object;
   connectivity?: object;
   /** A patient with scans, registrations and results. */

@@ -43,15 +43,15 @@ export function findApplication(name: string): Application {
 /** Tools beside the viewers, which the Edit menu opens where the page has them. */
 export const toolsBeside = [
   {
-    /** In the state of an application. */
-    key: "atlascontrol",
+    /** What it is called in the states of applications. */
+    stateName: "atlascontrol",
     text: "Atlas Tool",
     attribute: "qiv-atlastoolid",
     /** Time between the first look at a restored application and this tool, in milliseconds. */
     restoreDelay: 100,
   },
   {
-    key: "clustertool",
+    stateName: "clustertool",
     text: "Cluster Info Tool",
     attribute: "qiv-blobanalyzerid",
     restoreDelay: 500,

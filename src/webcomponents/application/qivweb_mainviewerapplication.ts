@@ -140,8 +140,8 @@ export class ViewerApplicationElement extends HTMLElement {
       viewer.getElementState(i < this.num_independent_viewers && storeImages),
     );
     const state: ApplicationState = { viewer1, ...(viewer2 && { viewer2 }), sidetools: {} };
-    for (const { key, tool } of this.findSideTools()) {
-      if (tool.isOpen()) state.sidetools[key] = true;
+    for (const { stateName, tool } of this.findSideTools()) {
+      if (tool.isOpen()) state.sidetools[stateName] = true;
     }
     const landmarks = this.findLandmarkEditor();
     if (landmarks) state.landmarkcontrol = landmarks.getElementState();
@@ -174,8 +174,8 @@ export class ViewerApplicationElement extends HTMLElement {
       const [, second] = this.VIEWERS;
       second.setDualViewerMode(second.internal.viewerleft ?? 0.5);
     }
-    for (const { key, tool, restoreDelay } of this.findSideTools()) {
-      if (state.sidetools?.[key]) setTimeout(() => tool.show(), restoreDelay);
+    for (const { stateName, tool, restoreDelay } of this.findSideTools()) {
+      if (state.sidetools?.[stateName]) setTimeout(() => tool.show(), restoreDelay);
     }
     this.findLandmarkEditor()?.setElementState(state.landmarkcontrol);
     return isRestored.every(Boolean);
