@@ -66,7 +66,7 @@ async function openViewer(context: BrowserContext): Promise<Page> {
 }
 
 test("the launcher opens applications, and the states that they have saved", async () => {
-  expectErrors(/404.*lostviewer/);
+  expectErrors(/404.*lostviewer/, /503.*dualviewer/);
   const context = await browser.newContext();
   const page = await openLauncher(context);
   const opened = context.waitForEvent("page");
@@ -84,7 +84,12 @@ test("the launcher opens applications, and the states that they have saved", asy
   }
   await drop("old.state", { app: "lostviewer", params: {} });
   await alertOf(page, "danger").filter({ hasText: "There is no lostviewer here." }).waitFor();
-  await drop("a&b.state", { app: "dualviewer", params: {} });
+  const state = { app: "dualviewer", params: {} };
+  network = "away";
+  await drop("a&b.state", state);
+  await alertOf(page, "danger").filter({ hasText: "does not give dualviewer now" }).waitFor();
+  network = "fine";
+  await drop("a&b.state", state);
   await page.waitForURL(/dualviewer\.html\?restorestate=state-\d+$/);
   await alertOf(page, "info").filter({ hasText: "Loaded application state from a&b" }).waitFor();
   await context.close();
@@ -186,5 +191,21 @@ test("a copy that is removed while an update is on its way stays removed", async
   await page.waitForTimeout(2000);
   await page.getByText("All offline capabilities have been removed").waitFor();
   await choose(page, "Help", "Enable Offline Mode");
+  await page.getByText("The application cache has been updated").waitFor();
+
+  // Nor does the program stay offline once the copy has gone.
+  network = "gone";
+  await page.reload();
+  await page.getByText("Running in offline mode").waitFor();
+  await choose(page, "Help", "Disable Offline Mode");
+  await page.getByText("All offline capabilities have been removed").waitFor();
+  network = "fine";
+  await choose(page, "Help", "Enable Offline Mode");
+  await page.getByText("The application cache has been updated").waitFor();
+  const online = page.getByRole("button", { name: "Online" });
+  expect(await online.getAttribute("aria-pressed")).toBe("true");
+  await page.reload();
+  await page.getByText("Welcome to Qivara Web").waitFor();
+  expect(await page.getByText("Running in offline mode").count()).toBe(0);
   await context.close();
 });

@@ -45,8 +45,14 @@ export function forgetHandedOver(): Promise<void> {
   return clipboard.setItem("lastappstate", "");
 }
 
-/** Whether there surely is no page of this application; where nobody answers, a kept copy may open. */
-export async function isMissing(app: string): Promise<boolean> {
+/**
+ * Why the page of this application can't be opened now; empty when it can, as far as anybody knows:
+ * where no answer comes, the browser may still have a copy.
+ */
+export async function whyNotThere(app: string): Promise<string> {
   const answer = await fetch(`./${app}.html`).catch(() => null);
-  return answer !== null && !answer.ok;
+  if (!answer || answer.ok) return "";
+  return answer.status === 404
+    ? `There is no ${app} here.`
+    : `The server does not give ${app} now. Please try again later.`;
 }

@@ -1,6 +1,6 @@
 /** Opens the state of an application that was dropped on the launcher, in the application that wrote it. */
 import { parsePieces } from "../../core/longjson.js";
-import { handOverState, isMissing } from "../../coreweb/statehandover.js";
+import { handOverState, whyNotThere } from "../../coreweb/statehandover.js";
 import { readApplicationDocument } from "../../webcomponents/application/applicationdocument.js";
 import { inform } from "./inform.js";
 
@@ -18,7 +18,8 @@ async function openState(file: File): Promise<void> {
     console.log("---- Not a state", error);
     return inform(`Bad application state file ${file.name}.`, true);
   }
-  if (await isMissing(state.app)) return inform(`There is no ${state.app} here.`, true);
+  const obstacle = await whyNotThere(state.app);
+  if (obstacle) return inform(obstacle, true);
   let address;
   try {
     address = await handOverState(state, file.name);

@@ -188,6 +188,7 @@ export class OfflineControls {
       case "cleaned":
         this.isInstalling = false;
         this.setEnableDisableMenu(true);
+        this.setOfflineMode(false, false);
         return inform(
           "All offline capabilities have been removed. The application will still happily run if you have a network connection.",
         );

@@ -123,7 +123,8 @@ async function cleanCache(): Promise<void> {
   log("Cleaning cache");
   update?.stopper.abort();
   await update?.end;
-  await storeState({ cache: "empty", cachedate: {} });
+  isOffline = false;
+  await storeState({ cache: "empty", cachedate: {}, mode: "online" });
   for (const name of await ownCaches()) await caches.delete(name);
   await tell("cleaned");
   await goOnline();
@@ -212,9 +213,9 @@ const isBuiltFile = (address: string) =>
   address.startsWith(`${folder}assets/`) && /-[\w-]{8}\.\w+$/.test(address.split("?")[0]);
 
 async function findCopy(address: string): Promise<Response | undefined> {
-  const current = await caches.open(cacheOf(await getCachedVersion()));
   const options = { ignoreSearch: true };
-  const answer = await current.match(address, options);
+  const cacheName = cacheOf(await getCachedVersion());
+  const answer = await caches.match(address, { ...options, cacheName });
   return answer ?? (isBuiltFile(address) ? caches.match(address, options) : undefined);
 }
 

@@ -1,4 +1,4 @@
-import { html } from "lit-html";
+import { html, type TemplateResult } from "lit-html";
 import { parsePieces, stringifyInPieces } from "../../core/longjson.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
@@ -8,7 +8,7 @@ import {
   findHandedOver,
   forgetHandedOver,
   handOverState,
-  isMissing,
+  whyNotThere,
 } from "../../coreweb/statehandover.js";
 import { readImages, writeImages } from "../../coreweb/stateimages.js";
 import { replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
@@ -100,20 +100,20 @@ export class StateFiles {
 
   /** Keeps the state for the application that wrote it, and shows the way there. */
   private async handOver(stored: ApplicationDocument, filename: string): Promise<void> {
-    let address;
-    try {
-      address = await handOverState(stored, filename);
-    } catch (error) {
-      const reason = `Failed to hand ${filename} over to ${stored.app} (${reasonText(error)})`;
-      return webutil.createAlert(reason, true);
-    }
-    const way = (await isMissing(stored.app))
-      ? html`There is no <strong>${stored.app}</strong> here.`
-      : html`Click
+    let way: string | TemplateResult = await whyNotThere(stored.app);
+    if (!way) {
+      try {
+        const address = await handOverState(stored, filename);
+        way = html`Click
           <a href=${address}
             >here to close this application and open <strong>${stored.app}</strong></a
           >
           instead.`;
+      } catch (error) {
+        const reason = `Failed to hand ${filename} over to ${stored.app} (${reasonText(error)})`;
+        return webutil.createAlert(reason, true);
+      }
+    }
     webutil.createAlert(
       html`
         <p>
