@@ -68,14 +68,17 @@ test("labels an empty background with the darkest of three classes", () => {
 });
 
 test.each([
-  { levels: [0, 100, 200], numclasses: 3 },
-  { levels: [0, 60, 120, 180], numclasses: 4 },
-  { levels: [0, 40, 110, 150, 200], numclasses: 5 },
-])("finds the levels $levels, with the empty background as one of them", (sample) => {
-  const { levels, numclasses } = sample;
+  { levels: [0, 100, 200], empty: 4 },
+  { levels: [0, 60, 120, 180], empty: 5 },
+  { levels: [0, 40, 110, 150, 200], empty: 6 },
+  { levels: [10, 60, 110, 160, 210], empty: 1 },
+  { levels: [0, 45, 132], empty: 1 },
+])("finds the levels $levels, with $empty times as many voxels in the darkest", (sample) => {
+  const { levels, empty } = sample;
+  const numclasses = levels.length;
   const random = randomNumbers();
   const wanted = Array.from({ length: 8000 }, (_, n) =>
-    Math.max((n % (2 * numclasses)) - numclasses, 0),
+    Math.max((n % (empty + numclasses - 1)) - empty + 1, 0),
   );
   const data = Float32Array.from(wanted, (level) =>
     Math.max(levels[level] + 20 * (random() - 0.5), 0),

@@ -50,28 +50,34 @@ function findPieces(volume: ImageBlock, count: i32, options: Parameters): Piece[
   }
   const smooth = options.boolean("smoothhisto", true);
   const histogram = new Histogram(volume, low, high, bins, smooth);
-  const end = count > 2 ? histogram.background : 0;
-  if (end > 0) {
-    const background = [histogram.piece(0, end)];
-    const rest = new Histogram(volume, histogram.edge(end), high, bins, smooth);
-    const alone = background.concat(rest.pieces(count - 1));
-    const joined = background.concat(rest.pieces(count));
-    const isAlone = alone.length === count;
-    if (joined.length > count && !(isAlone && standsAlone(alone, joined))) return joined;
-    if (isAlone) return alone;
+  const levels = histogram.pieces(count);
+  const end = count > 2 && !areClear(levels, count) ? histogram.background : 0;
+  if (end === 0) return levels;
+  const background = [histogram.piece(0, end)];
+  const rest = new Histogram(volume, histogram.edge(end), high, bins, smooth);
+  const alone = background.concat(rest.pieces(count - 1));
+  const joined = background.concat(rest.pieces(count));
+  const isAlone = alone.length === count;
+  if (joined.length > count && !(isAlone && standsAlone(alone, joined))) return joined;
+  return isAlone ? alone : levels;
+}
+
+/** Whether these are as many levels as were asked for, with next to nothing between them. */
+function areClear(levels: Piece[], count: i32): bool {
+  for (let n = 1; n < levels.length; n++) {
+    if (!levels[n - 1].standsApartFrom(levels[n])) return false;
   }
-  return histogram.pieces(count);
+  return levels.length === count;
 }
 
 /**
  * Whether an empty background is a class of its own. It would take one away from the three tissues of
- * a brain, so three classes have it only with two levels beside it. More have it unless the noise
- * that it has left over would then be a class as well.
+ * a brain, so three classes never have it. More have it unless the noise that it has left over would
+ * then be a class as well.
  */
 function standsAlone(alone: Piece[], joined: Piece[]): bool {
-  if (alone.length === 3) return alone[1].standsApartFrom(alone[2]);
   const darkest = joined[0].joinedWith(joined[1]);
-  return surprise(alone) < surprise([darkest].concat(joined.slice(2)));
+  return alone.length > 3 && surprise(alone) < surprise([darkest].concat(joined.slice(2)));
 }
 
 export function segmentImageWASM(image: usize, parameters: usize, debug: i32): usize {
