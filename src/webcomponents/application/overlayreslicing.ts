@@ -17,8 +17,8 @@ function volumeOfVoxel(image: QivWebImage): number {
 function moveLook(look: ObjectmapState, objectmap: QivWebImage): ObjectmapState {
   const { clustersize = 0 } = look.settings;
   const share = volumeOfVoxel(look.objectmap) / volumeOfVoxel(objectmap);
-  const settings = { ...look.settings, clustersize: Math.round(clustersize * share) };
-  return { ...look, objectmap, settings };
+  const size = clustersize > 0 ? Math.max(Math.round(clustersize * share), 1) : 0;
+  return { ...look, objectmap, settings: { ...look.settings, clustersize: size } };
 }
 
 /** Puts a viewer's overlay on the grid of its image, at the place where it is shown. */
