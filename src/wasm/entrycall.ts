@@ -88,6 +88,12 @@ function debugLevel(flag: DebugFlag): 0 | 1 | 2 {
   return flag === true || flag === "true" || flag === 1 ? 1 : 0;
 }
 
+/** JSON has no infinity: a threshold without an end would become the entry's default. */
+function asFinite(value: unknown): unknown {
+  if (value === Infinity) return Number.MAX_VALUE;
+  return value === -Infinity ? -Number.MAX_VALUE : value;
+}
+
 /**
  * Packs the inputs, calls the entry and makes an object of what it gives. The blocks made for the
  * call are freed whatever happens.
@@ -109,7 +115,7 @@ export function callEntry(
       case "Int":
         return Number(input);
       case "ParamObj":
-        parameters = JSON.stringify(input || {});
+        parameters = JSON.stringify(input || {}, (_key, value: unknown) => asFinite(value));
         return parameters;
       case "debug":
       case "message":
