@@ -271,7 +271,33 @@ test.each(["cards", "volume"])(
             const voxel = position.toArray().map((mm, axis) => mm / size[axis]);
             return wayTo(letters[i], voxel) > 0;
           });
-          return { distances, letters: letters.join(""), letterSides };
+
+          // Magnified, the sides of the image lie beyond the view.
+          viewer.zoomViewers(0.2);
+          const context = layout.renderer.getContext();
+          const { width, height } = layout.renderer.domElement;
+          const colors = new Uint8Array(4 * width * height);
+          /** Its middle in the view, from the left and from below, both from 0 to 1. */
+          const findLetter = (letter: string) => {
+            const mesh = viewer.internal.letters[letters.indexOf(letter)];
+            for (const part of view.scene.children) part.visible = part === mesh;
+            viewer.renderloop();
+            const { x0, y0, x1, y1 } = view.controls.normViewport;
+            context.readPixels(0, 0, width, height, context.RGBA, context.UNSIGNED_BYTE, colors);
+            const ink = Array.from({ length: width * height }, (_, i) => i).filter(
+              (i) => colors[4 * i] > 100,
+            );
+            const mean = (placeOf: (i: number) => number) =>
+              ink.reduce((sum, i) => sum + placeOf(i), 0) / ink.length;
+            const across = mean((i) => i % width) / width;
+            const up = mean((i) => Math.floor(i / width)) / height;
+            return [(across - x0) / (x1 - x0), (up - y0) / (y1 - y0)];
+          };
+          const atEdges = sides.flatMap(({ plane, back, screen: [right, top] }) => {
+            viewer.set3dview(plane, back);
+            return [findLetter(right)[0], findLetter(top)[1]];
+          });
+          return { distances, letters: letters.join(""), letterSides, atEdges };
         },
         {
           urls: [name, other].map(urlOf),
@@ -284,6 +310,7 @@ test.each(["cards", "volume"])(
       expect(misplaced, name).toEqual([]);
       expect(found.distances.length).toBe(21);
       expect([found.letters, found.letterSides]).toEqual(["RLAPSI", Array(6).fill(true)]);
+      expect(found.atEdges.filter((place) => !(place > 0.85 && place < 1))).toEqual([]);
     }
     expect(errors).toEqual([]);
     await page.close();

@@ -28,12 +28,18 @@ function drawLetter(letter: string): CanvasTexture {
   context.font = "bold 52px Arial";
   context.textAlign = "center";
   context.textBaseline = "middle";
+  context.lineWidth = 8;
+  context.lineJoin = "round";
+  context.strokeText(letter, 32, 35, 64);
   context.fillStyle = "#ffffff";
   context.fillText(letter, 32, 35, 64);
   return new CanvasTexture(canvas);
 }
 
-/** Always of the same size and upright. A letter that would stand before the image or behind it fades. */
+/**
+ * Always of the same size and upright. A letter that would stand before the image or behind it fades.
+ * One that lies beyond the view stands at its edge, upon the picture and with a rim.
+ */
 function createLetter(letter: string, direction: Vec3): Mesh {
   const viewport = new Vector4();
   const material = new ShaderMaterial({
@@ -52,12 +58,20 @@ function createLetter(letter: string, direction: Vec3): Mesh {
       uniform vec4 viewport;
       varying vec2 place;
       varying float opacity;
+      varying float rim;
       void main() {
         place = uv;
         vec3 seen = normalize((modelViewMatrix * vec4(direction, 0.0)).xyz);
         opacity = 1.0 - smoothstep(0.8, 0.95, abs(seen.z));
         float pixels = clamp(0.06 * min(viewport.z, viewport.w), 14.0, 28.0);
         gl_Position = projectionMatrix * modelViewMatrix * vec4(0.0, 0.0, 0.0, 1.0);
+        vec2 edge = 1.0 - 1.2 * pixels / viewport.zw;
+        rim = any(greaterThan(abs(gl_Position.xy), edge)) ? 1.0 : 0.0;
+        if (rim > 0.0) {
+          vec2 way = (projectionMatrix * vec4(seen, 0.0)).xy;
+          vec2 share = abs(way) / edge;
+          gl_Position.xyz = vec3(way / max(max(share.x, share.y), 1e-6), -1.0);
+        }
         gl_Position.xy += 2.0 * pixels * position.xy / viewport.zw;
       }`,
     fragmentShader: `
@@ -65,10 +79,12 @@ function createLetter(letter: string, direction: Vec3): Mesh {
       uniform vec3 diffuse;
       varying vec2 place;
       varying float opacity;
+      varying float rim;
       void main() {
-        float alpha = opacity * texture2D(letter, place).a;
+        vec4 ink = texture2D(letter, place);
+        float alpha = opacity * ink.a * max(ink.r, rim);
         if (alpha < 0.01) discard;
-        gl_FragColor = vec4(diffuse, alpha);
+        gl_FragColor = vec4(diffuse * ink.r, alpha);
       }`,
   });
   const mesh = new Mesh(new PlaneGeometry(1, 1), material);
