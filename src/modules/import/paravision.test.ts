@@ -203,7 +203,7 @@ it("converts what it can, in the order of the scans, and names the rest", async 
   const voxels = counting(24);
   const { done, failures } = await convert(
     [
-      { scan: 10, voxels, subject: "../M 1" },
+      { scan: 10, voxels, subject: "../M&&1" },
       { scan: 2, voxels, size: [4, 3], method: { PVM_SpatDimEnum: "<2D>", PVM_SPackArrNSlices: list(2), PVM_SPackArrSliceGapMode: list("non_contiguous"), PVM_SPackArrSliceGap: list(0.1) } }, // prettier-ignore
       { scan: 3, voxels, method: { PVM_SPackArrSliceOrient: list("axial", "coronal") } },
       { scan: 4, voxels, visu: { VisuCoreWordType: "_8BIT_UNSGN_INT" } },

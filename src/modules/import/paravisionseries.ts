@@ -62,9 +62,9 @@ export interface SeriesRecord {
 /** A series that can be converted. */
 export type Series = Required<Omit<SeriesRecord, "error">> & SeriesRecord;
 
-/** Names that a scanner's user typed become parts of file names. */
+/** Names that a scanner's user typed become parts of file names; "&&" would stand between two. */
 export function asNamePart(text: string): string {
-  const part = text.replace(/[/\\:\u0000-\u001f\u007f]/g, "_");
+  const part = text.replace(/[/\\:\u0000-\u001f\u007f]|&{2,}/g, "_");
   return part.replaceAll("..", "_");
 }
 
