@@ -6,13 +6,15 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { gzipSync } from "node:zlib";
-import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { platform } from "#platform";
 import { executeCommand, executeCommandAndLog } from "../../core/qiv_commandlineutils.js";
 import { DicomModule } from "./dicommodule.js";
 import { BidsModule } from "./qiv_bidsmodule.js";
@@ -197,13 +199,35 @@ describe("converting DICOM files", () => {
   });
 
   it("leaves no images behind when its page closes meanwhile", async () => {
-    const isLeft = () => readdirSync(folder).some((name) => name.startsWith("dicom_"));
+    const findImages = () => readdirSync(folder).find((name) => name.startsWith("dicom_"));
     const run = convertWith(`setTimeout(() => { ${write} }, 500)`, true);
     const end = expect(run).rejects.toThrow();
-    await expect.poll(isLeft).toBe(true);
+    await expect.poll(findImages).toBeTruthy();
+    // They carry names, which are no business of other users of the machine.
+    expect(statSync(join(folder, findImages()!)).mode & 0o777).toBe(0o700);
     module.removeTemporaryFolder();
-    expect(isLeft()).toBe(false);
+    expect(findImages()).toBeUndefined();
     await end;
+  });
+
+  it("starts no converter but its own and an installed one", async () => {
+    const [program, above] = ["build/node", "web"].map((name) => join(folder, name));
+    const spies = [
+      vi.spyOn(platform, "programFolder", "get").mockReturnValue(program),
+      vi.spyOn(platform.local!.os, "platform").mockReturnValue("linux"),
+    ];
+    onTestFinished(() => spies.forEach((spy) => spy.mockRestore()));
+    const put = (place: string) => {
+      const converter = join(place, "dcm2nii_binaries/linux/dcm2niix");
+      mkdirSync(dirname(converter), { recursive: true });
+      writeFileSync(converter, "");
+      return converter;
+    };
+    put(above);
+    const found = await new DicomModule().getdcm2niibinary().catch(String);
+    expect(found).toMatch(/^dcm2niix$|is missing/);
+    const own = put(program);
+    await expect(new DicomModule().getdcm2niibinary()).resolves.toBe(own);
   });
 
   it("refuses folders that aren't there or aren't named", async () => {

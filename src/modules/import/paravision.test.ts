@@ -122,6 +122,7 @@ describe("images of each kind", () => {
 
   it("keeps echoes, repetitions and byte orders apart", async () => {
     const method = { PVM_NEchoImages: "2", PVM_SPackArrSliceOrient: list("coronal") };
+    const order = frames("FG_ECHO", "FG_SLICE");
     const slices = (order: number[], area = 12) =>
       new Int16Array(order.flatMap((value) => Array<number>(area).fill(value)));
     // Slice 1 of echo 1, slice 1 of echo 2, slice 2 of echo 1 …
@@ -129,7 +130,7 @@ describe("images of each kind", () => {
     const size = [4, 3, 3];
     await convert(
       [
-        { scan: 1, size, method, voxels },
+        { scan: 1, size, method, visu: order, voxels },
         { scan: 2, size, method: { ...method, PVM_NRepetitions: "2" }, voxels: slices([11, 21, 12, 22, 13, 23, 31, 41, 32, 42, 33, 43]) }, // prettier-ignore
         { scan: 3, voxels: counting(24, Int32Array), isBigEndian: true },
       ],
@@ -156,6 +157,7 @@ describe("images of each kind", () => {
     const voxels = new Int16Array(frames * area).map((_, i) => Math.floor(i / area));
     const visu = {
       VisuFGElemId: list(...names),
+      VisuFGOrderDesc: list("(6, <FG_DTI>, <>, 0, 1)", "(2, <FG_SLICE>, <>, 0, 0)"),
       VisuCoreDataSlope: list(...Array.from({ length: frames }, (_, i) => i + 1)),
       VisuCoreDataOffs: list(...Array<number>(frames).fill(0.5)),
     };

@@ -166,7 +166,10 @@ test("lines of long jobs go to the console from its first use on", () => {
 
 test("on macOS the program may go on without windows, and its menus open new ones", async () => {
   const { host, windows, menus, names } = start(["viewer"], "darwin");
-  const [dock, [main]] = menus;
+  const [dock, application] = menus;
+  const [main] = application;
+  // Without it no key copies or pastes there.
+  expect(application).toContain("edit");
   const entry = (entries: MenuEntry[], label: string) =>
     entries.find((entry) => typeof entry === "object" && entry.label === label) as unknown as {
       choose(): void;
