@@ -63,8 +63,13 @@ test("images come from the file server and go there, also after it was away", as
   await choose(page, "File", "Load Image");
   await logIn(page, "wrong");
   await page.getByText("Please try again").waitFor();
-  await logIn(page, "secret");
-  await page.keyboard.press("Enter");
+  const password = page.getByLabel("Password:");
+  await password.fill("secret");
+  // As by a second Enter before the server has answered the first.
+  await password.evaluate((field: HTMLInputElement) => {
+    field.form!.requestSubmit();
+    field.form!.requestSubmit();
+  });
   const files = page.getByRole("option");
   await files.getByText("brain.nii.gz").dblclick();
   await page.getByText(/Image loaded from .*brain.nii.gz/).waitFor();

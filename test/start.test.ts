@@ -19,13 +19,17 @@ test("the first page opens without an error", async () => {
 test("a newcomer gets one message after the other, and can drop a scan at once", async () => {
   const { page } = await openPage(await browser.newContext(), "paravision.html");
   const dialog = page.locator(".modal.show");
-  await dialog.filter({ hasText: "Welcome to Qivara Web" }).waitFor();
+  await dialog.waitFor();
   await page.waitForTimeout(1500);
   expect(await dialog.count()).toBe(1);
-  await dialog.getByRole("button", { name: "Close" }).click();
-  const notice = dialog.filter({ hasText: "For your information" });
-  await notice.getByRole("button", { name: "OK" }).click();
-  await notice.waitFor({ state: "detached" });
+  // Which of them comes first depends on how fast the page loads.
+  const welcome = dialog.filter({ hasText: "Welcome to Qivara Web" }).getByText("Close");
+  const notice = dialog.filter({ hasText: "For your information" }).getByText("OK");
+  const isWelcomed = (await welcome.count()) > 0;
+  for (const button of isWelcomed ? [welcome, notice] : [notice, welcome]) {
+    await button.click();
+    await button.waitFor({ state: "detached" });
+  }
   const buffer = readFileSync("src/images/MNI_T1_2mm_stripped_ras.nii.gz");
   await dropFiles(page, [{ name: "scan.nii.gz", buffer }]);
   await alertOf(page, "info").filter({ hasText: "Image loaded from scan.nii.gz" }).waitFor();
