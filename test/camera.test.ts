@@ -1,7 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { Vec3 } from "../src/core/types.js";
-import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { launchBrowser, openPage } from "./browser.js";
 import type { Scenes } from "./pages/scenes.js";
 
 declare const scenes: Scenes;
@@ -11,7 +11,7 @@ let browser: Browser;
 let page: Page;
 beforeAll(async () => {
   browser = await launchBrowser();
-  const opened = await openPage(browser, moduleUrl("test/pages/scenes.html"));
+  const opened = await openPage(browser, "test/pages/scenes.html");
   page = opened.page;
   await page.waitForFunction(() => "scenes" in globalThis);
   return () => expect(opened.errors).toEqual([]);

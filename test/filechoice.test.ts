@@ -2,7 +2,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { FileOptions, FileSource } from "../src/coreweb/qiv_webfileutil.js";
 import type { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { launchBrowser, moduleUrl } from "./browser.js";
+import { launchBrowser, pageUrl } from "./browser.js";
 import { openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
 
@@ -179,7 +179,7 @@ test("the desktop's own dialogs are asked, and give a path", async () => {
     const dialog = { open: answer("open"), save: answer("save") };
     Object.assign(globalThis, { asked, QIVDESKTOP: { path, os, dialog, qivpath: "/", fs: {} } });
   });
-  await desktop.goto(moduleUrl("test/pages/gallery.html"));
+  await desktop.goto(pageUrl("test/pages/gallery.html"));
   await desktop.waitForFunction(() => "gallery" in globalThis);
   const choose = (fileopts: FileOptions) =>
     desktop.evaluate(async (options) => {

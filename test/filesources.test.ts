@@ -58,6 +58,7 @@ async function logIn(page: Page, password: string): Promise<void> {
 
 test("images come from the file server and go there, also after it was away", async () => {
   expectErrors(/WebSocket/);
+  server.received.length = 0;
   const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
   await setFileSource(page, "Qivara Web File Server Helper");
   await choose(page, "File", "Load Image");

@@ -1,12 +1,12 @@
 import type { Browser, Page } from "playwright-core";
-import { moduleUrl, openPage } from "./browser.js";
+import { openPage } from "./browser.js";
 
 /** A page with every widget, panel, dialog and menu; see test/pages/gallery.ts. */
 export async function openGallery(
   browser: Browser,
   size?: { width: number; height: number },
 ): Promise<{ page: Page; errors: string[] }> {
-  const opened = await openPage(browser, moduleUrl("test/pages/gallery.html"), size);
+  const opened = await openPage(browser, "test/pages/gallery.html", size);
   await opened.page.waitForFunction(() => "gallery" in globalThis);
   return opened;
 }

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { alertOf } from "./applications.js";
 import { launchBrowser, openPage } from "./browser.js";
@@ -10,10 +10,13 @@ let page: Page;
 let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page, errors } = await openPage(browser, "mni2tal.html"));
-  await page.locator("#mnix:enabled").waitFor();
 });
 afterAll(() => browser.close());
+beforeEach(async () => {
+  ({ page, errors } = await openPage(browser, "mni2tal.html"));
+  await page.locator("#mnix:enabled").waitFor();
+  return () => page.close();
+});
 
 const field = (name: string) => page.getByLabel(name, { exact: true });
 

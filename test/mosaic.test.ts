@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { launchBrowser, openPage } from "./browser.js";
 import type { SnapshotElement } from "../src/webcomponents/snapshot/qivweb_snapshotelement.js";
 import type { MosaicPage } from "./pages/mosaic.js";
 
@@ -13,7 +13,7 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 async function openMosaic(): Promise<{ page: Page; errors: string[] }> {
-  const opened = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
+  const opened = await openPage(browser, "test/pages/mosaic.html");
   await opened.page.waitForFunction(() => "mosaicPage" in globalThis);
   return opened;
 }

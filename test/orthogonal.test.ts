@@ -12,10 +12,12 @@ let page: Page;
 let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page, errors } = await openViewer(browser));
 });
-beforeEach(() => void errors.splice(0));
 afterAll(() => browser.close());
+beforeEach(async () => {
+  ({ page, errors } = await openViewer(browser));
+  return () => page.close();
+});
 
 test.each(["RAS", "LPS", "LAS", "RSP", "LIA", "ASL"])(
   "the patient's left is on the right and the front on top, also when stored as %s",

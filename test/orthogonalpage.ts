@@ -1,5 +1,5 @@
 import type { Browser, BrowserContext, Page } from "playwright-core";
-import { moduleUrl, openPage } from "./browser.js";
+import { openPage } from "./browser.js";
 
 /** A page with an orthogonal viewer; see test/pages/orthogonal.ts for the options. */
 export async function openViewer(
@@ -7,7 +7,7 @@ export async function openViewer(
   options = "",
   size?: { width: number; height: number },
 ): Promise<{ page: Page; errors: string[] }> {
-  const address = `${moduleUrl("test/pages/orthogonal.html")}?${options}`;
+  const address = `test/pages/orthogonal.html?${options}`;
   const opened = await openPage(browser, address, size);
   await opened.page.waitForFunction(() => "viewerPage" in globalThis);
   return opened;

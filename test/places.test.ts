@@ -120,7 +120,7 @@ test.each([
 });
 
 test("a mosaic has marks where slices have them", async () => {
-  const { page, errors } = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
+  const { page, errors } = await openPage(browser, "test/pages/mosaic.html");
   await page.waitForFunction(() => "mosaicPage" in globalThis);
   const overlays = names.map((name) => [name, urlOf(name)] as const);
   const distances = await page.evaluate(
@@ -166,7 +166,7 @@ test("a mosaic has marks where slices have them", async () => {
 });
 
 test("an overlay whose place and sides are unknown is announced once, whoever shows it", async () => {
-  const { page } = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
+  const { page } = await openPage(browser, "test/pages/mosaic.html");
   await page.waitForFunction(() => "mosaicPage" in globalThis);
   await page.evaluate(() => {
     const { orthogonal, makeImage, link } = mosaicPage;

@@ -2,7 +2,7 @@ import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ColorMapperFunction } from "../src/core/qiv_util.js";
 import type { Vec3 } from "../src/core/types.js";
-import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { launchBrowser, openPage } from "./browser.js";
 import type { Scenes } from "./pages/scenes.js";
 
 declare const scenes: Scenes;
@@ -12,7 +12,7 @@ let page: Page;
 let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page, errors } = await openPage(browser, moduleUrl("test/pages/scenes.html")));
+  ({ page, errors } = await openPage(browser, "test/pages/scenes.html"));
   await page.waitForFunction(() => "scenes" in globalThis);
 });
 afterAll(() => browser.close());

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { build, createServer, type Plugin } from "vite";
+import { build, createServer, type InlineConfig, type Plugin } from "vite";
 import type { TestProject } from "vitest/node";
+import { buildRecord } from "../tools/buildrecord.js";
 import { plainFiles } from "../tools/plainfiles.js";
 
 declare module "vitest" {
@@ -15,32 +16,61 @@ declare module "vitest" {
   }
 }
 
-const configFile = join(import.meta.dirname, "../vite.config.ts");
+const root = join(import.meta.dirname, "..");
+const configFile = join(root, "vite.config.ts");
 
-async function buildPages(folder: string): Promise<void> {
+/** Pages that show parts of the program by themselves. */
+function testPages(): InlineConfig {
+  const folder = join(import.meta.dirname, "pages");
+  const names = readdirSync(folder).filter((name) => name.endsWith(".html"));
+  return {
+    configFile: false,
+    root,
+    publicDir: false,
+    plugins: [buildRecord()],
+    worker: { format: "es" },
+    build: {
+      target: "es2023",
+      chunkSizeWarningLimit: 4096,
+      rolldownOptions: {
+        input: names.map((name) => join(folder, name)),
+        output: { keepNames: true },
+      },
+    },
+  };
+}
+
+/** Builds the pages of the program and those of the tests. */
+async function buildPages([programFolder, testFolder]: string[]): Promise<void> {
   const { NODE_ENV } = process.env;
   // The test runner's own setting would make a build for developers.
   process.env.NODE_ENV = "production";
+  const buildInto = (folder: string, config: InlineConfig) => {
+    const place = { outDir: folder, emptyOutDir: true };
+    return build({ ...config, logLevel: "error", build: { ...config.build, ...place } });
+  };
   try {
-    await build({ configFile, logLevel: "error", build: { outDir: folder } });
+    await buildInto(programFolder, { configFile });
+    await buildInto(testFolder, testPages());
   } finally {
     process.env.NODE_ENV = NODE_ENV;
   }
 }
 
-/** Puts the built pages before their sources, which remain under "/sources/". */
-function builtPages(folder: string): Plugin {
-  const answer = plainFiles(folder);
-  const prefix = /^\/sources(?=\/)/;
+/** Puts built pages before their sources, which remain under "/sources/". */
+function builtPages(folders: string[]): Plugin {
   return {
     name: "built-pages",
     enforce: "pre",
     configureServer({ middlewares }) {
-      middlewares.use((request, response, next) => {
+      middlewares.use((request, _response, next) => {
         // As servers name a page that leave out endings.
         request.url = request.url!.replace(/^(\/\w+)(?=\?|$)/, "$1.html");
-        if (!prefix.test(request.url)) return answer(request, response, next);
-        request.url = request.originalUrl = request.url!.replace(prefix, "");
+        next();
+      });
+      for (const folder of folders) middlewares.use(plainFiles(folder));
+      middlewares.use((request, _response, next) => {
+        request.url = request.originalUrl = request.url!.replace(/^\/sources(?=\/)/, "");
         next();
       });
     },
@@ -50,19 +80,20 @@ function builtPages(folder: string): Plugin {
 /** Serves the pages, and the modules that tests import, for the time of the test run. */
 export async function setup(project: TestProject): Promise<() => Promise<void>> {
   const folder = mkdtempSync(join(tmpdir(), "pages-"));
-  await buildPages(folder);
-  project.onTestsRerun(() => buildPages(folder));
+  const folders = ["program", "tests"].map((name) => join(folder, name));
+  await buildPages(folders);
+  project.onTestsRerun(() => buildPages(folders));
   const server = await createServer({
     configFile,
     logLevel: "error",
-    plugins: [builtPages(folder)],
+    plugins: [builtPages(folders)],
     server: { port: 0, hmr: false, watch: null },
     // Finds the packages before the first page: one found later would make that page load again.
     optimizeDeps: { entries: ["../**/*.ts", "!../**/*.{test,bench}.ts"] },
   });
   await server.listen();
   project.provide("pagesUrl", server.resolvedUrls!.local[0]);
-  project.provide("pagesFolder", folder);
+  project.provide("pagesFolder", folders[0]);
   // A slower machine only takes longer. Whatever never comes is named before the test's own end.
   project.provide("patience", 0.8 * project.config.testTimeout);
   return async () => {

@@ -184,7 +184,9 @@ describe("dialogs", () => {
     await ask(question);
     for (const key of keys) await page.keyboard.press(key);
     await expect.poll(answer).toBe(expected);
-    expect(await page.locator(".modal, .modal-backdrop").count()).toBe(0);
+    // The gallery keeps its large dialog.
+    const left = page.locator(".modal:not(:has(.modal-lg)), .modal-backdrop");
+    await expect.poll(() => left.count()).toBe(0);
   });
 
   test("a question over a dialog covers it, and an alert covers both", async () => {

@@ -211,8 +211,10 @@ describe("the door to the processing library", () => {
     image().serializeWasm(library);
     const restart = wrapper.reinitialize();
     expect(wrapper.get_module()).toBe(0);
-    const fresh = await restart;
-    expect(fresh).not.toBe(library);
-    expect(fresh.call("countBlocks")).toBe(0);
+    const old = library;
+    library = await restart;
+    call = library.call;
+    expect(library).not.toBe(old);
+    expect(library.call("countBlocks")).toBe(0);
   });
 });
