@@ -2,7 +2,7 @@ import { cpSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { chromium, type Browser, type BrowserContext, type Page } from "playwright-core";
-import { afterEach, expect, inject } from "vitest";
+import { afterAll, afterEach, expect, inject } from "vitest";
 import { findChromium } from "../tools/install.mjs";
 
 /** What pages have thrown or logged as an error since the last test. */
@@ -14,11 +14,14 @@ export function expectErrors(...texts: RegExp[]): void {
   expectedErrors.push(...texts);
 }
 
-afterEach(() => {
+function checkErrors(): void {
   const expected = expectedErrors.splice(0);
   const found = errors.splice(0).filter((error) => !expected.some((text) => text.test(error)));
   expect(found, "errors of the pages").toEqual([]);
-});
+}
+afterEach(checkErrors);
+// Also tells why a page didn't open before the first test.
+afterAll(checkErrors);
 
 function watch(context: BrowserContext): void {
   context.setDefaultTimeout(inject("patience"));
@@ -67,7 +70,10 @@ export function copyPages(): string {
   return folder;
 }
 
-/** The address from which a page, and the modules that it has loaded, import a source file. */
+/**
+ * The address from which a page imports a source file. The page shares the file, and what that
+ * imports, only with its own sources: a built page would have all of it twice.
+ */
 export function moduleUrl(path: string): string {
   return pageUrl(`/@fs/${resolve(import.meta.dirname, "..", path).replace(/^\//, "")}`);
 }

@@ -11,7 +11,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { gunzipSync } from "node:zlib";
 import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import type * as Drive from "../src/cloud/drives/qivweb_drivemodule.js";
 import type * as Dropbox from "../src/cloud/drives/qivweb_simpledropbox.js";
 import type * as Genericio from "../src/core/qiv_genericio.js";
@@ -31,17 +31,21 @@ let cloud: CloudServices;
 beforeAll(async () => {
   cloud = await startCloudServices();
   browser = await launchBrowser(cloud.switches);
+});
+beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "files-"));
   mkdirSync(join(folder, "study"));
   writeFileSync(join(folder, "brain.nii.gz"), brain);
   writeFileSync(join(folder, "study/map.nii.gz"), brain);
   server = await startFileServer(folder, { password: "secret" });
 });
+afterEach(async () => {
+  await server.stop();
+  rmSync(folder, { recursive: true });
+});
 afterAll(async () => {
   await browser.close();
-  await server.stop();
   await cloud.stop();
-  rmSync(folder, { recursive: true });
 });
 
 async function setFileSource(page: Page, name: string): Promise<void> {
@@ -58,7 +62,6 @@ async function logIn(page: Page, password: string): Promise<void> {
 
 test("images come from the file server and go there, also after it was away", async () => {
   expectErrors(/WebSocket/);
-  server.received.length = 0;
   const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
   await setFileSource(page, "Qivara Web File Server Helper");
   await choose(page, "File", "Load Image");

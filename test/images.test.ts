@@ -17,10 +17,9 @@ const expected = JSON.parse(readFileSync(folder + "expected.json", "utf8")) as E
 
 let browser: Browser;
 let page: Page;
-let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page, errors } = await openPage(browser));
+  ({ page } = await openPage(browser));
 });
 afterAll(() => browser.close());
 
@@ -62,7 +61,6 @@ test.each(["None", "RAS"])("a page loads every kind of image, order %s", async (
       expect(images[i].matrix[row + 4 * column]).toBeCloseTo(value, 2);
     });
   });
-  expect(errors).toEqual([]);
 });
 
 test("a page saves an image as a download", async () => {

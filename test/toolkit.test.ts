@@ -1,6 +1,5 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import type * as Tree from "../src/coreweb/toolkit/tree.js";
 import { launchBrowser, moduleUrl } from "./browser.js";
 import { choose, openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
@@ -452,15 +451,14 @@ describe("a tree", () => {
   });
 
   test("is drawn as far as somebody looks, however long it is", async () => {
-    await page.evaluate(async (url) => {
-      const { TreeView }: typeof Tree = await import(url);
+    await page.evaluate(() => {
       const parent = document.createElement("div");
       parent.id = "manyscans";
       Object.assign(parent.style, { height: "200px", overflow: "auto" });
       document.body.prepend(parent);
       const nodes = Array.from({ length: 3000 }, (_, i) => ({ text: `scan ${i}` }));
-      new TreeView({ parent, label: "Many scans", nodes });
-    }, moduleUrl("src/coreweb/toolkit/tree.ts"));
+      new gallery.webutil.TreeView({ parent, label: "Many scans", nodes });
+    });
     const scans = page.getByRole("tree", { name: "Many scans" }).getByRole("treeitem");
     expect(await scans.count()).toBeLessThan(1000);
     const drawn = await scans.count();
