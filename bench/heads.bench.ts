@@ -7,7 +7,7 @@ import { fork } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import { availableParallelism } from "node:os";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { listHeads } from "./headpairs.js";
 
@@ -46,8 +46,7 @@ async function measurePairs(): Promise<Rows> {
 test.skipIf(pairs.length === 0)("the brains of real heads lie on each other", async () => {
   const found = await measurePairs();
   const before = JSON.parse(readFileSync(join(here, "heads.json"), "utf8")) as Rows;
-  const folder = resolve(process.env.DOVOZAVADI_BUILD ?? join(here, "../build/wasm"));
-  writeFileSync(join(folder, "heads.json"), `${JSON.stringify(found, null, 2)}\n`);
+  writeFileSync(join(here, "../build/heads.json"), `${JSON.stringify(found, null, 2)}\n`);
 
   const columns = Object.keys(Object.values(found)[0]);
   const line = (name: string, cells: string[]) =>

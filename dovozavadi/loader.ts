@@ -82,7 +82,10 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
       library.failureCode = 0;
       entries.startCall();
       try {
-        if (typeof functions[entry] !== "function") throw new Error(`There is no entry ${entry}.`);
+        if (typeof functions[entry] !== "function") {
+          library.failure = `There is no entry ${entry}.`;
+          throw new Error(library.failure);
+        }
         const numbers = inputs.map((input) =>
           typeof input === "number" ? input : copyText(input),
         );

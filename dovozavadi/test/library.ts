@@ -1,10 +1,7 @@
-/**
- * The processing library for tests, without the rest of the system. The environment variable
- * DOVOZAVADI_BUILD names another folder to build into than build/wasm.
- */
+/** The processing library for tests, without the rest of the system. */
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import {
   packStructure,
   release_memory,
@@ -27,9 +24,8 @@ const here = import.meta.dirname;
 
 /** One of the files that the build makes; builds first when a source is newer. */
 export function readBuiltFile(name: string): Buffer<ArrayBuffer> {
-  const folder = resolve(process.env.DOVOZAVADI_BUILD ?? join(here, "../../build/wasm"));
-  execFileSync(process.execPath, [join(here, "../build.mjs"), folder], { stdio: "inherit" });
-  return readFileSync(join(folder, name));
+  execFileSync(process.execPath, [join(here, "../build.mjs")], { stdio: "inherit" });
+  return readFileSync(join(here, "../../build/wasm", name));
 }
 
 export function startLibrary(): Promise<LoadedLibrary> {

@@ -21,7 +21,7 @@ function register(tag: string, element: CustomElementConstructor): void {
 export function defineElement(
   tag: string,
   element: CustomElementConstructor,
-  partners: string[] = [],
+  partners: (keyof HTMLElementTagNameMap)[] = [],
 ): void {
   if (started) register(tag, element);
   else if (waiting.has(tag)) console.log("error defining", tag, "it is defined already");

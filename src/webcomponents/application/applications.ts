@@ -43,17 +43,20 @@ export function findApplication(name: string): Application {
 /** Tools beside the viewers, which the Edit menu opens where the page has them. */
 export const toolsBeside = [
   {
+    element: "qivweb-atlastoolelement",
+    /** Of the application element: names the tool of the page. */
+    attribute: "qiv-atlastoolid",
     /** What it is called in the states of applications. */
     stateName: "atlascontrol",
     text: "Atlas Tool",
-    attribute: "qiv-atlastoolid",
     /** Time between the first look at a restored application and this tool, in milliseconds. */
     restoreDelay: 100,
   },
   {
+    element: "qivweb-blobanalyzerelement",
+    attribute: "qiv-blobanalyzerid",
     stateName: "clustertool",
     text: "Cluster Info Tool",
-    attribute: "qiv-blobanalyzerid",
     restoreDelay: 500,
   },
 ] as const;

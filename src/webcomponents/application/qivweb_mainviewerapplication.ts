@@ -31,11 +31,18 @@ declare global {
 }
 
 /** The elements that an application calls while it is being connected. */
-export const applicationPartners = [
-  ...["qivweb-topmenubar", "qivweb-draganddropelement", "qivweb-viewerlayoutelement"],
-  ...["qivweb-orthogonalviewer", "qivweb-mosaicviewer", "qivweb-modulemanager"],
-  ...["qivweb-painttoolelement", "qivweb-landmarkcontrolelement", "qivweb-graphelement"],
-  ...["qivweb-atlastoolelement", "qivweb-blobanalyzerelement", "qivweb-dicomimportelement"],
+export const applicationPartners: (keyof HTMLElementTagNameMap)[] = [
+  "qivweb-topmenubar",
+  "qivweb-draganddropelement",
+  "qivweb-viewerlayoutelement",
+  "qivweb-orthogonalviewer",
+  "qivweb-mosaicviewer",
+  "qivweb-modulemanager",
+  "qivweb-painttoolelement",
+  "qivweb-landmarkcontrolelement",
+  "qivweb-graphelement",
+  "qivweb-dicomimportelement",
+  ...toolsBeside.map(({ element }) => element),
 ];
 
 /** Pixels above the alerts of a page with tabs. */
