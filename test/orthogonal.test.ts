@@ -450,6 +450,37 @@ test("a state without an overlay takes away the one that is shown", async () => 
   expect(shown).toEqual([null, 1]);
 });
 
+test("the colour scale shows each value in the colour that it has on the slices", async () => {
+  const scale = await page.evaluate(async () => {
+    const { layout, viewers, makeImage, util } = viewerPage;
+    const [viewer] = viewers;
+    viewer.setimage(makeImage([20, 24, 30]));
+    viewer.setobjectmap(makeImage([20, 24, 30], [1, 1, 1], "float"), false, "Overlay");
+    const controller = viewer.getColormapController()!;
+    controller.setElementState({ minth: 20, maxth: 90, outmode: "Both", opacity: 1 });
+    controller.updateTransferFunctions(true);
+    await new Promise(requestAnimationFrame);
+    const hexOf = (color: ArrayLike<number>) => util.rgbToHex(color[0], color[1], color[2]);
+    const { context, canvas } = layout;
+    // Through the bars: grey stands between the colours, which mix with it at their edges.
+    const { data } = context.getImageData(0, Math.round(0.92 * canvas.height) + 6, canvas.width, 1);
+    const row = Array.from({ length: canvas.width }, (_, x) => data.subarray(4 * x, 4 * x + 4));
+    const seen = row
+      .filter(([red, green, blue, alpha]) => alpha === 255 && (red !== green || green !== blue))
+      .map(hexOf)
+      .filter((color, i, all) => color !== all[i - 1] && color === all[i + 1]);
+    const values = Array.from({ length: 9 }, (_, i) => 20 + (i * 70) / 8);
+    const expected = [...values.map((value) => -value).reverse(), ...values].map((value) => {
+      const color = [0, 0, 0, 0];
+      viewer.internal.objectmaptransferfunction([value], 0, color);
+      return hexOf(color);
+    });
+    return { seen, expected };
+  });
+  expect(scale.seen).toEqual(scale.expected);
+  expect(new Set(scale.seen).size).toBeGreaterThan(12);
+});
+
 test("beside the read-out nothing is left of the frames of the views", async () => {
   const left = await page.evaluate(async () => {
     const { layout, viewers, makeImage } = viewerPage;

@@ -139,6 +139,10 @@ test("what was painted and marked belongs to what may be lost", async () => {
   await paint.check();
   expect(await asksBeforeClosing(page)).toBe(false);
   await drag(page, 2, [[40, 50, 45]]);
+  // An image of another size would take it away.
+  await choose(page, "File", "Load MNI T1 (1mm)");
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await labelsOf(page)).toEqual({ 1: 9 });
   await saveBy(() => choose(page, "Objectmap", "Save Objectmap"));
   await paint.uncheck();
 
