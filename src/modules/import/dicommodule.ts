@@ -208,10 +208,9 @@ export class DicomModule extends BaseModule {
     const added = [...after].filter(([name, time]) => before.get(name) !== time);
     const names = added.map(([name]) => name);
     // The code also tells of partial success: some folders hold files that are no images.
-    const code = log.slice(log.lastIndexOf("=") + 1);
+    const [words, code] = log.split("\n exit code =");
     if (code !== "0" && !names.some((name) => name.endsWith(".nii.gz"))) {
-      const lastWords = log.split("\n exit code =")[0].trim().split("\n").at(-1);
-      const reason = findReasons(log) || lastWords || `code ${code}`;
+      const reason = findReasons(words) || words.trim().split("\n").at(-1) || `code ${code}`;
       throw new Error(`The DICOM files could not be converted: ${reason}`);
     }
     this.rest = describeRest(log);
