@@ -5,7 +5,7 @@ import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content } from "./content";
-import { LinearObjective, Placement } from "./linear";
+import { LinearObjective, Placement } from "./linearcost";
 import { isScaling, modeInPlane, storeParameters, strain, turn, unknownsOf } from "./linearmodel";
 import { minimise } from "./optimiser";
 import { Options } from "./options";

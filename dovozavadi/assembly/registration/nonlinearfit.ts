@@ -13,7 +13,7 @@ import { Content } from "./content";
 import { spreadCrowded } from "./contrast";
 import { layGrid } from "./fieldfit";
 import { fitMapping } from "./mappingfit";
-import { NonlinearObjective } from "./nonlinear";
+import { NonlinearObjective } from "./nonlinearcost";
 import { minimise } from "./optimiser";
 import { NonlinearOptions } from "./options";
 import { Pyramid, workingSpacing } from "./pyramid";

@@ -4,7 +4,7 @@ import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
 import { Content } from "./content";
-import { LinearObjective, Placement, turnedPart } from "./linear";
+import { LinearObjective, Placement, turnedPart } from "./linearcost";
 import { RIGID, RIGID_2D, axesOf, setMatrix, turn, unknownsOf, widen } from "./linearmodel";
 import { CONJUGATE_GRADIENT, minimise } from "./optimiser";
 import { Points, readTarget, spread } from "./points";

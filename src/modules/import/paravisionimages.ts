@@ -7,7 +7,7 @@ import { findVoxelType, swapBytes, type VoxelType } from "../../core/voxeltypes.
 import { orientVoxels } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { dualPrint } from "./paravisionlog.js";
-import { withoutBlanks, type Series } from "./paravisionseries.js";
+import { withoutBlanks, type Series, type WrittenImage } from "./paravisionseries.js";
 
 /** The images that are made of reconstructed diffusion data, and which elements they hold. */
 const diffusionGroups: Record<string, string[]> = {
@@ -18,9 +18,6 @@ const diffusionGroups: Record<string, string[]> = {
   eigenvalues: ["<DTI_L1>", "<DTI_L2>", "<DTI_L3>"],
   eigenvectors: ["1X", "1Y", "1Z", "2X", "2Y", "2Z", "3X", "3Y", "3Z"].map((n) => `<DTI_L${n}>`),
 };
-
-/** Told of each image once it is written. */
-export type ImageListener = (filename: string, dimensions: number[]) => void;
 
 /** The steps from voxel to voxel along the world's axes, for each way in which the slices lie. */
 function directionRows({ orient, spa: [x, y, z] }: Series): number[][] {
@@ -149,11 +146,7 @@ async function readSeries(file: OpenedFile, count: number, data: Series): Promis
 }
 
 /** Anatomical and functional images, and those with several echoes. */
-export async function saveRegularImage(
-  data: Series,
-  debug: boolean,
-  onImage: ImageListener,
-): Promise<void> {
+export async function saveRegularImage(data: Series, debug: boolean): Promise<void> {
   const header = createHeader(data, debug);
   const [x, y, z] = data.dims;
   const file = await genericio.open(data.originalfilename);
@@ -173,14 +166,13 @@ export async function saveRegularImage(
   data.partnames = [filename];
   await saveTextFiles(data);
   dualPrint("Text files saved");
-  onImage(filename, data.imageDimensions);
+  data.written = [{ filename, dimensions: data.imageDimensions }];
 }
 
 /** Writes the parts of a diffusion series, one after the other. */
 class PartWriter {
-  private readonly names: string[] = [];
   private readonly shown: string[] = [];
-  private readonly written: [string, number[]][] = [];
+  private readonly written: WrittenImage[] = [];
 
   constructor(private readonly data: Series) {}
 
@@ -192,16 +184,15 @@ class PartWriter {
     const folder = genericio.getDirectoryName(data.originalfilename);
     const scan = genericio.getNormalizedFilename(`${folder}/../..`);
     const [place, reconstruction] = [scan, folder].map((name) => genericio.getBaseName(name));
-    this.names.push(filename);
     this.shown.push(withoutBlanks(`${part}:${place}_${reconstruction}`));
-    this.written.push([filename, image.getDimensions()]);
+    this.written.push({ filename, dimensions: image.getDimensions() });
   }
 
-  async finish(onImage: ImageListener): Promise<void> {
-    this.data.partnames = this.names;
+  async finish(): Promise<void> {
+    this.data.partnames = this.written.map(({ filename }) => filename);
     this.data.displaynames = this.shown;
     await saveTextFiles(this.data);
-    for (const [filename, dimensions] of this.written) onImage(filename, dimensions);
+    this.data.written = this.written;
   }
 }
 
@@ -209,7 +200,6 @@ class PartWriter {
 export async function saveMultiPartReconstructedDTIFile(
   data: Series,
   debug: boolean,
-  onImage: ImageListener,
 ): Promise<Series> {
   const [x, y, slices] = data.dims;
   const { names, repeats } = data;
@@ -260,16 +250,12 @@ export async function saveMultiPartReconstructedDTIFile(
       await writer.write(group, repetition, makeImage(header, voxels));
     }
   }
-  await writer.finish(onImage);
+  await writer.finish();
   return data;
 }
 
 /** Diffusion data as measured, with several repetitions: an image for each. */
-export async function saveMultiPartDTIFile(
-  data: Series,
-  debug: boolean,
-  onImage: ImageListener,
-): Promise<Series> {
+export async function saveMultiPartDTIFile(data: Series, debug: boolean): Promise<Series> {
   const [x, y, z] = data.dims;
   const count = x * y * z * countFrames(data);
   dualPrint("+++++ This is MultiPart DTI Data ");
@@ -285,7 +271,7 @@ export async function saveMultiPartDTIFile(
   } finally {
     await file.close();
   }
-  await writer.finish(onImage);
+  await writer.finish();
   return data;
 }
 

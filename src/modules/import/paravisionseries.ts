@@ -4,6 +4,11 @@ import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import { readParameterFile, type ParameterRecord } from "./parameterfile.js";
 import { dualPrint, printFileStats } from "./paravisionlog.js";
 
+export interface WrittenImage {
+  filename: string;
+  dimensions: number[];
+}
+
 /**
  * The fields stand in this order in the details file beside the images. Lists hold texts as the
  * parameter files have them, unless they are lists of numbers.
@@ -57,6 +62,8 @@ export interface SeriesRecord {
   [group: `part_${string}`]: string[];
   detailsname?: string;
   directionsname?: string;
+  /** The images, once all files of the series are there; the details file doesn't tell of them. */
+  written?: WrittenImage[];
 }
 
 /** A series that can be converted. */

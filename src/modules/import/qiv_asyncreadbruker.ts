@@ -6,7 +6,6 @@ import {
   saveMultiPartDTIFile,
   saveMultiPartReconstructedDTIFile,
   saveRegularImage,
-  type ImageListener,
 } from "./paravisionimages.js";
 import { formatJob, type JobEntry } from "./paravisionjob.js";
 import { dualPrint } from "./paravisionlog.js";
@@ -40,7 +39,6 @@ export async function readFile(
   outprefix: string,
   forceorient: string,
   debug = false,
-  onImage: ImageListener = () => {},
 ): Promise<SeriesRecord> {
   const record = await parseTextFiles(filename, outprefix, debug, forceorient);
   if (record.error) return record;
@@ -49,13 +47,13 @@ export async function readFile(
   // The maps of a series that was measured repeatedly keep the number of its repetitions.
   if (series.names[0] === "<DTI_FA>") {
     dualPrint("_____ Processing as multi part reconstructed dti file.");
-    await saveMultiPartReconstructedDTIFile(series, debug, onImage);
+    await saveMultiPartReconstructedDTIFile(series, debug);
   } else if (series.ndir > 0 && series.repeats > 1) {
     dualPrint("_____ Processing as multi part raw dti file.");
-    await saveMultiPartDTIFile(series, debug, onImage);
+    await saveMultiPartDTIFile(series, debug);
   } else {
     dualPrint("_____ Processing as normal file.");
-    await saveRegularImage(series, debug, onImage);
+    await saveRegularImage(series, debug);
   }
   return series;
 }
@@ -151,21 +149,17 @@ export async function readMultiple(
   for (const { path, name } of await planConversions(matches)) {
     const prefix = genericio.joinFilenames(outprefix, name);
     await infoCallback?.(`Converting ${path} ->${prefix}`);
-    const written: [string, number[]][] = [];
     try {
-      const record = await readFile(path, prefix, orientation, debug, (...image) =>
-        written.push(image),
-      );
+      const record = await readFile(path, prefix, orientation, debug);
       if (record.error) throw new Error(record.error);
-      written.forEach(([image, dimensions], i) => {
-        const { displaynames, fov, detailsname } = record as Series;
+      const { written, displaynames, fov, detailsname } = record as Series;
+      for (const [i, { filename, dimensions }] of written.entries()) {
         const entry = `${displaynames[i]} (${dimensions}) (${roundedExtents(fov)})`;
-        displaynames[i] = entry;
-        const [file, details] = [image, detailsname].map((file) => genericio.getBaseName(file));
+        const [file, details] = [filename, detailsname].map((name) => genericio.getBaseName(name));
         job.push({ name: entry, filename: file, details });
-        if (addCallback) addCallback(entry, image, detailsname);
-        else dualPrint("+++++ adding ", entry, " ", image, ",", detailsname);
-      });
+        if (addCallback) addCallback(entry, filename, detailsname);
+        else dualPrint("+++++ adding ", entry, " ", filename, ",", detailsname);
+      }
     } catch (error) {
       dualPrint("----- ERROR: ", reasonText(error));
       failures.push(`${path.slice(matches.len)}: ${reasonText(error)}`);
