@@ -4,6 +4,7 @@ import { defineConfig, type Connect, type Plugin } from "vite";
 import cloudkeys from "./internal/cloudkeys.json" with { type: "json" };
 import { webPolicy } from "./src/web/contentpolicy.js";
 import { buildRecord } from "./tools/buildrecord.js";
+import { libraryBuild, libraryFolder } from "./tools/librarybuild.js";
 import { offlineCopy } from "./tools/offlinecopy.js";
 import { plainFiles } from "./tools/plainfiles.js";
 
@@ -11,7 +12,7 @@ const here = import.meta.dirname;
 const pages = join(here, "src/web");
 
 /** Folders that stand beside the pages without being bundled: page folder to source folder. */
-const besidePages = { images: join(here, "src/images"), wasm: join(here, "build/wasm") };
+const besidePages = { images: join(here, "src/images"), wasm: libraryFolder };
 
 /** The data of the check and example pages, which is no part of a build. */
 const testData = Object.fromEntries(
@@ -70,10 +71,14 @@ export default defineConfig({
   // A missing file is missing, and not the first page once more.
   appType: "mpa",
   cacheDir: join(here, "node_modules/.vite"),
-  plugins: [foldersBesidePages(), policyInPages(), buildRecord(), offlineCopy()],
+  plugins: [foldersBesidePages(), policyInPages(), buildRecord(), libraryBuild(), offlineCopy()],
   server: { host: "127.0.0.1", fs: { allow: [here] } },
   preview: { host: "127.0.0.1" },
-  worker: { format: "es", rolldownOptions: { output: { keepNames: true } } },
+  worker: {
+    format: "es",
+    plugins: () => [libraryBuild()],
+    rolldownOptions: { output: { keepNames: true } },
+  },
   build: {
     outDir: resolve(here, "build/web"),
     emptyOutDir: true,

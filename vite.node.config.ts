@@ -2,6 +2,7 @@ import { cpSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
 import { buildRecord } from "./tools/buildrecord.js";
+import { libraryBuild, libraryFolder } from "./tools/librarybuild.js";
 
 const here = import.meta.dirname;
 
@@ -10,11 +11,12 @@ export default defineConfig({
   publicDir: false,
   plugins: [
     buildRecord(),
+    libraryBuild(),
     {
       name: "files-beside-library",
       writeBundle({ dir }) {
         cpSync(join(here, "src/images"), join(dir!, "images"), { recursive: true });
-        cpSync(join(here, "build/wasm/dovozavadi.wasm"), join(dir!, "dovozavadi.wasm"));
+        cpSync(join(libraryFolder, "dovozavadi.wasm"), join(dir!, "dovozavadi.wasm"));
         const converters = join(here, "internal/dcm2nii_binaries");
         cpSync(converters, join(dir!, "dcm2nii_binaries"), { recursive: true });
       },

@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { libraryBuild } from "./tools/librarybuild.js";
 
 /** Long enough for slow and busy machines. */
 const testTimeout = 300_000;
@@ -14,6 +15,7 @@ export default defineConfig({
   test: {
     projects: [
       {
+        plugins: [libraryBuild()],
         test: {
           ...limits,
           name: "unit",
@@ -23,6 +25,7 @@ export default defineConfig({
         },
       },
       {
+        plugins: [libraryBuild()],
         test: {
           ...limits,
           name: "pages",

@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser, moduleUrl, openPage } from "../test/browser.js";
+import { launchBrowser, openPage } from "../test/browser.js";
 import type { MosaicPage } from "../test/pages/mosaic.js";
 import type { ViewerPage } from "../test/pages/orthogonal.js";
 import { prepareMeasuring } from "./pages.js";
@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 async function openMeasuringPage(name: string): Promise<Page> {
-  const { page } = await openPage(browser, moduleUrl(`test/pages/${name}.html`));
+  const { page } = await openPage(browser, `test/pages/${name}.html`);
   await prepareMeasuring(page);
   return page;
 }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { build, createServer, type InlineConfig, type Plugin } from "vite";
 import type { TestProject } from "vitest/node";
 import { buildRecord } from "../tools/buildrecord.js";
+import { libraryBuild } from "../tools/librarybuild.js";
 import { plainFiles } from "../tools/plainfiles.js";
 
 declare module "vitest" {
@@ -27,8 +28,8 @@ function testPages(): InlineConfig {
     configFile: false,
     root,
     publicDir: false,
-    plugins: [buildRecord()],
-    worker: { format: "es" },
+    plugins: [buildRecord(), libraryBuild()],
+    worker: { format: "es", plugins: () => [libraryBuild()] },
     build: {
       target: "es2023",
       chunkSizeWarningLimit: 4096,
