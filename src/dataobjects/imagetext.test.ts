@@ -1,3 +1,4 @@
+import { gunzipSync, gzipSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
 import { sampleImage } from "../../test/sampleimage.js";
 import { readImageText, writeImageText } from "./imagetext.js";
@@ -24,4 +25,15 @@ test("a text that is made beside the page is the same document", async () => {
   await expect(readImageText(text.replace("QivImage", "QivMatrix"))).rejects.toThrow(
     "something else",
   );
+});
+
+test.each<[string, (packed: Buffer) => Uint8Array, string]>([
+  ["damaged", (packed) => packed.fill(0, 10_000, 10_008), "damaged or incomplete"], // prettier-ignore
+  ["truncated", (packed) => packed.subarray(0, packed.length / 2), "failed to read"],
+  ["longer than it says", (packed) => gzipSync(Buffer.concat([gunzipSync(packed), Buffer.alloc(1e6)])), "holds more than it says"], // prettier-ignore
+])("an image that is %s fails", async (_kind, damage, reason) => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const record = JSON.parse((await writeImageText(image)).join("")) as { data: string };
+  const data = Buffer.from(damage(Buffer.from(record.data, "base64"))).toString("base64");
+  await expect(readImageText(JSON.stringify({ ...record, data }))).rejects.toThrow(reason);
 });

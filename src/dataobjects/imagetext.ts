@@ -2,11 +2,14 @@
  * Images as the texts that stand for them in JSON documents, packed and unpacked beside the page,
  * which goes on meanwhile. `serializeToJSON` and `parseFromJSON` do the same at once.
  */
+import { platform } from "#platform";
+import { openBlob } from "../core/blobfiles.js";
 import { collectBytes } from "../core/qiv_coregenericio.js";
 import { base64PiecesOf, bytesOfBase64 } from "../core/encodings.js";
 import type { TextInPieces } from "../core/longjson.js";
 import { takeWithPauses } from "../core/steps.js";
 import type { JsonRecord } from "../core/types.js";
+import { readNIFTI } from "./niftireader.js";
 import { QivWebImage } from "./qivweb_image.js";
 
 export async function writeImageText(image: QivWebImage): Promise<TextInPieces> {
@@ -38,8 +41,15 @@ export async function readImageText(text: string): Promise<QivWebImage> {
   const record = JSON.parse(text.slice(0, place[0]) + text.slice(place[1])) as JsonRecord;
   if (record.qivformat !== image.jsonformatname)
     throw new Error("The text holds something else than an image.");
+  const filename = String(record.filename ?? "");
   const packed = await takeWithPauses(bytesOfBase64(text, ...place));
-  await image.load(new File([packed], "image.nii.gz"), "None");
-  image.setFilename(String(record.filename ?? ""));
+  const file = await openBlob(packed, filename, platform.codec);
+  try {
+    image.takeFile(await readNIFTI(file, "None"));
+    if ((await file.read(1)).length > 0) throw new Error(`${filename} holds more than it says.`);
+  } finally {
+    await file.close();
+  }
+  image.setFilename(filename);
   return image;
 }

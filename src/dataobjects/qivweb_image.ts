@@ -312,7 +312,8 @@ export class QivWebImage extends QivWebDataObject {
     this.takeFile(parseNIFTI(bytes, userpreferences.sanitizeOrientationOnLoad(wanted)));
   }
 
-  private takeFile(state: ImageState): void {
+  /** Becomes the image that was read from a file. */
+  takeFile(state: ImageState): void {
     const comments = state.header.parseExtensionsToArray();
     this.internal = state;
     this.commentlist = comments;

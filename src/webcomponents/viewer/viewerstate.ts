@@ -42,6 +42,7 @@ export interface RestoredState {
 
 function readImage(text: unknown): QivWebImage | null {
   if (text instanceof QivWebImage) return text;
+  if (text instanceof Error) throw text;
   if (typeof text !== "string" || text.length < 2) return null;
   const image = new QivWebImage();
   if (!image.parseFromJSON(text)) throw new Error("The state holds something else than an image.");
