@@ -214,6 +214,14 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   await page.getByRole("button", { name: "OK" }).click();
   expect(await stateOf(page)).toEqual(before);
 
+  // Who only wants the view back is not asked about lines that stay, and are still in no file.
+  await choose(page, "Edit", "Store Application State");
+  const asks = await page.evaluate(async () => {
+    await document.querySelector("qivweb-connectivityapplication")!.stateFiles.retrieve();
+    return !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  });
+  expect([asks, await stateOf(page)]).toEqual([true, before]);
+
   const download = page.waitForEvent("download");
   await choose(page, "File", "Save Application State");
   const path = await (await download).path();

@@ -194,9 +194,13 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   const place = page.locator(".qivplacetable button").first();
   await place.waitFor();
   // Nobody has saved the map yet.
+  const question = page.locator(".modal.show", { hasText: "tmap.nii.gz has not been saved" });
   await enterPatient(page, "Jane Doe", "12");
-  await page.locator(".modal.show", { hasText: "tmap.nii.gz has not been saved" }).waitFor();
-  await page.getByRole("button", { name: "Cancel" }).click();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+  await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
   const voxel = (await place.innerText()).split(",").map(Number);
   expect(Math.hypot(...voxel.map((index, axis) => 2 * (index - focus.voxel[axis])))).toBeLessThan(
     10,

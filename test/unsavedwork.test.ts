@@ -123,6 +123,32 @@ test("a result that stands in two places is lost with the last of them", async (
   await press(page, "Advanced Transfer Tool", "V1 → V2");
   await page.getByRole("button", { name: "Go on without saving" }).click();
   await expect.poll(shown).toEqual([181, 181]);
+
+  // An overlay goes with an image that it doesn't fit.
+  await page.evaluate(async (coarse) => {
+    const overlay = new globalThis.qivaraweb.QivWebImage();
+    await overlay.load(coarse);
+    const options = { viewername: "viewer2", viewersource: "overlay" };
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    await controller.handleUpdate(overlay, options);
+  }, coarse);
+  await page.evaluate(() => {
+    const [first] = document.querySelectorAll("qivweb-orthogonalviewer");
+    const overlay = new globalThis.qivaraweb.QivWebImage();
+    overlay.createImage();
+    first.setobjectmap(overlay);
+  });
+  await press(page, "Advanced Transfer Tool", "V1 Ov → V2 Im");
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await shown()).toEqual([181, 181]);
+
+  // A copy in another page is in no file either.
+  await choose(page, "Edit", "Copy Viewer 2");
+  await page.getByText("Viewer copied").waitFor();
+  const other = await openImages(user, `viewer.html?image=${coarse}`);
+  await choose(other, "Edit", "Paste Viewer");
+  await expect.poll(() => asksBeforeClosing(other)).toBe(true);
+  await other.close();
   await page.close();
 });
 
@@ -160,6 +186,27 @@ test("what was painted and marked belongs to what may be lost", async () => {
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
   await question.getByRole("button", { name: "Cancel" }).click();
   expect(await asksBeforeClosing(page)).toBe(true);
+
+  // Who only wants the view back is not asked about landmarks that stay, and are still in no file.
+  await press(page, "App State Manager", "Store State");
+  await page.evaluate(() =>
+    document.querySelector("qivweb-viewerapplication")!.stateFiles.retrieve(),
+  );
+  expect(await asksBeforeClosing(page)).toBe(true);
+
+  // What is painted later leaves the stored state alone.
+  const labels = await page.evaluate(() => {
+    const app = document.querySelector("qivweb-viewerapplication")!;
+    app.storeState("objects");
+    return [1, 2].map(() => {
+      app.restoreState();
+      const { voxels } = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap()!;
+      const label = voxels[0];
+      voxels[0] = 7;
+      return label;
+    });
+  });
+  expect(labels).toEqual([0, 0]);
   await page.close();
 });
 

@@ -16,12 +16,14 @@ export function storeImage(image: QivWebImage | null, storage: ImageStorage): st
   return storage === "objects" ? image : image.serializeToJSON();
 }
 
-/** An image of its own, for states that stay as they are while somebody paints. */
-export function copyImage(image: QivWebImage): QivWebImage {
+/** The state with an overlay of its own, so that it stays as it is while somebody paints. */
+export function copyOverlay<State extends { overlay: string | QivWebImage }>(state: State): State {
+  const { overlay } = state;
+  if (typeof overlay === "string") return state;
   const copy = new QivWebImage();
-  copy.takeParts(image.serializeHead(), image.voxels.slice());
-  copy.setFilename(image.getFilename());
-  return copy;
+  copy.takeParts(overlay.serializeHead(), overlay.voxels.slice());
+  copy.setFilename(overlay.getFilename());
+  return { ...state, overlay: copy };
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
@@ -47,9 +49,9 @@ async function readImagesIn(value: unknown): Promise<unknown> {
       const image = await readImageText(value);
       await findIntensityRanges(image);
       return image;
-    } catch {
+    } catch (error) {
       // Whoever needs the image says why it can't be read.
-      return value;
+      return error;
     }
   }
   if (!isRecord(value)) return value;
@@ -58,7 +60,7 @@ async function readImagesIn(value: unknown): Promise<unknown> {
   return read;
 }
 
-/** The same state with images in place of their texts. */
+/** The same state with images in place of their texts, or what was wrong with these. */
 export function readImages<State extends object>(state: State): Promise<State> {
   return readImagesIn(state) as Promise<State>;
 }

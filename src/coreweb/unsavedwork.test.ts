@@ -27,6 +27,9 @@ beforeEach(() => {
   answers = [];
 });
 
+const landmarks = new LandmarkSet();
+landmarks.addpoint([1, 2, 3]);
+
 /** Whether a page that closes now would ask. */
 function asksBeforeClosing(): boolean {
   return !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
@@ -35,7 +38,7 @@ function asksBeforeClosing(): boolean {
 test.each<[string, object & { filename: string }, (work: object) => void]>([
   ["an image that a module has made", new QivWebImage(), markAsUnsaved],
   ["a painted objectmap", new QivWebImage(), markAsEdited],
-  ["a set of landmarks", new LandmarkSet(), markAsUnsaved],
+  ["a set of landmarks", landmarks, markAsUnsaved],
   ["a matrix", new QivWebMatrix(), markAsUnsaved],
   ["a transformation", new QivWebLinearTransformation(), markAsUnsaved],
 ])("%s goes only with a word", async (_kind, work, make) => {
@@ -67,6 +70,16 @@ test.each<[string, object & { filename: string }, (work: object) => void]>([
   holder.abort();
 });
 
+test("an emptied set goes without a word", async () => {
+  const set = new LandmarkSet();
+  const holder = new AbortController();
+  holdWork(() => [set], holder.signal);
+  markAsUnsaved(set);
+  expect(asksBeforeClosing()).toBe(false);
+  expect(await replaceWork(() => [set], vi.fn())).toBe(true);
+  holder.abort();
+});
+
 test("what came while the question stood is asked about as well", async () => {
   const [scan, mask] = [new QivWebImage(), new QivWebImage()];
   const places = [scan];
@@ -78,5 +91,21 @@ test("what came while the question stood is asked about as well", async () => {
   answers = [{ ...goOn, meanwhile }, stay];
   expect(await replaceWork(() => places, expect.unreachable)).toBe(false);
   expect(answers).toEqual([]);
+  holder.abort();
+});
+
+test("of two at once the second one asks about what is left", async () => {
+  const [scan, mask] = [new QivWebImage(), new QivWebImage()];
+  let places = [scan, mask];
+  const holder = new AbortController();
+  holdWork(() => places, holder.signal);
+  markAsUnsaved(scan);
+  const load = () => replaceWork(() => places, () => (places = [mask])); // prettier-ignore
+  answers = [goOn];
+  expect(await Promise.all([load(), load()])).toEqual([true, true]);
+
+  markAsUnsaved(mask);
+  answers = [stay, goOn];
+  expect(await Promise.all([load(), load()])).toEqual([false, true]);
   holder.abort();
 });

@@ -8,6 +8,8 @@ import { showDialog } from "./toolkit/modals.js";
 /** An image, a matrix, a set of landmarks … */
 interface MadeObject {
   filename: string;
+  /** Says whether there is nothing to lose, for what people can empty. */
+  isEmpty?(): boolean;
 }
 
 type Work = MadeObject | null;
@@ -43,8 +45,14 @@ export function markAsSaved(work: object): void {
   unsaved.delete(work);
 }
 
-function isUnsaved(work: Work): boolean {
-  return work !== null && unsaved.has(work);
+/** `copy` is as unsaved as the work for which it stands. */
+export function copyMarks(work: object, copy: object): void {
+  if (unsaved.has(work)) unsaved.add(copy);
+  edits.set(copy, countEdits(work));
+}
+
+export function isUnsaved(work: Work): boolean {
+  return work !== null && unsaved.has(work) && !work.isEmpty?.();
 }
 
 /** Everything that is held on the page. */
@@ -98,24 +106,38 @@ async function mayLose(work: Work[]): Promise<boolean> {
   });
 }
 
-/**
- * Replaces or removes work, all of which `goes` names. Asks first when a part of it is in no file and
- * at no other place of the page, and asks again when more of it has come while the question stood.
- * False says that it was to stay, and that nothing has happened.
- */
-export async function replaceWork(
-  goes: () => Iterable<Work>,
-  replace: () => unknown,
-): Promise<boolean> {
-  let agreed: Work[] | null = null;
-  for (;;) {
-    const work = [...goes()];
-    if (agreed && work.every((part) => agreed!.includes(part))) break;
+/** Whether all work that `getWork` gives may go, also what has come while a question stood. */
+async function mayGo(getWork: () => Iterable<Work>): Promise<boolean> {
+  for (let agreed: Work[] = []; ;) {
+    const work = [...getWork()];
+    if (work.every((part) => agreed.includes(part))) return true;
     if (!(await mayLose(work))) return false;
     agreed = work;
   }
-  await replace();
-  return true;
+}
+
+/** Settles when the last question has been answered, and the answer followed. */
+let lastAnswer: Promise<unknown> = Promise.resolve();
+
+/**
+ * Replaces or removes work, all of which `getWork` names. Asks first when a part of it is in no file
+ * and at no other place of the page. False says that it was to stay, and that nothing has happened.
+ */
+export async function replaceWork(
+  getWork: () => Iterable<Work>,
+  replace: () => unknown,
+): Promise<boolean> {
+  let isFree = false;
+  let replaced: unknown;
+  // One question at a time: by its answer the next one may have nothing left to ask about.
+  const answer = lastAnswer.then(async () => {
+    isFree = await mayGo(getWork);
+    if (isFree) replaced = replace();
+  });
+  lastAnswer = answer.catch(() => {});
+  await answer;
+  await replaced;
+  return isFree;
 }
 
 /** The page asks before it closes until the task is done. */

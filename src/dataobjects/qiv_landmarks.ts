@@ -40,6 +40,10 @@ export class LandmarkSet {
     return this.points.length;
   }
 
+  isEmpty(): boolean {
+    return this.points.length === 0;
+  }
+
   resetundo(): void {
     this.undostack?.initialize();
   }

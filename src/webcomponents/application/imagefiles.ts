@@ -46,7 +46,7 @@ export class ImageFiles {
       };
       giveWayToLater();
       const isShown = await replaceWork(
-        () => [viewer.getimage(), viewer.keepsOverlay(image) ? null : viewer.getobjectmap()],
+        () => viewer.getImagesReplacedBy(image),
         () => {
           giveWayToLater();
           viewer.setimage(image);

@@ -231,7 +231,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
   }
 
   override getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
-    const lines = state.connectivity ? [this.control.getWork()] : [];
+    const lines = state.connectivity ? this.control.getWorkReplacedBy(state.connectivity) : [];
     return [...super.getWorkReplacedBy(state), ...lines];
   }
 

@@ -4,7 +4,7 @@ import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as colormode from "../../coreweb/qivweb_css.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as apputilities from "../../coreweb/qivweb_apputilities.js";
-import type { ImageStorage } from "../../coreweb/stateimages.js";
+import { copyOverlay, type ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { holdWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -47,6 +47,16 @@ export const applicationPartners: (keyof HTMLElementTagNameMap)[] = [
 
 /** Pixels above the alerts of a page with tabs. */
 const alertTopBelowTabs = 130;
+
+/** For states that people bring back again and again, while they paint in what is on show. */
+function copyOverlays(state: ApplicationState): ApplicationState {
+  const { viewer1, viewer2 } = state;
+  return {
+    ...state,
+    viewer1: copyOverlay(viewer1),
+    ...(viewer2 && { viewer2: copyOverlay(viewer2) }),
+  };
+}
 
 function findPaintTool(selector: string | null): PaintTool | null {
   return selector ? document.querySelector<PaintTool>(selector) : null;
@@ -129,11 +139,13 @@ export class ViewerApplicationElement extends HTMLElement {
 
   /** What would be lost with the restoring of a state. */
   getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
-    const hasImages = state.viewer1?.image || state.viewer2?.image || state.spect;
-    return [
-      ...(hasImages ? this.getShownImages() : []),
-      ...(state.landmarkcontrol ? this.getOtherWork() : []),
-    ];
+    const { viewer1, viewer2, landmarkcontrol } = state;
+    const images = [viewer1, viewer2].flatMap((stored, i) => {
+      const viewer = this.VIEWERS[i];
+      return stored?.image && viewer ? [viewer.getimage(), viewer.getobjectmap()] : [];
+    });
+    const editor = this.findLandmarkEditor();
+    return [...images, ...((landmarkcontrol && editor?.getWorkReplacedBy(landmarkcontrol)) ?? [])];
   }
 
   private findLandmarkEditor(): LandmarkEditor | null {
@@ -189,7 +201,7 @@ export class ViewerApplicationElement extends HTMLElement {
   }
 
   storeState(storeImages: ImageStorage = false): void {
-    this.saveState = this.getElementState(storeImages);
+    this.saveState = copyOverlays(this.getElementState(storeImages));
   }
 
   /** Restores the given state, else the stored one. */
@@ -197,7 +209,8 @@ export class ViewerApplicationElement extends HTMLElement {
     state: Partial<ApplicationState> | null = null,
     name: string | null = null,
   ): boolean {
-    return this.setElementState(state ?? this.saveState, name ?? this.applicationName);
+    const restored = state ?? (this.saveState && copyOverlays(this.saveState));
+    return this.setElementState(restored, name ?? this.applicationName);
   }
 
   getApplicationStateFilenameExtension(storeImages = true): string {

@@ -11,12 +11,19 @@ import {
   whyNotThere,
 } from "../../coreweb/statehandover.js";
 import { readImages, writeImages } from "../../coreweb/stateimages.js";
-import { replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
-import { readApplicationDocument, type ApplicationDocument } from "./applicationdocument.js";
+import { markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import {
+  readApplicationDocument,
+  type ApplicationDocument,
+  type ApplicationState,
+} from "./applicationdocument.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
 /** Keeps the state of an application in files, and hands the states of others over to them. */
 export class StateFiles {
+  /** The stored state that also lies in a file. */
+  private savedState: ApplicationState | null = null;
+
   constructor(private readonly app: ViewerApplicationElement) {}
 
   /** Writes the state, which is then also the one that `restoreState` brings back. */
@@ -25,12 +32,17 @@ export class StateFiles {
     storeImages: boolean,
   ): Promise<string> {
     const { app } = this;
+    const before = app.saveState;
     const write = async () => {
       app.storeState(storeImages && "objects");
-      const document = { app: app.applicationName, params: app.saveState };
-      const pieces = stringifyInPieces(document, 4, undefined, await writeImages(app.saveState));
+      const state = app.saveState;
+      const document = { app: app.applicationName, params: state };
+      const pieces = stringifyInPieces(document, 4, undefined, await writeImages(state));
       const name = app.getApplicationStateFilename(storeImages);
-      return genericio.write(genericio.getFixedSaveFileName(handle, name), pieces);
+      const target = genericio.getFixedSaveFileName(handle, name);
+      const saved = await genericio.write(target, pieces);
+      this.savedState = state;
+      return saved;
     };
     const work = [...(storeImages ? app.getShownImages() : []), ...app.getOtherWork()];
     try {
@@ -40,6 +52,7 @@ export class StateFiles {
       if (!genericio.isSaveDownload()) webutil.createAlert(`Application State saved ${saved}`);
       return saved;
     } catch (error) {
+      app.saveState = before;
       const isTooLong = error instanceof RangeError;
       const reason = isTooLong ? "An image is too large for a state file." : reasonText(error);
       webutil.createAlert(`Failed to save Application State ${reason}`);
@@ -94,7 +107,12 @@ export class StateFiles {
     if (!state) return;
     await replaceWork(
       () => app.getWorkReplacedBy(state),
-      () => app.restoreState(),
+      () => {
+        const replaced = app.getWorkReplacedBy(state);
+        app.restoreState();
+        // Without a file there are no images in it, but landmarks and lines.
+        if (state !== this.savedState) for (const work of replaced) markAsUnsaved(work!);
+      },
     );
   }
 

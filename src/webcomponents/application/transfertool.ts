@@ -8,19 +8,24 @@ type Row = [type: webutil.WidgetStyle, buttons: Record<string, () => unknown>];
 
 /** What images and overlays can be moved between two viewers, or within one. */
 function transferRows(app: ViewerApplicationElement, manager: ModuleManager): Row[] {
+  const { VIEWERS } = app;
+  // An empty source replaces nothing.
   const toImage = (from: number, to: number) => () =>
     replaceWork(
-      () => [app.VIEWERS[to].getimage()],
+      () => VIEWERS[to].getImagesReplacedBy(VIEWERS[from].getobjectmap()),
       () => manager.transferOverlayToImage(from, to),
     );
   const toOverlay = (from: number, to: number) => () =>
     replaceWork(
-      () => [app.VIEWERS[to].getobjectmap()],
+      () => [VIEWERS[from].getimage() && VIEWERS[to].getobjectmap()],
       () => manager.transferImageToOverlay(from, to),
     );
   const all = (from: number, to: number) => () =>
     replaceWork(
-      () => [app.VIEWERS[to].getimage(), app.VIEWERS[to].getobjectmap()],
+      () => [
+        ...VIEWERS[to].getImagesReplacedBy(VIEWERS[from].getimage()),
+        VIEWERS[from].getobjectmap() && VIEWERS[to].getobjectmap(),
+      ],
       () => manager.transferImages(from, to),
     );
   if (app.num_independent_viewers < 2) {

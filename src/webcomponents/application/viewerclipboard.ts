@@ -1,15 +1,19 @@
 /** One viewer's content for all pages of the system. */
 import { reasonText } from "../../core/reasontext.js";
 import * as clipboard from "../../coreweb/qivweb_clipboard.js";
-import { readImages, writeImages } from "../../coreweb/stateimages.js";
+import { copyOverlay, readImages, writeImages } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { replaceWork } from "../../coreweb/unsavedwork.js";
+import { isUnsaved, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+
+const imagesOf = (viewer: BaseViewerElement) => [viewer.getimage(), viewer.getobjectmap()];
 
 export async function copyViewer(viewer: BaseViewerElement): Promise<void> {
   try {
     await webutil.withProgress("Copying the viewer", async () => {
-      const state = viewer.getElementState("objects");
+      const state = copyOverlay(viewer.getElementState("objects"));
+      const unsaved = imagesOf(viewer).map(isUnsaved);
       const texts = await writeImages(state);
       const textOf = (image: unknown) => texts.get(image)?.join("") ?? "";
       const { image, overlay } = state;
@@ -17,6 +21,7 @@ export async function copyViewer(viewer: BaseViewerElement): Promise<void> {
         ...state,
         image: textOf(image),
         overlay: textOf(overlay),
+        unsaved,
       });
     });
     console.log("copied viewer", viewer.getName());
@@ -31,9 +36,14 @@ export async function pasteViewer(viewer: BaseViewerElement): Promise<void> {
     const stored = await clipboard.getItem("viewer");
     if (!stored) return webutil.createAlert("No viewer was copied yet");
     await webutil.withProgress("Pasting the viewer", async () => {
-      const state = await readImages(stored);
+      const state: { image?: unknown; overlay?: unknown; unsaved?: unknown } =
+        await readImages(stored);
+      const pasted = [state.image, state.overlay];
+      pasted.forEach((image, i) => {
+        if (image instanceof QivWebImage && [state.unsaved].flat()[i]) markAsUnsaved(image);
+      });
       await replaceWork(
-        () => [viewer.getimage(), viewer.getobjectmap()],
+        () => (state.image ? imagesOf(viewer) : []),
         () => viewer.setElementState(state),
       );
     });

@@ -271,7 +271,6 @@ export class ConnectivityControl {
 
   private takeMatrix(sign: Sign, file: TextFile): void {
     for (const notice of this.data.takeMatrix(sign, file)) webutil.createAlert(notice, true);
-    markAsSaved(this.data.lines);
     this.forgetKeyNodes();
   }
 
@@ -288,7 +287,6 @@ export class ConnectivityControl {
   clearmatrices(): void {
     this.matrixRequest++;
     this.data.forgetMatrices();
-    markAsSaved(this.data.lines);
     this.forgetKeyNodes();
     this.showLines();
   }
@@ -304,6 +302,12 @@ export class ConnectivityControl {
   /** What people have made here; nodes and matrices come from files. */
   getWork(): LineSets {
     return this.data.lines;
+  }
+
+  /** Lines that a state holds as well stay as they are. */
+  getWorkReplacedBy({ linestack = [] }: { linestack?: unknown }): LineSets[] {
+    const { lines } = this.data;
+    return JSON.stringify(linestack) === JSON.stringify(lines.getAll()) ? [] : [lines];
   }
 
   /** For what takes the lines away. Check it before: what fails must not ask. */
@@ -324,9 +328,7 @@ export class ConnectivityControl {
   }
 
   private showEdit(): void {
-    const { lines } = this.data;
-    if (lines.getAll().length > 0) markAsUnsaved(lines);
-    else markAsSaved(lines);
+    markAsUnsaved(this.data.lines);
     this.showLines();
   }
 
@@ -553,7 +555,9 @@ export class ConnectivityControl {
   }
 
   private restore(state: Partial<Record<keyof ConnectivityState, unknown>>): void {
+    const replaced = this.getWorkReplacedBy(state);
     this.data.restore(state);
+    replaced.forEach(markAsSaved);
     this.forgetKeyNodes();
     const { nodes, matrices } = this.data;
     if (!nodes) return;

@@ -43,7 +43,7 @@ export class ConnectivityData {
   readonly matrices = new ConnMatrix();
   /** Of the positive and the negative matrix. */
   files: readonly [FileInfo, FileInfo] = [noFile, noFile];
-  lines = new LineSets();
+  readonly lines = new LineSets();
 
   /** Takes new nodes, and with them forgets matrices and lines; fails and keeps all that it had. */
   takeNodes(file: TextFile): QivParcellation {
@@ -51,7 +51,7 @@ export class ConnectivityData {
     this.nodes = nodes;
     this.nodeFile = file;
     this.forgetMatrices();
-    this.lines = new LineSets();
+    this.lines.restart();
     return nodes;
   }
 
@@ -157,7 +157,7 @@ export class ConnectivityData {
       this.matrices.setMatrices(positive.rows, negative?.rows);
       this.files = [positive.info, negative?.info ?? noFile];
     }
-    this.lines = new LineSets(positive ? readLineSets(state.linestack) : []);
+    this.lines.restart(positive ? readLineSets(state.linestack) : []);
   }
 }
 

@@ -82,11 +82,19 @@ export class LineSets {
   /** What people call it who are asked whether it may go. */
   readonly filename = "The picture of connections";
   private readonly history = new UndoStack<readonly LineSet[]>(50);
+  private sets: readonly LineSet[] = [];
   /** Undoing ends at the first set; only "Clear Lines" leads to none. */
-  private hasBegun: boolean;
+  private hasBegun = false;
 
-  constructor(private sets: readonly LineSet[] = []) {
+  /** Starts over, with the sets of a state if there are any. */
+  restart(sets: readonly LineSet[] = []): void {
+    this.history.initialize();
+    this.sets = sets;
     this.hasBegun = sets.length > 0;
+  }
+
+  isEmpty(): boolean {
+    return this.sets.length === 0;
   }
 
   /** The list is never changed, but replaced by another one. */

@@ -58,6 +58,10 @@ export class ConnectivityControlElement extends HTMLElement {
     return this.control.getWork();
   }
 
+  getWorkReplacedBy(state: object): { filename: string }[] {
+    return this.control.getWorkReplacedBy(state);
+  }
+
   undo(): void {
     this.control.undo();
   }

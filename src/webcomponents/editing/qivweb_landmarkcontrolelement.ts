@@ -59,6 +59,12 @@ function createSet(index: number): LandmarkSet {
   return set;
 }
 
+/** The texts of the sets in a stored state. */
+function textsOf(state: object): unknown[] {
+  const { sets } = state as JsonRecord;
+  return Array.isArray(sets) ? sets.slice(0, MAXSETS) : [];
+}
+
 /** A set of points with what shows it. */
 interface ShownSet {
   points: LandmarkSet;
@@ -241,9 +247,7 @@ export class LandmarkControlElement
   }
 
   private showEdit(): void {
-    // An emptied set holds nothing to lose.
-    if (this.points.getnumpoints() > 0) markAsUnsaved(this.points);
-    else markAsSaved(this.points);
+    markAsUnsaved(this.points);
     this.updatedisplay(true);
     this.updategui();
   }
@@ -412,6 +416,12 @@ export class LandmarkControlElement
     return this.sets.map(({ points }) => points);
   }
 
+  /** The sets that a state would change. */
+  getWorkReplacedBy(state: object): LandmarkSet[] {
+    const texts = textsOf(state);
+    return this.getPointSets().filter((set, i) => i < texts.length && texts[i] !== set.serialize());
+  }
+
   getElementState(): object {
     return {
       data: { ...this.data },
@@ -424,9 +434,8 @@ export class LandmarkControlElement
 
   setElementState(state: unknown = null): void {
     if (typeof state !== "object" || state === null) return;
-    const { data, currentpoint, currentset, sets, isopen } = state as JsonRecord;
-    const texts = Array.isArray(sets) ? sets.slice(0, MAXSETS) : [];
-    texts.forEach((text, i) => this.restoreSet(this.sets[i].points, text));
+    const { data, currentpoint, currentset, isopen } = state as JsonRecord;
+    textsOf(state).forEach((text, i) => this.restoreSet(this.sets[i].points, text));
     const { showmode } = (data ?? {}) as JsonRecord;
     if (shownSets.includes(showmode as ShownSets)) this.data.showmode = showmode as ShownSets;
     this.setcurrentset(Number(currentset) || 0);
@@ -441,9 +450,10 @@ export class LandmarkControlElement
   /** The set keeps its file name, which would also say how to read the text. */
   private restoreSet(set: LandmarkSet, text: unknown): void {
     const { filename } = set;
+    const isChange = text !== set.serialize();
     try {
       this.readPoints(set, String(text), defaultName);
-      markAsSaved(set);
+      if (isChange) markAsSaved(set);
     } catch (error) {
       console.log("---- Failed to restore landmarks", error);
     }

@@ -364,10 +364,9 @@ export class MisacTool extends HTMLElement implements SideTool {
   }
 }
 
-/** The image takes the place of all that the viewer shows. */
 async function showInstead(viewer: Viewer, image: QivWebImage): Promise<void> {
   await replaceWork(
-    () => [viewer.getimage(), viewer.getobjectmap()],
+    () => viewer.getImagesReplacedBy(image),
     () => viewer.setimage(image),
   );
 }

@@ -259,7 +259,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       await webutil.withProgress(`Loading image from ${file}`, () => image.load(file));
       const viewer = this.viewers[viewerno];
       const isShown = await replaceWork(
-        () => [viewer.getimage(), viewer.getobjectmap()],
+        () => viewer.getImagesReplacedBy(image),
         () => viewer.setimage(image),
       );
       if (isShown) webutil.createAlert(`Image loaded from ${image.getDescription()}`);

@@ -98,7 +98,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return foldedDimensions(image)[3] <= 1 && super.fitsViews(image);
   }
 
-  override keepsOverlay(image: QivWebImage): boolean {
+  protected override keepsOverlay(image: QivWebImage): boolean {
     return this.fitsViews(image);
   }
 

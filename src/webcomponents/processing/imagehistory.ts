@@ -1,5 +1,5 @@
 import type { UpdateOptions } from "../../coreweb/algorithmcontroller.js";
-import { isHandwork, markAsEdited } from "../../coreweb/unsavedwork.js";
+import { copyMarks, isHandwork } from "../../coreweb/unsavedwork.js";
 import { packImage, unpackImage, type PackedImage } from "../../dataobjects/packedimage.js";
 import { UndoStack } from "../../dataobjects/qiv_undostack.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -14,7 +14,6 @@ export interface PlacedImage {
 interface KeptImage extends PlacedImage {
   /** In place of an overlay that is large as it is; objectmaps pack to almost nothing. */
   packed?: PackedImage;
-  isHandwork?: boolean;
 }
 
 /** Bytes of voxels; the history leaves out images of this size. */
@@ -23,17 +22,19 @@ const largestKept = 50 * 1024 * 1024;
 export const isTooLarge = (image: QivWebImage | null): boolean =>
   image !== null && image.getMemorySize() >= largestKept;
 
-/** What the history keeps of an image, or null when that would be too much. */
+/** What the history keeps of an image, or null when that would be too much: never of hand work. */
 function keepImage({ image, options }: PlacedImage): KeptImage | null {
-  if (!isTooLarge(image)) return { image, options };
-  const packed = options.viewersource === "overlay" ? packImage(image!, largestKept) : null;
-  return packed && { image: null, options, packed, isHandwork: isHandwork(image) };
+  if (!image || !isTooLarge(image)) return { image, options };
+  const packed = options.viewersource === "overlay" ? packImage(image, largestKept) : null;
+  if (!packed) return isHandwork(image) ? { image, options } : null;
+  copyMarks(image, packed);
+  return { image: null, options, packed };
 }
 
-function takeOut({ image, options, packed, isHandwork }: KeptImage): PlacedImage {
+function takeOut({ image, options, packed }: KeptImage): PlacedImage {
   if (!packed) return { image, options };
   const unpacked = unpackImage(packed);
-  if (isHandwork) markAsEdited(unpacked);
+  copyMarks(packed, unpacked);
   return { image: unpacked, options };
 }
 

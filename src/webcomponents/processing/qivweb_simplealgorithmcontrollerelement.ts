@@ -4,7 +4,13 @@ import type {
   UpdateOptions,
 } from "../../coreweb/algorithmcontroller.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { countEdits, isHandwork, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
+import {
+  countEdits,
+  isHandwork,
+  isUnsaved,
+  markAsUnsaved,
+  replaceWork,
+} from "../../coreweb/unsavedwork.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -217,8 +223,9 @@ export class SimpleAlgorithmControllerElement
       return isSame ? "" : "the overlay in its place has been changed since it was started";
     }
     // The history can't bring back an overlay without its image.
-    const isSwept = isTooLarge(now.image) && !this.findViewer(viewername)?.keepsOverlay(result);
-    if (!isSwept || !isHandwork(now.overlay)) return "";
+    const replaced = this.findViewer(viewername)?.getImagesReplacedBy(result) ?? [];
+    const isLost = isTooLarge(now.image) && replaced.includes(now.overlay);
+    if (!isLost || !isUnsaved(now.overlay)) return "";
     return `${now.overlay!.getFilename()}, which has not been saved, doesn't fit it and would be lost`;
   }
 

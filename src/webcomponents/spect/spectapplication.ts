@@ -265,6 +265,10 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     return [...super.getShownImages(), this.patient.tmap];
   }
 
+  override getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
+    return [...super.getWorkReplacedBy(state), ...(state.spect ? this.getShownImages() : [])];
+  }
+
   /** Nothing of one patient may stand under the name of another. */
   private async setPatient(facts: PatientFacts): Promise<void> {
     const { patient_name, patient_number } = this.patient;

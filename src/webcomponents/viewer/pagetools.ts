@@ -35,6 +35,8 @@ export interface AlgorithmTool extends HTMLElement {
 export interface LandmarkEditor extends HTMLElement {
   show(): unknown;
   getPointSets(): { filename: string }[];
+  /** The point sets that a state would change. */
+  getWorkReplacedBy(state: object): { filename: string }[];
   getElementState(): object;
   setElementState(state: unknown): unknown;
 }
@@ -68,6 +70,8 @@ export interface ConnectivityTool extends HTMLElement {
   clearmatrices(): void;
   /** The lines that people have drawn, which go with the nodes and matrices. */
   getWork(): { filename: string };
+  /** The same, if a state would change it. */
+  getWorkReplacedBy(state: object): { filename: string }[];
   undo(): void;
   info(): void;
   resetdefault(): void;

@@ -1,7 +1,7 @@
 import type { GUI } from "lil-gui";
 import { reasonText } from "../../core/reasontext.js";
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
-import { copyImage, storeImage, type ImageStorage } from "../../coreweb/stateimages.js";
+import { storeImage, type ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -234,8 +234,13 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /** Whether the overlay would stay if `setimage` got this image. */
-  keepsOverlay(_image: QivWebImage): boolean {
+  protected keepsOverlay(_image: QivWebImage): boolean {
     return false;
+  }
+
+  getImagesReplacedBy(image: QivWebImage | null): (QivWebImage | null)[] {
+    if (!image) return [];
+    return [this.getimage(), this.keepsOverlay(image) ? null : this.getobjectmap()];
   }
 
   /** Shows an image. One that lies as the one before leaves the views as they are. */
@@ -646,11 +651,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     const overlay = image ? shown.overlay : null;
     const state: ViewerElementState = {
       image: storeImage(image, storeImages),
-      // Somebody may go on painting in it.
-      overlay: storeImage(
-        overlay && storeImages === "objects" ? copyImage(overlay) : overlay,
-        storeImages,
-      ),
+      overlay: storeImage(overlay, storeImages),
       colortype: overlay ? this.getcolortype() : "",
     };
     if (cmapcontroller) state.colormap = cmapcontroller.getElementState();

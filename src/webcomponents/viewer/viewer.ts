@@ -30,8 +30,8 @@ export interface Viewer extends HTMLElement {
   /** The image that is shown. Who changes its voxels shows it again with `setimage`. */
   getimage(): QivWebImage | null;
   setimage(image: QivWebImage): unknown;
-  /** Whether the overlay would stay if `setimage` got this image. */
-  keepsOverlay(image: QivWebImage): boolean;
+  /** What would go if `setimage` got this image: perhaps also the overlay. None without an image. */
+  getImagesReplacedBy(image: QivWebImage | null): (QivWebImage | null)[];
   getobjectmap(): QivWebImage | null;
   /**
    * Shows an overlay. `plainmode` says that it holds labels, and null that the colour mode decides

@@ -1,0 +1,33 @@
+import { expect, test, vi } from "vitest";
+import { isHandwork, isUnsaved, markAsEdited, markAsUnsaved } from "../../coreweb/unsavedwork.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { ImageHistory } from "./imagehistory.js";
+
+vi.mock("../../coreweb/toolkit/modals.js", () => ({}));
+
+/** Too large to be kept as it is. */
+function createOverlay(isNoise: boolean): QivWebImage {
+  const image = new QivWebImage();
+  image.createImage({ type: "uchar", dimensions: [1024, 1024, 51] });
+  const { voxels } = image;
+  if (isNoise) for (let i = 0; i < voxels.length; i++) voxels[i] = i;
+  voxels.fill(7, 1000, 2000);
+  return image;
+}
+
+test.each<[string, boolean, (work: object) => void, [unsaved: boolean, hand: boolean] | null]>([
+  ["regions out of a file", false, () => {}, [false, false]],
+  ["regions that a module has made", false, markAsUnsaved, [true, false]],
+  ["painted regions", false, markAsEdited, [true, true]],
+  ["intensities that a module has made", true, markAsUnsaved, null],
+  ["intensities with something painted in them", true, markAsEdited, [true, true]],
+])("what comes back of a large overlay: %s", (_kind, isNoise, mark, expected) => {
+  const image = createOverlay(isNoise);
+  mark(image);
+  const history = new ImageHistory();
+  const left = history.keep([{ image, options: { viewersource: "overlay" } }]);
+  expect(left).toEqual(expected ? [] : [image]);
+  const back = history.walk(true)?.[0].image ?? null;
+  expect(back && [isUnsaved(back), isHandwork(back)]).toEqual(expected);
+  expect(back?.computeHash()).toBe(expected ? image.computeHash() : undefined);
+});
