@@ -141,6 +141,15 @@ function bringCentresTogether(from: QivWebImage, to: QivWebImage): VoxelMatrix {
   }) as unknown as VoxelMatrix;
 }
 
+/** The voxel of one grid that lies where a voxel of another does, by the places of both in the scanner. */
+export function carryByPlaces(
+  voxel: ArrayLike<number> & Iterable<number>,
+  from: VoxelMatrix,
+  to: VoxelMatrix,
+): Vec3 {
+  return apply(combine(invert(to), from), voxel);
+}
+
 /** Makes the mapping anew from the images' headers. */
 export function mapVoxels(from: QivWebImage, to: QivWebImage): VoxelMapping {
   const [start, end] = [from, to].map((image) => placeInScanner(image.internal));

@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
 import { axisAlong, carryVoxel, readGrid, type KeptGrid } from "./keptgrid.js";
 
-const ras: KeptGrid = { orientation: "RAS", dimensions: [20, 24, 30], spacing: [2, 1.5, 1] };
+const ras: KeptGrid = {
+  orientation: "RAS",
+  dimensions: [20, 24, 30],
+  spacing: [2, 1.5, 1],
+  place: null,
+};
 
 test.each([
   { orientation: "LPS", dimensions: [20, 24, 30], spacing: [2, 1.5, 1], voxel: [16, 18, 7] },
@@ -10,10 +15,19 @@ test.each([
   // Voxels of half the size in the same head.
   { orientation: "RAS", dimensions: [40, 48, 60], spacing: [1, 0.75, 0.5], voxel: [7, 11, 15] },
 ])("a voxel stays at its place in a head that is stored as $orientation", (grid) => {
-  const other = grid as KeptGrid & { voxel: number[] };
+  const other = { ...grid, place: null } as KeptGrid & { voxel: number[] };
   expect(carryVoxel([3, 5, 7], ras, other)).toEqual(other.voxel);
   expect(carryVoxel(other.voxel, other, ras)).toEqual([3, 5, 7]);
   expect(other.orientation[axisAlong(0, ras, other)]).toMatch(/[RL]/);
+});
+
+test("a voxel stays at its place in the scanner, as long as both grids have it", () => {
+  const placed = { ...ras, place: [[2, 0, 0, 5], [0, 1.5, 0, 0], [0, 0, 1, 0]] } as KeptGrid; // prettier-ignore
+  // Turned by a quarter around the long axis of the patient, with other slices.
+  const turned = { ...ras, place: [[0, -1.5, 0, 35], [2, 0, 0, 0], [0, 0, 1, -4]] } as KeptGrid; // prettier-ignore
+  expect(carryVoxel([10, 8, 7], placed, turned)).toEqual([6, 7, 11]);
+  expect(carryVoxel([6, 7, 11], turned, placed)).toEqual([10, 8, 7]);
+  expect(carryVoxel([10, 8, 28], placed, turned)).toEqual([10, 8, 28]);
 });
 
 test("a grid is only known by a whole record", () => {
@@ -27,4 +41,5 @@ test("a grid is only known by a whole record", () => {
     expect(readGrid({ ...ras, ...part })).toBeNull();
   }
   expect(readGrid(null)).toBeNull();
+  expect(readGrid({ ...ras, place: [[1, 0, 0]] })).toEqual(ras);
 });

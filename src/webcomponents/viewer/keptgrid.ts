@@ -1,6 +1,8 @@
 import { axisOf, isOrientation } from "../../core/orientationname.js";
 import type { Vec3 } from "../../core/types.js";
+import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { carryByPlaces, type VoxelMatrix } from "../../dataobjects/voxelmapping.js";
 
 /** How the voxels of an image lie. Viewer states note it, since their places and cameras count in it. */
 export interface KeptGrid {
@@ -9,22 +11,32 @@ export interface KeptGrid {
   /** Along each axis the number of voxels, and their size in millimetres. */
   dimensions: Vec3;
   spacing: Vec3;
+  /** Voxel indices to millimetres in the scanner; null where neither header nor state tells. */
+  place: VoxelMatrix | null;
 }
 
 export function gridOf(image: QivWebImage): KeptGrid {
   const [dimensions, spacing] = [image.getDimensions(), image.getSpacing()].map(
     (values) => values.slice(0, 3) as Vec3,
   );
-  return { orientation: image.getOrientationName(), dimensions, spacing };
+  const place = placeInScanner(image.internal);
+  return { orientation: image.getOrientationName(), dimensions, spacing, place };
+}
+
+function isPlace(value: unknown): value is VoxelMatrix {
+  const isRow = (row: unknown) =>
+    Array.isArray(row) && row.length === 4 && row.every(Number.isFinite);
+  return Array.isArray(value) && value.length === 3 && value.every(isRow);
 }
 
 /** Reads a record, perhaps of a file. */
 export function readGrid(value: unknown): KeptGrid | null {
-  const { orientation, dimensions, spacing } = (value ?? {}) as Record<string, unknown>;
+  const { orientation, dimensions, spacing, place } = (value ?? {}) as Record<string, unknown>;
   const isVector = (numbers: unknown) =>
     Array.isArray(numbers) && numbers.length === 3 && numbers.every((number) => number > 0);
   const isWhole = isOrientation(orientation) && isVector(dimensions) && isVector(spacing);
-  return isWhole ? ({ orientation, dimensions, spacing } as KeptGrid) : null;
+  if (!isWhole) return null;
+  return { orientation, dimensions, spacing, place: isPlace(place) ? place : null } as KeptGrid;
 }
 
 export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
@@ -55,8 +67,15 @@ export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: Kep
   });
 }
 
-/** The voxel of one grid that lies in the patient where a voxel of another does, from their centres. */
+/**
+ * The voxel of one grid that lies in the patient where a voxel of another does. Where their places
+ * don't tell, or lead outside, the centres of both lie together.
+ */
 export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] {
+  if (from.place && to.place) {
+    const placed = carryByPlaces(voxel, from.place, to.place).map(Math.round);
+    if (placed.every((index, axis) => index >= 0 && index < to.dimensions[axis])) return placed;
+  }
   const place = from.spacing.map((size, axis) => size * voxel[axis]);
   const centre = centreOf(to);
   return fromCentre(place, from, to).map((way, axis) =>
