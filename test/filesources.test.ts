@@ -401,7 +401,7 @@ test("images come from cloud drives whose keys are there", async () => {
       script(`globalThis.Dropbox = {
         choose: ({ success, extensions: [ending] }) => success([{
           link: "https://dl.dropboxusercontent.com/1/view/hidden/" + ending.slice(1) + "/brain.nii.gz",
-          name: "brain.nii.gz",
+          name: "my brain.nii.gz",
         }]),
         save: ({ success }) => success(),
       };`),
@@ -439,11 +439,11 @@ test("images come from cloud drives whose keys are there", async () => {
   const logged: string[] = [];
   page.on("console", (message) => logged.push(message.text()));
   await page.getByRole("button", { name: "Do not show this next time" }).click();
-  const loaded = page.getByText(/Image loaded from .*(brain|drive).nii.gz/);
-  for (const name of ["Dropbox", "Google Drive", "OneDrive"]) {
+  const files = { Dropbox: "my brain", "Google Drive": "brain", OneDrive: "drive" };
+  for (const [name, file] of Object.entries(files)) {
     await setFileSource(page, `${name} (Load Only)`);
     await choose(page, "File", "Load Image");
-    await loaded.waitFor();
+    await page.getByText(`Image loaded from ${file}.nii.gz`).waitFor();
     const image = await page.evaluate(() =>
       JSON.stringify(
         document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getCommentList(),

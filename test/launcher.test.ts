@@ -84,6 +84,8 @@ test("the launcher opens applications, and the states that they have saved", asy
   }
   await drop("old.state", { app: "lostviewer", params: {} });
   await alertOf(page, "danger").filter({ hasText: "There is no lostviewer here." }).waitFor();
+  // What was said before is over.
+  expect(await page.getByRole("alert").count()).toBe(1);
   const state = { app: "dualviewer", params: {} };
   network = "away";
   await drop("a&b.state", state);
@@ -146,8 +148,6 @@ test("a stored copy works without a network, and an update waits for the user", 
   await page.getByText("The copy that you have stays").waitFor();
   await choose(page, "Help", "About Application");
   await page.getByRole("button", { name: "Update" }).click();
-  // What was said before may be over.
-  await expect.poll(() => page.getByRole("alert").count()).toBe(1);
   network = "gone";
   await (await openViewer(context)).close();
   network = "fine";
