@@ -12,7 +12,7 @@ import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
 import { Pyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
-import { NORMALISED_MUTUAL_INFORMATION } from "./similarity";
+import { MUTUAL_INFORMATION, NORMALISED_MUTUAL_INFORMATION } from "./similarity";
 import { Candidate, TURNING, findStarts, judge, sortByCost } from "./start";
 import { Subject } from "./subject";
 
@@ -194,7 +194,9 @@ export class LinearFit {
 
   /** A copy on the finest level, fitted to a part of the image, whose shading is evened out. */
   private refined(candidate: Candidate, where: Content): Candidate {
-    const points = spread(this.froms[0], POINTS, where);
+    // A histogram tells missing parts from dark ones, other metrics don't.
+    const isInside = this.options.metric < MUTUAL_INFORMATION;
+    const points = spread(this.froms[0], POINTS, where, isInside);
     const result = candidate.copy();
     this.refine(result, 0, points, LAST_STIFFNESS);
     const shading = new Shading(this.froms[0], this.options.metric);

@@ -226,10 +226,25 @@ class Random {
 }
 
 /**
- * At most about `most` points, one somewhere in every cell of a grid: all over the reference, or
- * where another copy of it shows something.
+ * Frames of a series that were moved before lack a part of their first or last slices: the rim is a
+ * voxel at both ends of an axis, or a part of it where there are fewer voxels than this.
  */
-export function spread(reference: ImageBlock, most: i32, content: Content | null = null): Points {
+const FEW_VOXELS: f64 = 20;
+
+function rimOf(size: i32): f64 {
+  return min(1, (size - 1) / FEW_VOXELS);
+}
+
+/**
+ * At most about `most` points, one somewhere in every cell of a grid: all over the reference, or
+ * where another copy of it shows something; `inside` leaves out its rim.
+ */
+export function spread(
+  reference: ImageBlock,
+  most: i32,
+  content: Content | null = null,
+  inside: bool = false,
+): Points {
   const is2d = reference.nz === 1;
   const share = content ? content.share : 1;
   const all = share * (reference.nx - 1) * (reference.ny - 1) * max(reference.nz - 1, 1);
@@ -237,18 +252,21 @@ export function spread(reference: ImageBlock, most: i32, content: Content | null
   const nx = <i32>max(1, (reference.nx - 1) / step);
   const ny = <i32>max(1, (reference.ny - 1) / step);
   const nz = <i32>max(1, (reference.nz - 1) / step);
-  const sx = (<f64>reference.sx * (reference.nx - 1)) / nx;
-  const sy = (<f64>reference.sy * (reference.ny - 1)) / ny;
-  const sz = (<f64>reference.sz * (reference.nz - 1)) / nz;
+  const rimX = inside ? rimOf(reference.nx) : 0;
+  const rimY = inside ? rimOf(reference.ny) : 0;
+  const rimZ = inside ? rimOf(reference.nz) : 0;
+  const stepX = (reference.nx - 1 - 2 * rimX) / nx;
+  const stepY = (reference.ny - 1 - 2 * rimY) / ny;
+  const stepZ = (reference.nz - 1 - 2 * rimZ) / nz;
   const places = allocate(12 * nx * ny * nz);
   const random = new Random();
   let end = places;
   for (let k = 0; k < nz; k++) {
     for (let j = 0; j < ny; j++) {
       for (let i = 0; i < nx; i++) {
-        const x = (i + random.next()) * sx;
-        const y = (j + random.next()) * sy;
-        const z = (k + random.next()) * sz;
+        const x = (rimX + (i + random.next()) * stepX) * reference.sx;
+        const y = (rimY + (j + random.next()) * stepY) * reference.sy;
+        const z = (rimZ + (k + random.next()) * stepZ) * reference.sz;
         if (content && !content.isShown(x, y, z)) continue;
         store<f32>(end, <f32>x);
         store<f32>(end, <f32>y, 4);
