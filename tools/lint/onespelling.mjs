@@ -1,4 +1,5 @@
 import ts from "typescript";
+import { programRule } from "./programrule.mjs";
 
 /**
  * Names that exist in two spellings and have to stay: scripts call them, files store them, or others
@@ -24,8 +25,8 @@ function spellingOf(name) {
     .replace(/^[A-Z]+(?![a-z])|^[A-Z]/, (capitals) => capitals.toLowerCase());
 }
 
-/** Calls back for every name that a file declares, not for those that it uses or passes on. */
-function forEachDeclaredName(node, callback) {
+/** Every name that a file declares, not those that it uses or passes on. */
+function* declaredNames(node) {
   const { name } = node;
   const isDeclared =
     name &&
@@ -37,49 +38,32 @@ function forEachDeclaredName(node, callback) {
     !ts.isNamespaceExport(node) &&
     !ts.isImportSpecifier(node) &&
     !ts.isMetaProperty(node);
-  if (isDeclared) callback(name);
-  ts.forEachChild(node, (child) => forEachDeclaredName(child, callback));
+  if (isDeclared) yield name;
+  const children = [];
+  ts.forEachChild(node, (child) => void children.push(child));
+  for (const child of children) yield* declaredNames(child);
 }
 
-/** For each program where a spelling first stands, by its letters in lower case. */
-const known = new WeakMap();
-
-function spellingsIn(program) {
-  let spellings = known.get(program);
-  if (spellings) return spellings;
-  spellings = new Map();
-  known.set(program, spellings);
-  for (const file of program.getSourceFiles()) {
-    if (file.isDeclarationFile) continue;
-    forEachDeclaredName(file, ({ text }) => {
-      const spelling = spellingOf(text);
-      const letters = spelling.toLowerCase();
-      if (!spellings.has(letters)) spellings.set(letters, new Set());
-      spellings.get(letters).add(spelling);
-    });
+/** All spellings, by their letters in lower case. */
+function collectSpellings(files) {
+  const spellings = new Map();
+  for (const { text } of files.flatMap((file) => [...declaredNames(file)])) {
+    const spelling = spellingOf(text);
+    const letters = spelling.toLowerCase();
+    if (!spellings.has(letters)) spellings.set(letters, new Set());
+    spellings.get(letters).add(spelling);
   }
   return spellings;
 }
 
 /** Finds names that differ from others only by their capitals, in whatever file these stand. */
-export const oneSpelling = {
-  meta: { type: "suggestion", schema: [] },
-  create(context) {
-    const { program, esTreeNodeToTSNodeMap } = context.sourceCode.parserServices;
-    return {
-      Program(node) {
-        const spellings = spellingsIn(program);
-        forEachDeclaredName(esTreeNodeToTSNodeMap.get(node), (name) => {
-          const spelling = spellingOf(name.text);
-          const letters = spelling.toLowerCase();
-          const others = [...spellings.get(letters)].filter((other) => other !== spelling);
-          if (others.length === 0 || fixedNames.has(letters)) return;
-          context.report({
-            loc: context.sourceCode.getLocFromIndex(name.getStart()),
-            message: `"${name.text}" is also written "${others.join('", "')}". Choose one, or another word.`,
-          });
-        });
-      },
-    };
-  },
-};
+export const oneSpelling = programRule(collectSpellings, function* (spellings, file) {
+  for (const name of declaredNames(file)) {
+    const spelling = spellingOf(name.text);
+    const letters = spelling.toLowerCase();
+    const others = [...spellings.get(letters)].filter((other) => other !== spelling);
+    if (others.length === 0 || fixedNames.has(letters)) continue;
+    const written = others.join('", "');
+    yield [name, `"${name.text}" is also written "${written}". Choose one, or another word.`];
+  }
+});

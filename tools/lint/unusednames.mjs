@@ -1,4 +1,5 @@
 import ts from "typescript";
+import { programRule } from "./programrule.mjs";
 
 /** Members that the browser calls. */
 const calledByPages = ["connectedCallback", "disconnectedCallback"];
@@ -47,34 +48,17 @@ function collectUses(node, uses) {
   ts.forEachChild(node, (child) => collectUses(child, uses));
 }
 
-const known = new WeakMap();
-
-function usesIn(program) {
-  let uses = known.get(program);
-  if (uses) return uses;
-  uses = new Set(calledByPages);
-  known.set(program, uses);
-  for (const file of program.getSourceFiles()) if (!file.isDeclarationFile) collectUses(file, uses);
+function collectAllUses(files) {
+  const uses = new Set(calledByPages);
+  for (const file of files) collectUses(file, uses);
   return uses;
 }
 
 /** Finds exports and public members whose names stand nowhere else, unless they are for scripts. */
-export const unusedNames = {
-  meta: { type: "suggestion", schema: [] },
-  create(context) {
-    const { program, esTreeNodeToTSNodeMap } = context.sourceCode.parserServices;
-    return {
-      Program(node) {
-        const uses = usesIn(program);
-        for (const offer of offersOf(esTreeNodeToTSNodeMap.get(node))) {
-          if (!ts.isIdentifier(offer.name) || uses.has(offer.name.text) || isForScripts(offer))
-            continue;
-          context.report({
-            loc: context.sourceCode.getLocFromIndex(offer.name.getStart()),
-            message: `Nobody uses "${offer.name.text}". Remove it, or mark it with @public if scripts may.`,
-          });
-        }
-      },
-    };
-  },
-};
+export const unusedNames = programRule(collectAllUses, function* (uses, file) {
+  for (const offer of offersOf(file)) {
+    const { name } = offer;
+    if (!ts.isIdentifier(name) || uses.has(name.text) || isForScripts(offer)) continue;
+    yield [name, `Nobody uses "${name.text}". Remove it, or mark it with @public if scripts may.`];
+  }
+});

@@ -217,7 +217,6 @@ export class ColormapControllerElement extends HTMLElement {
     if (!state) return;
     this.showObjectmap(state.objectmap, state.plainmode, state.settings.funcmode);
     this.copyElementState(state.settings);
-    this.updateTransferFunctions(true);
   }
 
   createOverlayGUI(folder: GUI): void {
@@ -341,7 +340,7 @@ export class ColormapControllerElement extends HTMLElement {
 
   /**
    * Takes the settings that a record holds and gives 1, or 0 without a record. Another overlay mode
-   * brings its usual thresholds. Sends nothing: `updateTransferFunctions(true)` does.
+   * brings its usual thresholds. Sends nothing: `changeSettings` does.
    */
   setElementState(state: unknown = null): 0 | 1 {
     if (typeof state !== "object" || state === null) return 0;
@@ -355,16 +354,23 @@ export class ColormapControllerElement extends HTMLElement {
     return 1;
   }
 
+  /** Takes settings as `setElementState`, and shows them. */
+  changeSettings(settings: Partial<ColormapSettings>): void {
+    this.setElementState(settings);
+    this.updateTransferFunctions(true);
+  }
+
   /**
-   * Takes over all that another controller holds: as `setElementState`, but with the record's
-   * thresholds whatever the mode was before.
+   * Takes over all that another controller holds, with the record's thresholds whatever the mode was
+   * before, and shows it.
    */
   copyElementState(state: unknown): void {
     this.setElementState(state);
     this.setElementState(state);
-    // Its colours may be on screen by now, and so the next update computes ours anew.
+    // Its colours may be on screen by now, and so ours are computed anew.
     this.lastUsed.opacity = -1;
     this.form?.showClusterSize();
+    this.updateTransferFunctions(true);
   }
 }
 

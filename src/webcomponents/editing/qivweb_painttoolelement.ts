@@ -334,19 +334,18 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     const file = fileOf(source);
     const name = file ? genericio.getFixedLoadFileName(file) : "";
     if (!file || name.length < 2) return;
-    const endWork = webutil.announceWork(`Loading objectmap from ${name}`);
     try {
-      const image = new QivWebImage();
-      await image.load(file);
-      // One that doesn't fit takes nothing away.
-      await replaceWork(
-        () => (this.objectionTo(image) === null ? [this.objectmap] : []),
-        () => this.safeSetNewObjectmap(image),
-      );
+      await webutil.withProgress(`Loading objectmap from ${name}`, async () => {
+        const image = new QivWebImage();
+        await image.load(file);
+        // One that doesn't fit takes nothing away.
+        await replaceWork(
+          () => (this.objectionTo(image) === null ? [this.objectmap] : []),
+          () => this.safeSetNewObjectmap(image),
+        );
+      });
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
-    } finally {
-      endWork();
     }
   }
 
@@ -366,9 +365,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
   }
 
   setObjectmapOpacity(opacity: number): void {
-    const controller = this.orthoviewer.getColormapController();
-    controller?.setElementState({ ...controller.getElementState(), opacity });
-    controller?.updateTransferFunctions(true);
+    this.orthoviewer.getColormapController()?.changeSettings({ opacity });
   }
 
   // Menus

@@ -355,11 +355,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   /** In both viewers, since one follows only the first change of colours that an event brings. */
   private changeColors(settings: Partial<ColormapSettings>): void {
-    for (const viewer of this.VIEWERS) {
-      const controller = viewer.getColormapController();
-      controller?.setElementState(settings);
-      controller?.updateTransferFunctions(true);
-    }
+    for (const viewer of this.VIEWERS) viewer.getColormapController()?.changeSettings(settings);
   }
 
   /** From 0 to 1. */

@@ -310,7 +310,6 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     // Other viewers only hear of the colours in which it shows in the end.
     this.links.colors.whileClosed(() => this.setobjectmap(objectmap, plainmode, settings.funcmode));
     this.internal.cmapcontroller!.copyElementState(settings);
-    this.internal.cmapcontroller!.updateTransferFunctions(true);
   }
 
   clearobjectmap(): void {
@@ -501,10 +500,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   /** Shows clusters of any size. */
   disableClustering(): void {
-    const controller = this.internal.cmapcontroller;
-    if (!controller) return;
-    controller.setElementState({ ...controller.getElementState(), clustersize: 0 });
-    controller.updateTransferFunctions(true);
+    this.internal.cmapcontroller?.changeSettings({ clustersize: 0 });
   }
 
   // Observers
@@ -696,7 +692,6 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     // Colours that were never chosen for an overlay leave a later one as it is.
     const later = stored.hasOverlay ? null : controller?.getObjectmapState();
     controller?.copyElementState({ ...stored.colormap, ...later?.settings });
-    controller?.updateTransferFunctions(true);
     internal.snapshotcontroller?.setElementState(stored.snapshotcontroller);
     try {
       this.restoreControls(stored.data, stored.grid);

@@ -152,9 +152,8 @@ export class ViewerLinks {
     if (viewer.getobjectmap() !== overlay) {
       viewer.setobjectmap(overlay, false, other.getcolortype());
     }
-    const controller = viewer.getColormapController();
-    controller?.copyElementState(other.getColormapController()?.getElementState());
-    controller?.updateTransferFunctions(true);
+    const settings = other.getColormapController()?.getElementState();
+    viewer.getColormapController()?.copyElementState(settings);
   }
 
   followFrame(frame: number): void {
