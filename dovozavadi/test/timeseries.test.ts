@@ -64,6 +64,11 @@ test("series far from 0 that have nothing in common look so in their band as wel
   });
 });
 
+test("a filter that lets everything above 0 hertz pass changes nothing", () => {
+  const { data } = call(library, "butterworthFilterWASM", series, { type: "high", cutoff: 0 }, 0);
+  data.forEach((value, n) => expect(value).toBeCloseTo(series.data[n], 4));
+});
+
 test("an image's voxels are filtered like the series of a matrix", () => {
   const filtered = call(library, "butterworthFilterImageWASM", image, low, 0);
   const alone = call(library, "butterworthFilterWASM", series, low, 0);
