@@ -257,19 +257,15 @@ async function answerInTime(ask: (signal: AbortSignal) => Promise<Response>): Pr
 async function answer(request: Request): Promise<Response> {
   const isMain = aliases.includes(request.url);
   const address = isMain ? mainPage : request.url;
-  const fromNetwork = () => (isMain ? load(mainPage) : fetch(request));
-  const fromNetworkInTime = () =>
-    answerInTime((silence) => {
-      const signal = AbortSignal.any([request.signal, silence]);
-      return isMain ? load(mainPage, signal) : fetch(request, { signal });
-    });
+  const ask = (signal?: AbortSignal) =>
+    isMain ? load(mainPage, signal) : fetch(request, { signal });
   const isRecord = address.includes(recordFile);
   const copy = await findCopy(address);
   // Pages that were open before an update still ask for parts that the server no longer has.
   if (copy && isBuiltFile(address)) return copy;
   if (!isOffline || isRecord) {
     try {
-      return await (copy ? fromNetworkInTime() : fromNetwork());
+      return await (copy ? answerInTime(ask) : ask());
     } catch (error) {
       if (request.signal.aborted) throw error;
       if (debug) log("No network for", address, reasonText(error));
@@ -284,7 +280,7 @@ async function answer(request: Request): Promise<Response> {
   }
   if (isOffline) {
     try {
-      return await fromNetwork();
+      return await ask();
     } catch {
       if (debug) log("Neither copy nor network for", address);
     }
