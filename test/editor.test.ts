@@ -134,6 +134,37 @@ test("only what fits the image becomes the objectmap, and else the painted one s
   await page.close();
 });
 
+test("a module gets the objectmap as it was when it started, whoever goes on painting", async () => {
+  const page = await openEditor(user, template);
+  await panelOf(page, "Paint Tool").getByLabel("Enable").check();
+  const labels = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const large = new globalThis.qivaraweb.QivWebImage();
+    large.createImage({ type: "short", dimensions: [200, 200, 110], orientation: "RAS" });
+    viewer.setimage(large);
+    const tool = document.querySelector("qivweb-painttoolelement")!;
+    while (viewer.getobjectmap()?.voxels.length !== large.voxels.length)
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    const input = viewer.getobjectmap()!;
+    const label = (image = input) => image.voxels[200 * 200 * 109];
+    // Every look at the clock finds the page kept waiting for too long.
+    const { now } = performance;
+    let time = 0;
+    performance.now = () => (time += 100);
+    const job = document
+      .querySelector("qivweb-webworkercontroller")!
+      .executeModule("shiftScaleImage", { input }, { shift: 0, scale: 1 });
+    tool.updatemousecoordinates([0, 0, 109, 0], 2, 0);
+    tool.updatemousecoordinates([0, 0, 109, 0], 2, 2);
+    performance.now = now;
+    const labels = [label()];
+    const { output } = await job;
+    return [...labels, label(output as typeof input), label()];
+  });
+  expect(labels).toEqual([0, 0, 1]);
+  await page.close();
+});
+
 test("regions of a series are charted, and kept as a table and as a picture", async () => {
   const page = await openEditor(user, template);
   await choose(page, "Objectmap", "VOI Analysis");

@@ -227,9 +227,12 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
   };
 
   const first = await finishAfterNewScan("second.nii.gz");
+  await first.waitFor();
+  expect(await asksBeforeClosing(page)).toBe(true);
   const saved = page.waitForEvent("download");
   await first.getByRole("button", { name: "Save" }).click();
   expect((await saved).suggestedFilename()).toMatch(/^MNI_T1_2mm.*\.nii\.gz$/);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await first.getByRole("button", { name: "Discard" }).click();
   expect(await shownIn(page)).toBe("second.nii.gz");
   const second = await finishAfterNewScan("third.nii.gz");

@@ -3,6 +3,7 @@ import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import * as apputilities from "./qivweb_apputilities.js";
 import * as webfileutil from "./qiv_webfileutil.js";
 import { showDialog } from "./toolkit/modals.js";
+import { holdWork, markAsUnsaved } from "./unsavedwork.js";
 
 /**
  * Asks what becomes of a result that can't simply take its place: its viewer may show another person
@@ -23,6 +24,9 @@ export function offerResult(result: QivWebImage, objection: string, show: () => 
     );
     return false;
   };
+  const waiting = new AbortController();
+  markAsUnsaved(result);
+  holdWork(() => [result], waiting.signal);
   showDialog({
     title: "Where shall the result go?",
     message: html` <p><strong>${name}</strong> is ready, but ${objection}.</p> `,
@@ -33,5 +37,5 @@ export function offerResult(result: QivWebImage, objection: string, show: () => 
       { name: "Discard", type: "default" },
     ],
     closeButton: false,
-  });
+  }).on("hidden", () => waiting.abort());
 }

@@ -64,9 +64,10 @@ function* carry(
   mostBytes: number,
 ): Steps<CarriedObject> {
   if (object instanceof QivWebImage) {
+    const [filename, head] = [object.getFilename(), object.serializeHead()];
     const pieces = yield* carryVoxels(object.getImageData(), passing, mostBytes);
     for (const { buffer } of pieces) transfer.add(buffer as ArrayBuffer);
-    return { type: "image", filename: object.getFilename(), head: object.serializeHead(), pieces };
+    return { type: "image", filename, head, pieces };
   }
   return { type: object.getObjectType(), document: object.serializeToJSON() };
 }
@@ -96,7 +97,10 @@ function* packSteps(
   const transfer = new Set<ArrayBuffer>();
   const carried: CarriedObjects = [];
   const known = new Map<QivWebDataObject, CarriedObject>();
-  for (const [name, object] of Object.entries(objects)) {
+  const isLarge = ([, object]: [string, unknown]) => Number(object instanceof QivWebImage);
+  // What is small must not change while images are copied.
+  const inOrder = Object.entries(objects).toSorted((a, b) => isLarge(a) - isLarge(b));
+  for (const [name, object] of inOrder) {
     if (!object) continue;
     const packed = known.get(object) ?? (yield* carry(object, passing, transfer, mostBytes));
     known.set(object, packed);

@@ -1,7 +1,8 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import type { NamedObjects } from "../framework/records.js";
-import { packObjects, unpackObjects } from "./carriedobjects.js";
+import { copyObjects, packObjects, unpackObjects, untilCopied } from "./carriedobjects.js";
 import {
   DummyWorker,
   inMainThreadExecuteModule,
@@ -56,6 +57,26 @@ it.each(["copy", "move"] as const)("carries in pieces what is too large for one:
   expect(transfer.map(({ byteLength }) => byteLength)).toEqual([20, 20, 8]);
   const { voxels } = unpackObjects(structuredClone(carried, { transfer })).image as QivWebImage;
   expect(voxels).toEqual(image.voxels);
+});
+
+it("copies inputs as they are at the start of a job, and tells who paints when that is done", async () => {
+  const input = new QivWebImage();
+  input.createImage({ type: "uchar", dimensions: [1024, 1024, 20] });
+  const xform = new QivWebLinearTransformation();
+  // Every look at the clock finds the page kept waiting for too long.
+  const clock = vi.spyOn(performance, "now");
+  for (let time = 0; time < 10; time++) clock.mockReturnValueOnce(100 * time);
+  const copying = copyObjects({ input, xform });
+  xform.setParameterVector([5, 0, 0, 0, 0, 0]);
+  const isCopied = untilCopied(input);
+  expect(isCopied).not.toBeNull();
+  await isCopied;
+  input.voxels.fill(1);
+  const copies = unpackObjects((await copying).carried);
+  expect((copies.input as QivWebImage).getIntensityRange()).toEqual([0, 0]);
+  expect((copies.xform as QivWebLinearTransformation).getParameterVector()[0]).toBe(0);
+  expect(untilCopied(input)).toBeNull();
+  clock.mockRestore();
 });
 
 it.each<[string, (job: ModuleJob) => void, string]>([

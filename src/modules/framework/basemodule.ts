@@ -5,7 +5,7 @@ import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import * as baseutils from "./baseutils.js";
-import type { ModuleDescription, ParameterItem } from "./description.js";
+import type { ModuleDescription, OutputItem, ParameterItem } from "./description.js";
 import { derivedName, nameBeside } from "./derivedname.js";
 import { isAcceptable, refuseNoNumber } from "./parametercheck.js";
 import { emptyRecord, type NamedObjects, type ParameterValues } from "./records.js";
@@ -373,26 +373,23 @@ export abstract class BaseModule {
   }
 
   /**
-   * Saves the outputs that have a name here, and the required ones under derived names, but never
-   * over a file that the run has read.
+   * Saves the outputs that have a name here, and the other required ones under derived names, which
+   * are never those of files that the run has read.
    */
   async saveOutputs(
     inputparameters: Record<string, string | null | undefined> = {},
   ): Promise<unknown[]> {
     const read = Object.values(this.inputs).flatMap((input) => input?.getFilename() ?? []);
-    const saves: Promise<unknown>[] = [];
-    for (const { varname, type, required } of this.getDescription().outputs) {
+    const save = async ({ varname, type, required }: OutputItem): Promise<unknown[]> => {
       const output = this.getOutputObject(varname);
-      if (!output) continue;
-      const derived = required
-        ? await nameBeside(this.getOutputFilename(varname), read, output.getExtension())
-        : "";
-      const filename = inputparameters[varname] || derived;
-      if (!filename) continue;
+      if (!output) return [];
+      const derive = () => nameBeside(this.getOutputFilename(varname), read, output.getExtension());
+      const filename = inputparameters[varname] || (required && (await derive()));
+      if (!filename) return [];
       console.log(`.... Queuing writing of ${type} ${varname} from: ${filename}`);
-      saves.push(this.saveSingleOutput(varname, filename));
-    }
-    return Promise.all(saves);
+      return [await this.saveSingleOutput(varname, filename)];
+    };
+    return (await Promise.all(this.getDescription().outputs.map(save))).flat();
   }
 
   /** Names the outputs, and notes in each of them how it was made. */

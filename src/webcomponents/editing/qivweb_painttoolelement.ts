@@ -441,12 +441,14 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     const { painter } = this;
     if (!painter) return;
     const labels = await regularizeInBackground(painter.objectmap, settings);
-    // The page may have got another image meanwhile.
-    if (painter !== this.painter) return;
-    const changed = painter.replaceLabels(labels);
-    const share = util.scaledround((100 * changed) / labels.length, 100);
-    webutil.createAlert(`Objectmap Regularized ${share}% voxels changed`);
-    this.showEdit();
+    this.edit(() => {
+      // The page may have got another image meanwhile.
+      if (painter !== this.painter) return;
+      const changed = painter.replaceLabels(labels);
+      const share = util.scaledround((100 * changed) / labels.length, 100);
+      webutil.createAlert(`Objectmap Regularized ${share}% voxels changed`);
+      this.showEdit();
+    });
   }
 }
 
