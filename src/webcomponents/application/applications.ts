@@ -40,16 +40,25 @@ export function findApplication(name: string): Application {
   return Object.hasOwn(applications, name) ? applications[name] : {};
 }
 
+interface ToolBeside {
+  element: keyof HTMLElementTagNameMap;
+  /** With this the application's element names the tool of its page. */
+  attribute: `qiv-${string}`;
+  /** What it is called in the states of applications. */
+  stateName: string;
+  /** Of its entry in the Edit menu. */
+  text: string;
+  /** Time between the first look at a restored application and this tool, in milliseconds. */
+  restoreDelay: number;
+}
+
 /** Tools beside the viewers, which the Edit menu opens where the page has them. */
 export const toolsBeside = [
   {
     element: "qivweb-atlastoolelement",
-    /** Of the application element: names the tool of the page. */
     attribute: "qiv-atlastoolid",
-    /** What it is called in the states of applications. */
     stateName: "atlascontrol",
     text: "Atlas Tool",
-    /** Time between the first look at a restored application and this tool, in milliseconds. */
     restoreDelay: 100,
   },
   {
@@ -59,4 +68,4 @@ export const toolsBeside = [
     text: "Cluster Info Tool",
     restoreDelay: 500,
   },
-] as const;
+] as const satisfies ToolBeside[];

@@ -412,7 +412,7 @@ export class ViewerApplicationElement extends HTMLElement {
     return menu;
   }
 
-  /** Both tools work on the first viewer. */
+  /** They work on the first viewer, which stands in the first tab. */
   private addSideTools(editmenu: HTMLElement): void {
     const tools = this.findSideTools();
     if (tools.length > 0) webutil.createMenuItem(editmenu);
