@@ -142,19 +142,25 @@ test("a stored copy works without a network, and an update waits for the user", 
   fs.renameSync(path.join(folder, "assets", part), path.join(folder, "assets/other-12345678.js"));
   const list = path.join(folder, "pwacache.json");
   const files = fs.readFileSync(list, "utf8");
-  // First it can't be had whole: the copy that there is stays.
   await page.reload();
-  await page.getByRole("button", { name: "Update" }).click();
+  await choose(page, "Help", "About Application");
+  const update = page.getByRole("button", { name: "Update" });
+  await update.waitFor();
+  // After two seconds the page looks for a newer build by itself.
+  await page.waitForTimeout(3000);
+  expect(await update.count()).toBe(1);
+  // First it can't be had whole: the copy that there is stays.
+  await update.click();
   await page.getByText("The copy that you have stays").waitFor();
   await choose(page, "Help", "About Application");
-  await page.getByRole("button", { name: "Update" }).click();
+  await update.click();
   network = "gone";
   await (await openViewer(context)).close();
   network = "fine";
 
   fs.writeFileSync(list, files.replace(part, "other-12345678.js"));
   await page.reload();
-  await page.getByRole("button", { name: "Update" }).click();
+  await update.click();
   await page.getByText("The application cache has been updated").waitFor();
   // The page that is still open goes on with the parts of its own build.
   expect((await missing(`assets/${part}`))[0]).toBe(200);

@@ -33,6 +33,7 @@ export class OfflineControls {
   /** Its active worker changes when a new version of it takes over. */
   private registration: ServiceWorkerRegistration | null = null;
   private latestVersion: BuildRecord | null = null;
+  private hasOfferedUpdate = false;
   private offlineItem: HTMLElement | null = null;
   private installItem: HTMLElement | null = null;
   private installOffer: InstallOffer | null = null;
@@ -112,11 +113,13 @@ export class OfflineControls {
     return (this.latestVersion?.absolutetime ?? 0) - absolutetime > sameBuild;
   }
 
+  /** The user may have asked for the version before, and may be getting the latest one by now. */
   private async checkForLatestVersion(): Promise<void> {
-    if (await this.doesNewVersionExist()) await this.offerUpdate();
+    if ((await this.doesNewVersionExist()) && !this.hasOfferedUpdate) await this.offerUpdate();
   }
 
   async offerUpdate(): Promise<void> {
+    this.hasOfferedUpdate = true;
     const cached = await getCachedVersion();
     const text = html`
       <ul>
