@@ -192,6 +192,15 @@ describe("converting DICOM files", () => {
     await expect(convertWith(failure, true)).rejects.toThrow("No DICOM here");
   });
 
+  it("removes scans that a program has left which ended in the middle", async () => {
+    const [abandoned, recent] = [25, 1].map((hours) => Date.now() - hours * 3_600_000);
+    const folders = [abandoned, recent].map((time) => join(folder, `dicom_${time}`));
+    for (const place of folders) mkdirSync(join(place, "anat"), { recursive: true });
+    await convertWith(write, true);
+    expect(folders.map((place) => existsSync(place))).toEqual([false, true]);
+    rmSync(folders[1], { recursive: true });
+  });
+
   it("takes series whose names hold the mark between two names", async () => {
     const script = write.replace("_t1_", "_T1&&T2_");
     const source = String(await convertWith(script, true));

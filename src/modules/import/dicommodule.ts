@@ -159,6 +159,7 @@ export class DicomModule extends BaseModule {
       console.log(".... all done (no bids), returning output path = ", output);
       return output;
     }
+    await removeAbandonedFolders(local);
     const temporary = await makeTemporaryFolder(local);
     this.temporaryFolder = temporary;
     try {
@@ -228,6 +229,17 @@ async function separateNames(
   for (const name of names.filter((each) => each.includes("&&"))) {
     const [from, to] = [name, name.replace(/&{2,}/g, "_")].map((each) => path.join(folder, each));
     await fs.promises.rename(from, to);
+  }
+}
+
+const day = 24 * 3600 * 1000;
+
+/** What a machine or a program that ended in the middle has left: no conversion takes a whole day. */
+async function removeAbandonedFolders({ fs, path, os, removetree }: LocalMachine): Promise<void> {
+  for (const name of await fs.promises.readdir(os.tmpdir())) {
+    const start = Number(/^dicom_(\d{13})$/.exec(name)?.[1]);
+    // Some belong to other users.
+    if (start < Date.now() - day) await removetree(path.join(os.tmpdir(), name)).catch(() => {});
   }
 }
 
