@@ -1,18 +1,11 @@
 import { readFileSync } from "node:fs";
-import type { Browser, BrowserContext } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { alertOf, returningUser } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import { expect, test } from "vitest";
+import { alertOf, startReturningUser } from "./applications.js";
+import { openPage } from "./browser.js";
 import { panelOf, press } from "./dock.js";
 import { choose } from "./gallery.js";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 test("the history keeps the last ten images, and ends at one that is too large", async () => {
   const { page } = await openPage(user, "viewer.html");

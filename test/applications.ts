@@ -1,5 +1,6 @@
 import type { Browser, BrowserContext, Page } from "playwright-core";
-import { openPage } from "./browser.js";
+import { afterAll } from "vitest";
+import { launchBrowser, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
 export { dropFiles } from "./dropfiles.js";
@@ -19,6 +20,13 @@ export async function returningUser(browser: Browser): Promise<BrowserContext> {
   await changePreferences(page, () => button.click());
   await page.close();
   return context;
+}
+
+/** A browser for the tests of one file, which ends with them, and a returning user in it. */
+export async function startReturningUser(): Promise<{ browser: Browser; user: BrowserContext }> {
+  const browser = await launchBrowser();
+  afterAll(() => browser.close());
+  return { browser, user: await returningUser(browser) };
 }
 
 /** Picks an entry that asks for a file, and answers with this one. */

@@ -1,17 +1,10 @@
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chooseFile, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { chooseFile, dropFiles, startReturningUser } from "./applications.js";
+import { openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
-let browser: Browser;
-let user: BrowserContext;
-
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 interface Record {
   parameters: { node: number; mode: string; lobe: string };

@@ -1,10 +1,8 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
-import type { Browser, BrowserContext } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { alertOf, chooseFile, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser } from "./browser.js";
+import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
 import { panelOf, press } from "./dock.js";
 import { colorAt, drag, labelsOf, openEditor, placeOf } from "./editor.js";
 import { choose } from "./gallery.js";
@@ -12,13 +10,7 @@ import { placesOf } from "./painted.js";
 
 const template = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 test("a region is painted, corrected, saved, and there again tomorrow", async () => {
   const page = await openEditor(user, template);

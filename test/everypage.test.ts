@@ -1,19 +1,13 @@
 import { readdirSync, readFileSync } from "node:fs";
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { alertOf, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { alertOf, dropFiles, startReturningUser } from "./applications.js";
+import { openPage } from "./browser.js";
 import { press } from "./dock.js";
 import { choose } from "./gallery.js";
 import { placesOf } from "./painted.js";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 const brain = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 

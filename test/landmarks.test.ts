@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { alertOf, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { alertOf, dropFiles, returningUser, startReturningUser } from "./applications.js";
+import { openPage } from "./browser.js";
 import { controlOf, panelOf, press } from "./dock.js";
 import { colorAt, colorsIn, drag, openEditor, placeOf } from "./editor.js";
 import { choose } from "./gallery.js";
@@ -10,13 +10,7 @@ import { choose } from "./gallery.js";
 const template = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 const editor = "Landmark Editor";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { browser, user } = await startReturningUser();
 
 const listOf = (page: Page) => panelOf(page, editor).getByLabel("Landmark: ");
 

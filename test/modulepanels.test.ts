@@ -1,20 +1,13 @@
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { alertOf, returningUser } from "./applications.js";
-import { launchBrowser } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { alertOf, startReturningUser } from "./applications.js";
 import { buttonOf, controlOf, openImages, panelOf, press } from "./dock.js";
 import { choose } from "./gallery.js";
 
 const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 const atlas = "images/velmor_broadmann_2mm_ras.nii.gz";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 function shownIn(page: Page) {
   return page.evaluate(() => {

@@ -1,20 +1,13 @@
 import { readFileSync } from "node:fs";
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { alertOf, chooseFile, returningUser } from "./applications.js";
-import { launchBrowser } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { alertOf, chooseFile, startReturningUser } from "./applications.js";
 import { openImages, panelOf } from "./dock.js";
 import { choose } from "./gallery.js";
 
 const template = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 const rowsOf = (page: Page, panel: string) =>
   panelOf(page, panel).locator(".qivtbody tr").allInnerTexts();

@@ -1,20 +1,14 @@
 import { readFileSync } from "node:fs";
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { alertOf, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { alertOf, dropFiles, startReturningUser } from "./applications.js";
+import { openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const fine = "images/MNI_T1_1mm_stripped_ras.nii.gz";
 const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 /** Sizes and cursors of the images in both viewers. */
 function viewersOf(page: Page) {

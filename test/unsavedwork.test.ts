@@ -1,8 +1,7 @@
 import { readFileSync } from "node:fs";
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { alertOf, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { alertOf, dropFiles, startReturningUser } from "./applications.js";
 import { controlOf, openImages, panelOf, press } from "./dock.js";
 import { drag, labelsOf, openEditor } from "./editor.js";
 import { choose } from "./gallery.js";
@@ -10,13 +9,7 @@ import { choose } from "./gallery.js";
 const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 const atlas = "images/velmor_broadmann_2mm_ras.nii.gz";
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { user } = await startReturningUser();
 
 const asksBeforeClosing = (page: Page) =>
   page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));

@@ -1,29 +1,23 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
-import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import {
   alertOf,
   changePreferences,
   chooseFile,
   dropFiles,
-  returningUser,
+  startReturningUser,
 } from "./applications.js";
-import { expectErrors, launchBrowser, openPage } from "./browser.js";
+import { expectErrors, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const template = "src/images/MNI_T1_2mm_stripped_ras.nii.gz";
 const atlas = "src/images/velmor_broadmann_2mm_ras.nii.gz";
 const fileOf = (path: string) => ({ name: path.split("/").at(-1)!, buffer: readFileSync(path) });
 
-let browser: Browser;
-let user: BrowserContext;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
-});
-afterAll(() => browser.close());
+const { browser, user } = await startReturningUser();
 
 /** What stands in the fields of the cursor. */
 function cursorOf(page: Page): Promise<string[]> {
