@@ -165,6 +165,37 @@ test("a mosaic has marks where slices have them", async () => {
   await page.close();
 });
 
+test("the mosaic of a stored state begins at the same ear of a head that is stored in another way", async () => {
+  const { page, errors } = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
+  await page.waitForFunction(() => "mosaicPage" in globalThis);
+  const files = names.map((name) => [urlOf(name), heads[name].leftear] as const);
+  const distances = await page.evaluate(async (files) => {
+    const { mosaic, QivWebImage } = mosaicPage;
+    const show = async (url: string) => {
+      const image = new QivWebImage();
+      await image.load(url, "None");
+      mosaic.setimage(image);
+      return image.getOrientation().axis[0] as 0 | 1 | 2;
+    };
+    const [[first, ear]] = files;
+    const across = await show(first);
+    mosaic.setimageplane(across);
+    mosaic.setslices(Math.round(ear[across]), 1, 0);
+    const state = JSON.parse(JSON.stringify(mosaic.getElementState())) as object;
+    const distances: number[] = [];
+    for (const [url, ear] of files) {
+      const sagittal = await show(url);
+      mosaic.setElementState(state);
+      distances.push(Math.abs(mosaic.computeslice(0) - ear[sagittal]));
+    }
+    return distances;
+  }, files);
+  // On oblique slices the ear lies a little beside the middle of the slice.
+  expect(Math.max(...distances)).toBeLessThan(1.5);
+  expect(errors).toEqual([]);
+  await page.close();
+});
+
 test("an overlay whose place and sides are unknown is announced once, whoever shows it", async () => {
   const { page } = await openPage(browser, "test/pages/mosaic.html");
   await page.waitForFunction(() => "mosaicPage" in globalThis);

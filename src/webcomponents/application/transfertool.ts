@@ -94,7 +94,11 @@ export function createTransferTool(
     webutil.createbutton({ name: "Redo Image", type: "warning", parent, callback: undo(false) });
   }
   webutil.createMenuItem(editmenu);
-  webutil.createMenuItem(editmenu, name, () => panel.show());
+  webutil.createMenuItem(editmenu, name, () => {
+    panel.show();
+    // The layout of the first viewer may lie in a hidden tab.
+    app.setVisibleTab(1);
+  });
 }
 
 function addRow(panel: QivWebPanel): HTMLElement {

@@ -22,6 +22,7 @@ import {
   viewportInGrid,
   widthOfView,
 } from "./mosaiclayout.js";
+import { carrySlices, gridOf, type KeptGrid } from "../viewer/keptgrid.js";
 import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { writeLabels, type ViewLabel } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
@@ -295,17 +296,21 @@ export class MosaicViewerElement extends BaseViewerElement {
     buildMosaicControls(this);
   }
 
-  protected override restoreControls(record: Record<string, unknown>): void {
+  protected override restoreControls(record: Record<string, unknown>, grid: KeptGrid | null): void {
     const { internal } = this;
-    if (!this.shown.image) return;
+    const { image } = this.shown;
+    if (!image) return;
     const stored = { ...internal.datgui.data, ...record };
     const numberOf = (value: unknown) => parseInt(String(value), 10);
     const plane = internal.displaymodes.indexOf(stored.displaymode);
     if (plane >= 0) this.setimageplane(plane as Plane);
     internal.showdecorations = Boolean(stored.decorations);
     this.updateviewports(numberOf(stored.numrows), numberOf(stored.numcols));
-    const { first, increment, tcoord } = stored;
-    this.setslices(numberOf(first), numberOf(increment), numberOf(tcoord));
+    const kept = { first: numberOf(stored.first), increment: numberOf(stored.increment) };
+    const { first, increment } = grid
+      ? carrySlices(kept, internal.plane, grid, gridOf(image))
+      : kept;
+    this.setslices(first, increment, numberOf(stored.tcoord));
   }
 }
 

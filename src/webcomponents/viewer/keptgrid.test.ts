@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { axisAlong, carryVoxel, readGrid, type KeptGrid } from "./keptgrid.js";
+import { axisAlong, carrySlices, carryVoxel, readGrid, type KeptGrid } from "./keptgrid.js";
 
 const ras: KeptGrid = {
   orientation: "RAS",
@@ -19,6 +19,13 @@ test.each([
   expect(carryVoxel([3, 5, 7], ras, other)).toEqual(other.voxel);
   expect(carryVoxel(other.voxel, other, ras)).toEqual([3, 5, 7]);
   expect(other.orientation[axisAlong(0, ras, other)]).toMatch(/[RL]/);
+});
+
+test("slices show the same half of a head in the same order, however it is stored", () => {
+  const fine = { ...ras, orientation: "ASL", dimensions: [24, 30, 40], spacing: [1.5, 1, 1] };
+  const slices = { first: 3, increment: 4 };
+  expect(carrySlices(slices, 0, ras, ras)).toEqual(slices);
+  expect(carrySlices(slices, 2, ras, fine as KeptGrid)).toEqual({ first: 33, increment: -8 });
 });
 
 test("a voxel stays at its place in the scanner, as long as both grids have it", () => {

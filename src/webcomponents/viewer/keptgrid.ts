@@ -82,3 +82,22 @@ export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGri
     Math.round((centre[axis] + way) / to.spacing[axis]),
   );
 }
+
+/** Slices across an axis of one grid that show the patient where those of another did, in their order. */
+export function carrySlices(
+  { first, increment }: { first: number; increment: number },
+  axis: number,
+  from: KeptGrid,
+  to: KeptGrid,
+): { first: number; increment: number } {
+  const across = axisAlong(axis, to, from);
+  const voxel = from.dimensions.map((count, other) =>
+    other === across ? first : 0.5 * (count - 1),
+  );
+  const isSameWay = from.orientation[across] === to.orientation[axis];
+  const step = Math.round((increment * from.spacing[across]) / to.spacing[axis]);
+  return {
+    first: carryVoxel(voxel, from, to)[axis],
+    increment: (isSameWay ? 1 : -1) * (step || Math.sign(increment)),
+  };
+}
