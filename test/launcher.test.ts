@@ -90,8 +90,10 @@ test("the launcher opens applications, and the states that they have saved", asy
   network = "away";
   await drop("a&b.state", state);
   await alertOf(page, "danger").filter({ hasText: "does not give dualviewer now" }).waitFor();
-  network = "fine";
+  network = "silent";
   await drop("a&b.state", state);
+  await alertOf(page, "info").filter({ hasText: "Opening a&b.state" }).waitFor();
+  network = "fine";
   await page.waitForURL(/dualviewer\.html\?restorestate=state-\d+$/);
   await alertOf(page, "info").filter({ hasText: "Loaded application state from a&b" }).waitFor();
   await context.close();

@@ -5,6 +5,8 @@ import { readApplicationDocument } from "../../webcomponents/application/applica
 import { inform } from "./inform.js";
 
 async function openState(file: File): Promise<void> {
+  // A large file and a slow server take their time.
+  inform(`Opening ${file.name} ...`);
   let bytes: Uint8Array;
   try {
     bytes = new Uint8Array(await file.arrayBuffer());
