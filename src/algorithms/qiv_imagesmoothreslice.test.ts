@@ -117,6 +117,14 @@ describe("robust range", () => {
     expect(imagesmoothreslice.arrayRobustRange(values, low, high)).toEqual(range);
   });
 
+  test.each(["sshort", "float"] as const)("misses no voxel of a large image: %s", (type) => {
+    const pieceLength = 2 ** 20;
+    const image = makeImage([(x) => x], { dimensions: [pieceLength + 1, 1, 1], type });
+    image.voxels.fill(3);
+    image.voxels.set([-500, 900], pieceLength - 1);
+    expect(imagesmoothreslice.imageIntensityRanges(image).full).toEqual([-500, 900]);
+  });
+
   test("is the same when an image's voxels are counted by their values, and is kept", () => {
     for (const type of ["schar", "ushort", "sshort"] as const) {
       const image = makeImage([(x) => x], { dimensions: [70_000, 1, 1], type });

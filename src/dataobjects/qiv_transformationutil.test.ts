@@ -47,6 +47,11 @@ describe("transformation files", () => {
     expect(data.getFilename()).toBe(file);
     expect(data.constructor).toBe(saved.constructor);
     expect(data.compareWithOther(saved, "maxabs", 0.0006).testresult).toBe(true);
+    // People also rename files.
+    const otherName = name.endsWith(".matr") ? "other.grd" : "other.matr";
+    const text = readFileSync(file, "utf8");
+    const renamed = transformationutil.parseTransformationFromText(text, otherName);
+    expect(renamed && renamed.constructor).toBe(saved.constructor);
   });
 
   it("of a bare grid become a combination", async () => {

@@ -26,7 +26,8 @@ test.each<[string, boolean, (work: object) => void, [unsaved: boolean, hand: boo
   mark(image);
   const history = new ImageHistory();
   const left = history.keep([{ image, options: { viewersource: "overlay" } }]);
-  expect(left).toEqual(expected ? [] : [image]);
+  // Telling of a difference between such images would take all memory.
+  expect(left.includes(image)).toBe(expected === null);
   const back = history.walk(true)?.[0].image ?? null;
   expect(back && [isUnsaved(back), isHandwork(back)]).toEqual(expected);
   expect(back?.computeHash()).toBe(expected ? image.computeHash() : undefined);
