@@ -65,6 +65,34 @@ test("an objectmap is kept whatever its size", async () => {
   await page.close();
 });
 
+test("a result doesn't sweep away an overlay that can't be brought back", async () => {
+  const { page } = await openPage(user, "viewer.html");
+  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const objections = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    const create = (name: string, slices: number) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "uchar", dimensions: [1024, 1024, slices], orientation: "RAS" });
+      image.setFilename(name);
+      return image;
+    };
+    const before = controller.lookAt("viewer1");
+    viewer.setimage(create("head", 50));
+    await controller.handleUpdate(create("mask", 50), { viewersource: "overlay" });
+    const now = controller.lookAt("viewer1");
+    const [part, whole] = [create("part", 5), create("whole", 50)];
+    return [
+      controller.objectionTo(whole, {}, now),
+      controller.objectionTo(part, {}, now),
+      controller.objectionTo(part, {}, before),
+    ];
+  });
+  const loss = "mask, which has not been saved, doesn't fit it and would be lost";
+  expect(objections).toEqual(["", loss, `its viewer shows another image by now, and ${loss}`]);
+  await page.close();
+});
+
 test("undo takes a first overlay away, and brings back one that a new size swept away", async () => {
   const { page } = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();

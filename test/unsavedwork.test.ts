@@ -229,8 +229,13 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
   await first.getByRole("button", { name: "Discard" }).click();
   expect(await shownIn(page)).toBe("second.nii.gz");
   const second = await finishAfterNewScan("third.nii.gz");
+  const savedToo = page.waitForEvent("download");
+  await second.getByRole("button", { name: "Save" }).click();
+  await savedToo;
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await second.getByRole("button", { name: "Show all the same" }).click();
   await expect.poll(() => shownIn(page)).toMatch(/second/);
+  expect(await asksBeforeClosing(page)).toBe(false);
   await page.close();
 });
 

@@ -3,7 +3,7 @@ import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import * as apputilities from "./qivweb_apputilities.js";
 import * as webfileutil from "./qiv_webfileutil.js";
 import { showDialog } from "./toolkit/modals.js";
-import { holdWork, markAsUnsaved } from "./unsavedwork.js";
+import { holdWork, isUnsaved, markAsSaved, markAsUnsaved } from "./unsavedwork.js";
 
 /**
  * Asks what becomes of a result that can't simply take its place: its viewer may show another person
@@ -24,6 +24,11 @@ export function offerResult(result: QivWebImage, objection: string, show: () => 
     );
     return false;
   };
+  const showSaved = () => {
+    const isSaved = !isUnsaved(result);
+    show();
+    if (isSaved) markAsSaved(result);
+  };
   const waiting = new AbortController();
   markAsUnsaved(result);
   holdWork(() => [result], waiting.signal);
@@ -33,7 +38,7 @@ export function offerResult(result: QivWebImage, objection: string, show: () => 
     buttons: [
       // The dialog stays, for those who then don't find a place.
       { name: "Save", type: "primary", callback: save },
-      { name: "Show all the same", type: "warning", callback: show },
+      { name: "Show all the same", type: "warning", callback: showSaved },
       { name: "Discard", type: "default" },
     ],
     closeButton: false,

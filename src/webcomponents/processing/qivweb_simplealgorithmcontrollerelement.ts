@@ -217,16 +217,19 @@ export class SimpleAlgorithmControllerElement
   objectionTo(result: QivWebImage, options: UpdateOptions, before: Glance): string {
     const { viewername = "viewer1", viewersource } = options;
     const now = this.lookAt(viewername);
-    if (now.image !== before.image) return "its viewer shows another image by now";
+    const objections = now.image === before.image ? [] : ["its viewer shows another image by now"];
     if (viewersource === "overlay") {
-      const isSame = now.overlay === before.overlay && now.edits === before.edits;
-      return isSame ? "" : "the overlay in its place has been changed since it was started";
+      if (now.overlay !== before.overlay || now.edits !== before.edits)
+        objections.push("the overlay in its place has been changed since it was started");
+      return objections[0] ?? "";
     }
     // The history can't bring back an overlay without its image.
     const replaced = this.findViewer(viewername)?.getImagesReplacedBy(result) ?? [];
-    const isLost = isTooLarge(now.image) && replaced.includes(now.overlay);
-    if (!isLost || !isUnsaved(now.overlay)) return "";
-    return `${now.overlay!.getFilename()}, which has not been saved, doesn't fit it and would be lost`;
+    if (isTooLarge(now.image) && replaced.includes(now.overlay) && isUnsaved(now.overlay)) {
+      const name = now.overlay!.getFilename();
+      objections.push(`${name}, which has not been saved, doesn't fit it and would be lost`);
+    }
+    return objections.join(", and ");
   }
 
   // The history of images
