@@ -72,7 +72,7 @@ test("scans of the command line are processed and saved, and no failure costs on
   for (const name of ["one.nii.gz", "beside.nii.gz"]) {
     await chooseFile(page, "File", "Save Image", inFolder(name));
     await alertOf(page, "info")
-      .filter({ hasText: `saved in ${inFolder(name)}` })
+      .filter({ hasText: `Image 1 saved in ${inFolder(name)}` })
       .waitFor();
   }
   const saved = fs.readFileSync(inFolder("one.nii.gz"));

@@ -64,6 +64,13 @@ function saveTarget(image: QivWebImage, handle?: FileHandle | object | null): Fi
   return isPlace ? (handle as FileHandle) : getImageSaveName(image);
 }
 
+/** Where something went, by what saving it gave. Of a download nobody learns more than its name. */
+export function savedPlace(saved: unknown, target: FileHandle): string {
+  // The disk's answer begins as the messages do.
+  const place = typeof saved === "string" ? saved.replace(/^saved in /, "") : "";
+  return place || genericio.getFixedLoadFileName(target);
+}
+
 /** Saves an image and tells the user how it went; `name` is what the messages call it. */
 export async function saveImage(
   img: QivWebImage | null,
@@ -71,12 +78,11 @@ export async function saveImage(
   name: string,
 ): Promise<void> {
   if (!img) return createAlert(`No ${name} in memory!`, true);
-  const save = () => img.save(saveTarget(img, fname));
+  const target = saveTarget(img, fname);
+  const save = () => img.save(target);
   try {
     const saved = await withProgress(`Saving ${name}`, () => saveWork([img], save));
-    // The disk's answer begins with the same words.
-    const place = String(saved).replace(/^saved in /, "");
-    if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${place}`);
+    if (!genericio.isSaveDownload()) createAlert(`${name} saved in ${savedPlace(saved, target)}`);
   } catch (error) {
     createAlert(`failed to save ${name} (${reasonText(error)})`, true);
   }

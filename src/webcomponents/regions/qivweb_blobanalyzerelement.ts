@@ -6,6 +6,7 @@ import type { Vec3 } from "../../core/types.js";
 import type { ColorMapControllerPayload } from "../../coreweb/colormappayload.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { savedPlace } from "../../coreweb/qivweb_apputilities.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
@@ -216,8 +217,7 @@ export class BlobAnalyzerElement
     try {
       const target = genericio.getFixedSaveFileName(file, tableName);
       const saved = await genericio.write(target, this.csv);
-      // Nobody learns where a download goes.
-      webutil.createAlert(`Results saved in ${saved || genericio.getFixedLoadFileName(target)}`);
+      webutil.createAlert(`Results saved in ${savedPlace(saved, target)}`);
     } catch (error) {
       webutil.createAlert(`Failed to save results ${reasonText(error)}`, true);
     }

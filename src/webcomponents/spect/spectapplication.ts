@@ -4,6 +4,7 @@ import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { savedPlace } from "../../coreweb/qivweb_apputilities.js";
 import { finishBeforeLeaving, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import type { ImageStorage } from "../../coreweb/stateimages.js";
@@ -451,8 +452,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       const name = this.getApplicationStateFilename(false, "csv");
       const file = genericio.getFixedSaveFileName(target, name);
       const saved = await genericio.write(file, resultsTable(this.patient));
-      // Nobody learns where a download goes.
-      webutil.createAlert(`Results saved in ${saved || genericio.getFixedLoadFileName(file)}`);
+      webutil.createAlert(`Results saved in ${savedPlace(saved, file)}`);
     } catch (error) {
       webutil.createAlert(`Failed to save results ${reasonText(error)}`, true);
     }
