@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 
@@ -122,7 +122,7 @@ async function build(folder, library) {
   replaceFile(library, binary, date);
 }
 
-const folder = join(here, "../build/wasm");
+const folder = resolve(process.argv[2] ?? join(here, "../build/wasm"));
 const library = join(folder, "dovozavadi.wasm");
 const products = [library, ...Object.keys(packs).map((name) => join(folder, `${name}.js`))];
 if (!isCurrent(products)) {

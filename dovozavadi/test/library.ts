@@ -1,7 +1,10 @@
-/** The processing library for tests, without the rest of the system. */
+/**
+ * The processing library for tests, without the rest of the system. The environment variable
+ * DOVOZAVADI_BUILD names another folder to build into than build/wasm.
+ */
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import {
   packStructure,
   release_memory,
@@ -24,8 +27,9 @@ const here = import.meta.dirname;
 
 /** One of the files that the build makes; builds first when a source is newer. */
 export function readBuiltFile(name: string): Buffer<ArrayBuffer> {
-  execFileSync(process.execPath, [join(here, "../build.mjs")], { stdio: "inherit" });
-  return readFileSync(join(here, "../../build/wasm", name));
+  const folder = resolve(process.env.DOVOZAVADI_BUILD ?? join(here, "../../build/wasm"));
+  execFileSync(process.execPath, [join(here, "../build.mjs"), folder], { stdio: "inherit" });
+  return readFileSync(join(folder, name));
 }
 
 export function startLibrary(): Promise<LoadedLibrary> {
