@@ -5,7 +5,7 @@ import { prepareMeasuring } from "./pages.js";
 
 test("all regions of the brain are connected with each other", async () => {
   const browser = await launchBrowser();
-  const { page } = await openPage(await returningUser(browser), "connviewer.html");
+  const page = await openPage(await returningUser(browser), "connviewer.html");
   await page.waitForFunction(() =>
     document.querySelector("qivweb-orthogonalviewer")?.getobjectmap(),
   );

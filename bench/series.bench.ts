@@ -8,7 +8,7 @@ import type * as movingSeries from "./movingseries.js";
 test("a page corrects the motion of a series", async () => {
   const browser = await launchBrowser();
   try {
-    const { page } = await openPage(browser);
+    const page = await openPage(browser);
     const frames = 400;
     const { seconds, longestPause, error, cores } = await page.evaluate(
       async ([address, frames]) => {

@@ -15,7 +15,7 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 async function openMeasuringPage(name: string): Promise<Page> {
-  const { page } = await openPage(browser, `test/pages/${name}.html`);
+  const page = await openPage(browser, `test/pages/${name}.html`);
   await prepareMeasuring(page);
   return page;
 }

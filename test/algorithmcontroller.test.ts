@@ -8,7 +8,7 @@ import { choose } from "./gallery.js";
 const { user } = await startReturningUser();
 
 test("the history keeps the last ten images, and ends at one that is too large", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
   const steps = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
@@ -40,7 +40,7 @@ test("the history keeps the last ten images, and ends at one that is too large",
 });
 
 test("an objectmap is kept whatever its size", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
   const kept = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
@@ -94,7 +94,7 @@ test("a result doesn't sweep away an overlay that can't be brought back", async 
 });
 
 test("undo takes a first overlay away, and brings back one that a new size swept away", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
   const steps = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
@@ -127,7 +127,7 @@ test("undo takes a first overlay away, and brings back one that a new size swept
 });
 
 test("a viewer's observer that fails, or answers with an image of its own, blocks nothing", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
   const results = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
@@ -164,7 +164,7 @@ test("a viewer's observer that fails, or answers with an image of its own, block
 });
 
 test("two viewers exchange their images with the overlays upon them", async () => {
-  const { page } = await openPage(user, "dualviewer.html");
+  const page = await openPage(user, "dualviewer.html");
   await choose(page, "Edit", "Advanced Transfer Tool");
   await page.evaluate(() => {
     const [first, second] = document.querySelectorAll("qivweb-orthogonalviewer");
@@ -214,7 +214,7 @@ const matrixFile = (text: string) => ({
 });
 
 test("transformations are added, renamed, inverted, saved and removed", async () => {
-  const { page } = await openPage(user, "dualviewer.html");
+  const page = await openPage(user, "dualviewer.html");
   const manager = "Transformation Manager";
   await choose(page, "Registration", manager);
   const panel = panelOf(page, manager);

@@ -15,7 +15,7 @@ export async function changePreferences(page: Page, change: () => Promise<void>)
 /** The pages of someone who has read the greeting; they share what they store. */
 export async function returningUser(browser: Browser): Promise<BrowserContext> {
   const context = await browser.newContext();
-  const { page } = await openPage(context, "viewer.html");
+  const page = await openPage(context, "viewer.html");
   const button = page.getByRole("button", { name: "Do not show this next time" });
   await changePreferences(page, () => button.click());
   await page.close();

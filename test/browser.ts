@@ -79,28 +79,23 @@ export function moduleUrl(path: string): string {
 }
 
 /**
- * An empty page of our server, for testing modules without elements. What the page logs as an
- * error, or throws, is collected in `errors`. Pages of one context share what they store.
+ * Opens a page by its address; without one an empty page, for testing modules without elements.
+ * Pages of one context share what they store.
  */
 export async function openPage(
   browser: Browser | BrowserContext,
   name = "blank",
   size = { width: 1400, height: 900 },
-): Promise<{ page: Page; errors: string[] }> {
+): Promise<Page> {
   const page = await browser.newPage();
   await page.setViewportSize(size);
   // The test runner rewrites `import()`, also in functions that a test sends into the page.
   await page.addInitScript("globalThis.__vite_ssr_dynamic_import__ = (url) => import(url);");
-  const errors: string[] = [];
-  page.on("pageerror", (error) => errors.push(String(error)));
-  page.on("console", (message) => {
-    if (message.type() === "error") errors.push(message.text());
-  });
   if (name === "blank") {
     await page.route("**/blank", (route) =>
       route.fulfill({ contentType: "text/html", body: "<!doctype html><title>Test</title>" }),
     );
   }
   await page.goto(pageUrl(name));
-  return { page, errors };
+  return page;
 }

@@ -4,7 +4,7 @@ import { launchBrowser, openPage } from "./browser.js";
 test("a page knows its build, and learns which one the server has", async () => {
   const browser = await launchBrowser();
   try {
-    const { page } = await openPage(browser, "viewer.html");
+    const page = await openPage(browser, "viewer.html");
     const [compiled, served] = await page.evaluate(async () => {
       return [qivaraweb.qivdate, await (await fetch("qivdate.json")).json()];
     });

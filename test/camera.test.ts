@@ -11,10 +11,8 @@ let browser: Browser;
 let page: Page;
 beforeAll(async () => {
   browser = await launchBrowser();
-  const opened = await openPage(browser, "test/pages/scenes.html");
-  page = opened.page;
+  page = await openPage(browser, "test/pages/scenes.html");
   await page.waitForFunction(() => "scenes" in globalThis);
-  return () => expect(opened.errors).toEqual([]);
 });
 afterAll(() => browser.close());
 

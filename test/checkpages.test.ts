@@ -21,7 +21,7 @@ async function runModules(page: Page): Promise<string> {
 test("module checks pass on the page and in the background", async () => {
   // The lists of weights stand in the models themselves.
   expectErrors(/404.*weights_manifest/);
-  const { page } = await openPage(browser, "qivwebtest.html?first=79&last=90&testname=All");
+  const page = await openPage(browser, "qivwebtest.html?first=79&last=90&testname=All");
   await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("90");
   expect(await runModules(page)).toContain("passed=12/12, failed=0/12, skipped=0/12");
 
@@ -37,7 +37,7 @@ test("module checks pass on the page and in the background", async () => {
 
 test("a result that differs and one that is missing stand out", async () => {
   expectErrors(/404.*flipk/);
-  const { page } = await openPage(browser, "qivwebtest.html?first=40&last=60&testname=flipImage");
+  const page = await openPage(browser, "qivwebtest.html?first=40&last=60&testname=flipImage");
   // Another axis is turned over, as a broken module would do it.
   await page.route("**/testdata/flipi.nii.gz", (route) =>
     route.continue({ url: route.request().url().replace("flipi", "flipj") }),
@@ -52,7 +52,7 @@ test("a result that differs and one that is missing stand out", async () => {
 });
 
 test("a worker that never answers costs its case, and not the run", async () => {
-  const { page } = await openPage(browser);
+  const page = await openPage(browser);
   await page.addInitScript(() => {
     const { postMessage } = Worker.prototype;
     Worker.prototype.postMessage = function (this: Worker, message, options) {
@@ -79,7 +79,7 @@ test("a worker that never answers costs its case, and not the run", async () => 
 
 test("the data can lie on a file server, whose folder is asked for once", async () => {
   const server = await startFileServer(import.meta.dirname, { password: "secret" });
-  const { page } = await openPage(browser, "qivwebtest.html?testname=smoothImage&fileserver=1");
+  const page = await openPage(browser, "qivwebtest.html?testname=smoothImage&fileserver=1");
   await page.route("**/testdata/**", (route) => route.abort());
   const run = page.getByRole("button", { name: "Run Tests" });
   await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("90");
@@ -108,7 +108,7 @@ test.each([
   ["qivwebdisplaytest.html", "completed=11/11, passed=11/11, failed=0/11", "[1]"],
   ["qivwebdisplaytest2.html", "completed=6/6, passed=6/6, failed=0/6", "[5]"],
 ])("all viewers of %s draw what they have to", async (name, end, intended) => {
-  const { page } = await openPage(browser, name);
+  const page = await openPage(browser, name);
   await expect.poll(() => page.getByLabel("Last").inputValue()).not.toBe("");
   await page.getByRole("button", { name: "Run Multiple Tests" }).click();
   const summary = page.locator("#summary");
@@ -119,7 +119,7 @@ test.each([
 
 test("displays can be checked one at a time, and a missing picture ends the run", async () => {
   expectErrors(/404.*mosaic/);
-  const { page } = await openPage(browser, "qivwebdisplaytest.html");
+  const page = await openPage(browser, "qivwebdisplaytest.html");
   const first = page.getByLabel("First:");
   await expect.poll(() => first.inputValue()).toBe("0");
   await page.route("**/slices.png*", (route) =>

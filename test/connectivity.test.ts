@@ -26,12 +26,12 @@ const says = (page: Page, text: string) =>
   page.locator(".alert", { hasText: text }).last().waitFor();
 
 async function openConnections() {
-  const opened = await openPage(user, "connviewer.html");
-  await says(opened.page, "Connectivity Viewer initialized");
-  await opened.page.waitForFunction(() =>
+  const page = await openPage(user, "connviewer.html");
+  await says(page, "Connectivity Viewer initialized");
+  await page.waitForFunction(() =>
     document.querySelector("qivweb-orthogonalviewer")?.getobjectmap(),
   );
-  return opened;
+  return page;
 }
 
 const cursorOf = (page: Page) =>
@@ -94,7 +94,7 @@ function countColors(page: Page): Promise<number> {
 }
 
 test("circle, slices and 3D view agree about left and right", async () => {
-  const { page, errors } = await openConnections();
+  const page = await openConnections();
   // The circle's outermost dots at both sides, upon a third of its height.
   for (const [side, share, lobe] of [
     ["left", 0.42, /^L-/],
@@ -109,12 +109,11 @@ test("circle, slices and 3D view agree about left and right", async () => {
     await expect.poll(wayToSide).toBeGreaterThan(0.03);
     expect(await countColors(page)).toBeGreaterThan(8);
   }
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("a place stays chosen when the window changes, and comes back with its state", async () => {
-  const { page, errors } = await openConnections();
+  const page = await openConnections();
   await press(page, 0.16, 0.33);
   await press(page, 0.85, 0.86);
   await page.locator("select").filter({ hasText: "L-Brainstem" }).selectOption("L-Brainstem");
@@ -128,12 +127,11 @@ test("a place stays chosen when the window changes, and comes back with its stat
   await choose(page, "Edit", "Retrieve Application State");
   await expect.poll(() => cursorOf(page)).toEqual(place);
   expect(await stateOf(page)).toEqual(state);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("slices keep their frames and letters, whatever is drawn beside them", async () => {
-  const { page } = await openConnections();
+  const page = await openConnections();
   const toggle = page.getByRole("button", { name: "Toggle 3D Mode" });
   for (const mode of ["circle and brain", "circle", "brain"]) {
     await page.keyboard.press("n");
@@ -176,7 +174,7 @@ function curveColors(page: Page): Promise<{ red: boolean; cyan: boolean }> {
 }
 
 test("lines are made, undone, saved, and there again; a bad file changes nothing", async () => {
-  const { page, errors } = await openConnections();
+  const page = await openConnections();
   await choose(page, "Help", "Load Sample Matrices");
   await says(page, "Sample connectivity matrices loaded.");
   const create = page.getByRole("button", { name: "Create Lines" });
@@ -240,12 +238,11 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
     await create.click();
     expect(await curveColors(page), kind).toEqual(colors);
   }
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("regions of a person's own become nodes", async () => {
-  const { page, errors } = await openConnections();
+  const page = await openConnections();
   // The last of many nodes is on show, which the new ones don't have.
   await page.keyboard.press("p");
   const points = ["# x y z", "-40 -20 50", "40 -20 50", ...new Array(4).fill("0 -90 5")].join("\n");
@@ -272,6 +269,5 @@ test("regions of a person's own become nodes", async () => {
   expect(await strongest.allTextContents()).toEqual([expect.stringMatching(/^Degree=0\.3\t/)]);
   await choose(page, "View", "Info about Loaded Data");
   await says(page, "My <b>points</b> with 6 regions.");
-  expect(errors).toEqual([]);
   await page.close();
 });

@@ -92,7 +92,6 @@ test("scans of the command line are processed and saved, and no failure costs on
   expect((await shownIn(page))[1]).toBe(inFolder("two.nii.gz"));
   expect(fs.readdirSync(folder).sort()).toEqual(["beside.nii.gz", "full.nii.gz", "one.nii.gz"]);
 
-  expect(desktop.errors).toEqual([]);
   await desktop.closeWindow(0);
   expect(page.isClosed()).toBe(true);
   expect(desktop.exitCode).toBe(0);
@@ -137,7 +136,6 @@ test("the logo leads to further applications, and the console shows what long jo
   await console.getByRole("button", { name: "Clear Console" }).click();
   expect(await text.textContent()).toBe("");
 
-  expect(desktop.errors).toEqual([]);
   for (const index of [0, 1]) await desktop.closeWindow(index);
   expect(desktop.exitCode).toBeNull();
   await desktop.closeWindow(2);

@@ -58,7 +58,7 @@ test("a page of the desktop opens the files of the command line, and tells of a 
     ),
   );
 
-  const { page } = await openPage(context, "dualviewer.html");
+  const page = await openPage(context, "dualviewer.html");
   await page.getByRole("button", { name: "Do not show this next time" }).click();
   const sizes = () =>
     page.evaluate(() =>

@@ -7,7 +7,7 @@ export async function openImages(
   address: string,
   viewers = 1,
 ): Promise<Page> {
-  const { page } = await openPage(user, address);
+  const page = await openPage(user, address);
   await page.waitForFunction((count) => {
     const shown = [...document.querySelectorAll("qivweb-orthogonalviewer")];
     return shown.filter((viewer) => viewer.getimage()).length === count;

@@ -12,7 +12,7 @@ let browser: Browser;
 let page: Page;
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page } = await openGallery(browser));
+  page = await openGallery(browser);
   await page.evaluate(() => {
     const register = (value: string, kind: FileSource["kind"]) =>
       gallery.webfileutil.registerFileSource({

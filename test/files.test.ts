@@ -8,10 +8,9 @@ import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./bro
 
 let browser: Browser;
 let page: Page;
-let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page, errors } = await openPage(browser));
+  page = await openPage(browser);
 });
 afterAll(() => browser.close());
 
@@ -95,7 +94,7 @@ test("saving in a page is a download, packed under a .gz name", async () => {
 });
 
 test("an image longer than browsers take at once is saved, and opened, when the server is gone", async () => {
-  const { page } = await openPage(browser);
+  const page = await openPage(browser);
   await page.evaluate((url) => import(url), genericioUrl);
   // Later there would be no server to load it from.
   await expect.poll(() => page.workers().length).toBe(1);
@@ -174,5 +173,4 @@ test("preferences outlive the page", async () => {
   await visit(true);
   await page.reload();
   expect(await visit(false)).toEqual([false, [{ name: "a", path: "/a" }]]);
-  expect(errors.filter((error) => !error.includes("404"))).toEqual([]);
 });

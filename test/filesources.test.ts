@@ -62,7 +62,7 @@ async function logIn(page: Page, password: string): Promise<void> {
 
 test("images come from the file server and go there, also after it was away", async () => {
   expectErrors(/WebSocket/);
-  const { page, errors } = await openPage(await returningUser(browser), "viewer.html");
+  const page = await openPage(await returningUser(browser), "viewer.html");
   await setFileSource(page, "Qivara Web File Server Helper");
   await choose(page, "File", "Load Image");
   await logIn(page, "wrong");
@@ -130,7 +130,6 @@ test("images come from the file server and go there, also after it was away", as
   const saved = readFileSync(join(folder, "new.nii.gz"));
   expect(voxelsOf(saved).equals(voxelsOf(brain))).toBe(true);
   expect(server.received.filter((text) => text.includes('"uploadfile"'))).toHaveLength(1);
-  expect(errors.filter((error) => !error.includes("WebSocket"))).toEqual([]);
 
   // What comes with the pages doesn't come from the server.
   await page.goto(pageUrl("viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz"));
@@ -139,7 +138,7 @@ test("images come from the file server and go there, also after it was away", as
 
 test("studies are imported with the file server at the other end", async () => {
   writeStudy(join(folder, "mouse"), [{ scan: 4, voxels: counting(24) }]);
-  const { page, errors } = await openPage(await returningUser(browser), "paravision.html");
+  const page = await openPage(await returningUser(browser), "paravision.html");
   await page.getByRole("button", { name: "OK", exact: true }).click();
   await setFileSource(page, "Qivara Web File Server Helper");
   await page.getByRole("button", { name: "Import Images from Paravision Study" }).click();
@@ -153,7 +152,6 @@ test("studies are imported with the file server at the other end", async () => {
   expect(readdirSync(join(folder, "study"))).toContain("mouse_s4_FLASH.nii.gz");
   await page.getByRole("button", { name: "Show1" }).click();
   await page.getByText(/Image loaded from .*mouse_s4_FLASH.nii.gz/).waitFor();
-  expect(errors).toEqual([]);
 });
 
 test("the file server converts DICOM files, and keeps its study in order", async () => {
@@ -171,7 +169,7 @@ test("the file server converts DICOM files, and keeps its study in order", async
     },
   });
   const context = await returningUser(browser);
-  const { page } = await openPage(context, "viewer.html");
+  const page = await openPage(context, "viewer.html");
   await changePreferences(page, () =>
     page.evaluate(async () => {
       await qivaraweb.userPreferences.loadedPromise;
@@ -213,7 +211,7 @@ test("the file server converts DICOM files, and keeps its study in order", async
 });
 
 test("images come from a bucket of S3 and go there, once its user has signed in", async () => {
-  expectErrors(/400.*cognito/);
+  expectErrors(/400.*cognito/, /favicon/);
   cloud.listingSize = 2;
   for (const key of [
     "a.nii.gz",
@@ -225,7 +223,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
     cloud.objects.set(key, brain);
   }
   const context = await returningUser(browser);
-  const { page, errors } = await openPage(context, "viewer.html");
+  const page = await openPage(context, "viewer.html");
   await page.evaluate(async () => {
     await qivaraweb.userPreferences.loadedPromise;
     qivaraweb.setPref("enables3", true, true);
@@ -270,9 +268,9 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   await page.getByText("Invalid login token").waitFor();
   // The viewer was closed meanwhile.
   const alone = await openPage(context, "qivwebaws.html#access_token=a&id_token=user");
-  await alone.page.getByText("belongs to a viewer").waitFor();
-  expect(alone.page.url()).not.toContain("id_token");
-  await alone.page.close();
+  await alone.getByText("belongs to a viewer").waitFor();
+  expect(alone.url()).not.toContain("id_token");
+  await alone.close();
 
   // The user pool was the wrong one.
   await page.evaluate(() => qivaraweb.webfileutil.createAWSMenu());
@@ -322,8 +320,6 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   expect([...cloud.objects.keys()]).toEqual([
     ...["a.nii.gz", "b.nii.gz", "brain.nii.gz", "study/deep-sleep 1/x.nii", "new/"],
   ]);
-  // The refused sign-in shows up in the log of the browser.
-  expect(errors.filter((error) => !/400|Bad Request/.test(error))).toEqual([]);
 
   // A study as ParaVision names it, with nothing but folders in it.
   cloud.listingSize = 1000;
@@ -333,7 +329,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
     const file = join(folder, study, name);
     if (statSync(file).isFile()) cloud.objects.set(`${study}/${name}`, readFileSync(file));
   }
-  const scanner = (await openPage(context, "paravision.html")).page;
+  const scanner = await openPage(context, "paravision.html");
   await scanner.getByRole("button", { name: "OK", exact: true }).click();
   const opened = scanner.waitForEvent("popup");
   await scanner.getByRole("button", { name: "Import Images from Paravision Study" }).click();
@@ -435,7 +431,7 @@ test("images come from cloud drives whose keys are there", async () => {
   await context.route("**/cloudkeys.json*", (route) =>
     route.fulfill({ contentType: "text/javascript", body: `export default ${keys}` }),
   );
-  const { page } = await openPage(context, "sources/viewer.html");
+  const page = await openPage(context, "sources/viewer.html");
   const logged: string[] = [];
   page.on("console", (message) => logged.push(message.text()));
   await page.getByRole("button", { name: "Do not show this next time" }).click();

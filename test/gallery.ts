@@ -5,10 +5,10 @@ import { openPage } from "./browser.js";
 export async function openGallery(
   browser: Browser,
   size?: { width: number; height: number },
-): Promise<{ page: Page; errors: string[] }> {
-  const opened = await openPage(browser, "test/pages/gallery.html", size);
-  await opened.page.waitForFunction(() => "gallery" in globalThis);
-  return opened;
+): Promise<Page> {
+  const page = await openPage(browser, "test/pages/gallery.html", size);
+  await page.waitForFunction(() => "gallery" in globalThis);
+  return page;
 }
 
 /** Picks an item of the menu bar. */

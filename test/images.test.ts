@@ -19,7 +19,7 @@ let browser: Browser;
 let page: Page;
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page } = await openPage(browser));
+  page = await openPage(browser);
 });
 afterAll(() => browser.close());
 

@@ -122,7 +122,7 @@ test.each(["RAS", "LPS"])(
       const body = text.replace('id="viewer"', 'id="viewer" qiv-volumerendering="1"');
       await route.fulfill({ response: answer, body });
     });
-    const { page } = await openPage(context, "editor.html");
+    const page = await openPage(context, "editor.html");
     // Only a block at the patient's right, which a point marks, is bright.
     await page.evaluate((order) => {
       const image = new globalThis.qivaraweb.QivWebImage();

@@ -19,7 +19,7 @@ describe("the processing library in a page", () => {
     { pack: "dovozavadi_wasm", plugin: 1 },
     { pack: "dovozavadi_nongpl_wasm", plugin: 0 },
   ])("starts from the pack $pack", async ({ pack, plugin }) => {
-    const { page, errors } = await openPage(browser);
+    const page = await openPage(browser);
     await page.addScriptTag({ url: pageUrl(`wasm/${pack}.js`) });
     const result = await page.evaluate(async (urls) => {
       const { dovozavadi_wrapper: wrapper } = await import(urls.wrapper);
@@ -30,11 +30,10 @@ describe("the processing library in a page", () => {
       date: expect.stringMatching(/^\d{4}\/\d\d\/\d\d, \d\d:\d\d:\d\d$/),
       plugin,
     });
-    expect(errors).toEqual([]);
   });
 
   it("does the work of every entry", async () => {
-    const { page } = await openPage(browser);
+    const page = await openPage(browser);
     await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
     const { faults, messages } = await page.evaluate(async (urls) => {
       const { dovozavadi_wrapper: wrapper } = await import(urls.wrapper);
@@ -75,7 +74,7 @@ describe("the processing library in a page", () => {
   });
 
   it("starts from the bytes that a background worker has unpacked", async () => {
-    const { page } = await openPage(browser);
+    const page = await openPage(browser);
     await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
     const result = await page.evaluate(async (urls) => {
       const { fromzbase64 } = await import(urls.genericio);
@@ -90,7 +89,7 @@ describe("the processing library in a page", () => {
   });
 
   it("stays failed when there was nothing to start", async () => {
-    const { page } = await openPage(browser);
+    const page = await openPage(browser);
     const messages = await page.evaluate(async (urls) => {
       const { dovozavadi_wrapper: wrapper } = await import(urls.wrapper);
       const start = wrapper.initialize({ date: "", filename: "", initialize() {} });

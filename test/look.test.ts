@@ -89,7 +89,7 @@ async function openEverything(page: Page): Promise<void> {
 }
 
 test.each(["dark", "bright"])("every text and field can be read in the %s mode", async (mode) => {
-  const { page } = await openGallery(browser);
+  const page = await openGallery(browser);
   if (mode === "bright") await page.evaluate(() => gallery.colormode.toggleColorMode());
   await openEverything(page);
   for (const alert of ["Information", "Progress"]) {
@@ -104,7 +104,7 @@ test.each(["dark", "bright"])("every text and field can be read in the %s mode",
 });
 
 test("a page is dark unless it is made bright, and changes whenever it is asked", async () => {
-  const { page } = await openGallery(browser);
+  const page = await openGallery(browser);
   const look = () =>
     page.evaluate(() => ({
       dark: gallery.colormode.isDark(),

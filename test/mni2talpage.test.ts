@@ -7,13 +7,12 @@ import { launchBrowser, openPage } from "./browser.js";
 
 let browser: Browser;
 let page: Page;
-let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  ({ page, errors } = await openPage(browser, "mni2tal.html"));
+  page = await openPage(browser, "mni2tal.html");
   await page.locator("#mnix:enabled").waitFor();
   return () => page.close();
 });
@@ -92,7 +91,6 @@ test("places are typed, chosen by their area, and pointed at on the side where t
       expect(Number(await field("MNI x").inputValue()) > 0).toBe(side === "Right");
     }
   }
-  expect(errors).toEqual([]);
 });
 
 test("the views show the brain with its right side on the left", async () => {

@@ -23,7 +23,7 @@ const urls = {
 it("runs every module in the background as on the page", async () => {
   // The networks have no model here.
   expectErrors(/404.*model.json/);
-  const { page } = await openPage(browser);
+  const page = await openPage(browser);
   await page.addScriptTag({ url: pageUrl("wasm/dovozavadi_wasm.js") });
   const results = await page.evaluate(async (urls) => {
     const { createPageWorkers } = await import(urls.pageworkers);
@@ -78,7 +78,7 @@ it("runs every module in the background as on the page", async () => {
 });
 
 it("spreads the parts of a worker's job over the cores", async () => {
-  const { page } = await openPage(browser);
+  const page = await openPage(browser);
   await page.evaluate(async (urls) => {
     const { createPageWorkers } = await import(urls.pageworkers);
     const workers = createPageWorkers();
@@ -124,7 +124,7 @@ it.each([
   { what: "doesn't load", file: /webworkermain/, body: "no script", reason: "stopped." },
   { what: "can't start the library", file: /dovozavadi_wasm/, body: "", reason: "does not start." },
 ])("fails every job of a worker that $what, and starts another", async ({ file, body, reason }) => {
-  const { page } = await openPage(browser);
+  const page = await openPage(browser);
   await page.route(file, (route) => route.fulfill({ contentType: "text/javascript", body }));
   const worker = await page.evaluateHandle(async (urls) => {
     const { createPageWorkers } = await import(urls.pageworkers);

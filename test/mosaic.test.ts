@@ -12,10 +12,10 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-async function openMosaic(): Promise<{ page: Page; errors: string[] }> {
-  const opened = await openPage(browser, "test/pages/mosaic.html");
-  await opened.page.waitForFunction(() => "mosaicPage" in globalThis);
-  return opened;
+async function openMosaic(): Promise<Page> {
+  const page = await openPage(browser, "test/pages/mosaic.html");
+  await page.waitForFunction(() => "mosaicPage" in globalThis);
+  return page;
 }
 
 /** A control of the viewer's form, by its label. */
@@ -30,7 +30,7 @@ async function enter(page: Page, label: string, value: string): Promise<void> {
 }
 
 test("the brain and its areas show in their colours, left on the right and the front on top", async () => {
-  const { page, errors } = await openMosaic();
+  const page = await openMosaic();
   const seen = await page.evaluate(async () => {
     const { mosaic, layout, loadImage, colorsAt, pixelOf, util } = mosaicPage;
     const image = await loadImage("MNI_T1_1mm_stripped_ras.nii.gz");
@@ -104,12 +104,11 @@ test("the brain and its areas show in their colours, left on the right and the f
     expect(painted).toEqual(expected);
     expect(new Set(expected.flat()).size).toBeGreaterThan(6);
   }
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("all slices of thick, thin and tiny stacks can be seen", async () => {
-  const { page, errors } = await openMosaic();
+  const page = await openMosaic();
   const greys = await page.evaluate(() => {
     const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicPage;
     const showStack = (count: number, spacing: [number, number, number]) => {
@@ -136,12 +135,11 @@ test("all slices of thick, thin and tiny stacks can be seen", async () => {
   const expected = (count: number) =>
     Array.from({ length: 20 }, (_, k) => (k < count ? 60 + 9 * k : 0));
   expect(greys).toEqual([expected(20), expected(1), expected(5)]);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("new views blend neighbouring voxels only if the others do", async () => {
-  const { page, errors } = await openMosaic();
+  const page = await openMosaic();
   const seen = await page.evaluate(() => {
     const { mosaic, layout, makeImage, colorsAt, pixelOf } = mosaicPage;
     mosaic.setimage(makeImage([6, 6, 6], [10, 10, 10], "uchar", (i) => 200 * (i % 2)));
@@ -167,12 +165,11 @@ test("new views blend neighbouring voxels only if the others do", async () => {
     return greys;
   });
   expect(seen).toEqual(Array(3).fill([255, 255]));
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("a viewer draws once for all that changed, and not at all when nothing did", async () => {
-  const { page } = await openMosaic();
+  const page = await openMosaic();
   const draws = await page.evaluate(async () => {
     const { mosaic, layout, makeImage } = mosaicPage;
     let count = 0;
@@ -202,7 +199,7 @@ test("a viewer draws once for all that changed, and not at all when nothing did"
 });
 
 test("a large snapshot shows each voxel of slices that are small on the screen", async () => {
-  const { page } = await openMosaic();
+  const page = await openMosaic();
   const stripes = await page.evaluate(async () => {
     const { mosaic, makeImage, pixelOf } = mosaicPage;
     mosaic.setimage(makeImage([256, 256, 1], [1, 1, 1], "uchar", (i) => 250 * (i % 2)));
@@ -226,7 +223,7 @@ test("a large snapshot shows each voxel of slices that are small on the screen",
 });
 
 test("a mosaic keeps its zoom when its tab comes back, until it has another grid", async () => {
-  const { page } = await openMosaic();
+  const page = await openMosaic();
   const zooms = await page.evaluate(() => {
     const { mosaic, makeImage } = mosaicPage;
     mosaic.setimage(makeImage([30, 30, 30], [1, 1, 1], "short", (i) => i));
@@ -242,7 +239,7 @@ test("a mosaic keeps its zoom when its tab comes back, until it has another grid
 });
 
 test("a restored viewer shows what was stored, and tells others only of that", async () => {
-  const { page, errors } = await openMosaic();
+  const page = await openMosaic();
   const { state, before, after, told } = await page.evaluate(() => {
     const { mosaic, makeImage } = mosaicPage;
     const describe = () => ({
@@ -280,7 +277,6 @@ test("a restored viewer shows what was stored, and tells others only of that", a
   expect(after).toEqual(before);
   expect(told).toEqual([0.25]);
   expect(before.colortype).toBe("Overlay2");
-  expect(errors).toEqual([]);
 
   const kept = await page.evaluate((state) => {
     const { mosaic } = mosaicPage;
@@ -293,7 +289,7 @@ test("a restored viewer shows what was stored, and tells others only of that", a
 });
 
 test("two tabs show the same image, overlay, colours and frame", async () => {
-  const { page, errors } = await openMosaic();
+  const page = await openMosaic();
   const steps = await page.evaluate(async () => {
     const { mosaic, orthogonal, layout, makeImage, link } = mosaicPage;
     link();
@@ -360,12 +356,11 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
   ]);
   expect((steps[6] as unknown[]).slice(0, 3)).toEqual(["series", undefined, 0]);
   expect(steps[7]).toBe(3);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("a choice of colours shows in both tabs, also when it was made there before", async () => {
-  const { page, errors } = await openMosaic();
+  const page = await openMosaic();
   const steps = await page.evaluate(async () => {
     const { mosaic, orthogonal, makeImage, link } = mosaicPage;
     link();
@@ -404,12 +399,11 @@ test("a choice of colours shows in both tabs, also when it was made there before
     "Overlay,Positive,2,Overlay,1",
   ];
   expect(steps).toEqual(expected.flatMap((step) => [step, step]));
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("an observer that fails leaves the viewers linked", async () => {
-  const { page } = await openMosaic();
+  const page = await openMosaic();
   const cursors = await page.evaluate(() => {
     const { orthogonal, makeImage } = mosaicPage;
     orthogonal.setimage(makeImage([9, 9, 9], [1, 1, 1], "short", (i) => i));
@@ -432,7 +426,7 @@ test("an observer that fails leaves the viewers linked", async () => {
 });
 
 test("the controls of an overlay follow its mode, and move thresholds of any size", async () => {
-  const { page, errors } = await openMosaic();
+  const page = await openMosaic();
   await page.evaluate(() => {
     const { mosaic, makeImage } = mosaicPage;
     const size = [24, 24, 8];
@@ -489,6 +483,5 @@ test("the controls of an overlay follow its mode, and move thresholds of any siz
   ]);
   await choose("Overlay");
   expect((await settings())[2]).toBeCloseTo(0.0005, 8);
-  expect(errors).toEqual([]);
   await page.close();
 });

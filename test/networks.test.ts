@@ -17,7 +17,7 @@ const urls = {
 
 it("runs a network from beside the page, there once more and in the background, and asks no other host", async () => {
   expectErrors(/404.*weights_manifest/);
-  const { page } = await openPage(browser);
+  const page = await openPage(browser);
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));
   const files = tinyModel({ size: 16, slices: 1, kernel: [0, 0, 0, 1, 2, 0, 0, 0, 0] });

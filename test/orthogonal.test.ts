@@ -9,13 +9,12 @@ declare const viewerPage: ViewerPage;
 
 let browser: Browser;
 let page: Page;
-let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  ({ page, errors } = await openViewer(browser));
+  page = await openViewer(browser);
   return () => page.close();
 });
 
@@ -56,7 +55,6 @@ test.each(["RAS", "LPS", "LAS", "RSP", "LIA", "ASL"])(
       coronal: "RS LS RI LI",
       axial: "RA LA RP LP",
     });
-    expect(errors).toEqual([]);
   },
 );
 
@@ -119,7 +117,6 @@ test("known voxels have the colours of the image and of a coarser overlay", asyn
     );
     expect(labelled.length).toBeGreaterThan(5);
   }
-  expect(errors).toEqual([]);
 });
 
 test.each([
@@ -144,11 +141,10 @@ test.each([
   expect(seen.mode).toBe(slice.mode);
   expect(seen.part).toBeGreaterThan(0.6);
   expect(seen.part).toBeLessThan(1);
-  expect(errors).toEqual([]);
 });
 
 test("an overlay shows in 3D, on its side, when only its image is too large for a volume", async () => {
-  const { page, errors } = await openViewer(browser, "volume");
+  const page = await openViewer(browser, "volume");
   const colors = await page.evaluate(() => {
     const { layout, viewers, makeImage, colorsAt, pixelOf } = viewerPage;
     const [viewer] = viewers;
@@ -164,7 +160,6 @@ test("an overlay shows in 3D, on its side, when only its image is too large for 
     return colorsAt(layout.renderer, places).map(([red, green]) => red > green);
   });
   expect(colors).toEqual([true, false]);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
@@ -188,7 +183,6 @@ test("lines thinner than a pixel of the screen stay visible", async () => {
     });
   });
   expect(Math.min(...brightness)).toBeGreaterThan(0.5 * Math.max(...brightness));
-  expect(errors).toEqual([]);
 });
 
 /** What stays or starts over with a new image. */
@@ -255,7 +249,6 @@ test("an image of the same size takes the place of the other, and all else stays
   });
   const anew = { cursor: "10 12 15 0", mode: "Slices", zoom: 1, overlay: null, frames: 2 };
   expect(await page.evaluate(lookAtViewer)).toEqual(anew);
-  expect(errors).toEqual([]);
 });
 
 test("the mouse moves the cursor in the plane of its view, unless it is locked", async () => {
@@ -293,7 +286,6 @@ test("the mouse moves the cursor in the plane of its view, unless it is locked",
   await page.evaluate(() => viewerPage.viewers[0].setcoordinates([-3, 500, 4.5]));
   expect(await cursor()).toBe("0 23 5 0");
   await page.getByRole("checkbox", { name: "Disable Mouse" }).uncheck();
-  expect(errors).toEqual([]);
 });
 
 test("frames of an overlay are stepped through and played, and a state brings them back", async () => {
@@ -348,7 +340,6 @@ test("frames of an overlay are stepped through and played, and a state brings th
   });
   expect(restored).toMatchObject({ displaymode: "Slices", xcoord: 3, ycoord: 4, zcoord: 9 });
   expect(restored).not.toHaveProperty("other");
-  expect(errors).toEqual([]);
 });
 
 test("a viewer that left the page leaves it alone, and goes on when it comes back", async () => {
@@ -368,7 +359,6 @@ test("a viewer that left the page leaves it alone, and goes on when it comes bac
   await page.evaluate(() => viewerPage.viewers[0].setimage(viewerPage.makeImage([20, 20, 20])));
   expect(await look(false)).toEqual({ buttons: 0, zoomed: false });
   expect(await look(true)).toEqual({ buttons: 6, zoomed: true });
-  expect(errors).toEqual([]);
 });
 
 test("a state that is retrieved shows the same view of a head that is stored in another way", async () => {
@@ -517,6 +507,4 @@ test("the viewer comes back, upon its labels, after the graphics processor was r
     [0, 0],
     [expect.toSatisfy((grey) => grey > 0), 255],
   ]);
-  // The page says in the log that it lost its context.
-  expect(errors.filter((error) => !error.includes("Context Lost"))).toEqual([]);
 });

@@ -6,9 +6,9 @@ export async function openViewer(
   browser: Browser | BrowserContext,
   options = "",
   size?: { width: number; height: number },
-): Promise<{ page: Page; errors: string[] }> {
+): Promise<Page> {
   const address = `test/pages/orthogonal.html?${options}`;
-  const opened = await openPage(browser, address, size);
-  await opened.page.waitForFunction(() => "viewerPage" in globalThis);
-  return opened;
+  const page = await openPage(browser, address, size);
+  await page.waitForFunction(() => "viewerPage" in globalThis);
+  return page;
 }

@@ -53,7 +53,7 @@ test("the tools of a page have their entries, and their part in its state", asyn
     customElements.define("test-painttool", PaintTool);
     Object.assign(globalThis, { calls });
   });
-  const { page } = await openPage(
+  const page = await openPage(
     context,
     "editor.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz&overlay=areas.nii.gz",
   );

@@ -14,12 +14,8 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 beforeEach(async () => {
-  const opened = await openGallery(browser);
-  page = opened.page;
-  return async () => {
-    expect(opened.errors).toEqual([]);
-    await page.close();
-  };
+  page = await openGallery(browser);
+  return () => page.close();
 });
 
 const show = (...names: string[]) =>

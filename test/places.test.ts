@@ -28,7 +28,7 @@ const urlOf = (name: string) => moduleUrl(`test/fixtures/heads/${name}.nii.gz`);
 const tolerance = 2.5;
 
 test("marks of an overlay show where the headers put them, however both images are stored", async () => {
-  const { page, errors } = await openViewer(browser, "dual");
+  const page = await openViewer(browser, "dual");
   const overlays = names.map((name) => [name, urlOf(name)] as const);
   for (const name of names) {
     const distances = await page.evaluate(
@@ -89,7 +89,6 @@ test("marks of an overlay show where the headers put them, however both images a
     expect(misplaced, name).toEqual([]);
     expect(distances.length).toBe(5 * 12 + 9);
   }
-  expect(errors).toEqual([]);
   await page.close();
 });
 
@@ -99,7 +98,7 @@ test.each([
   { image: "sagittal", overlay: "lps", cursor: [25, 20, 12], text: "Ovr: (19,14,17)=60" },
   { image: "ras", overlay: "sagittal", cursor: [0, 0, 0], text: "Img (0,0,0) =0" },
 ])("below $image the read-out names the voxel of $overlay that NiBabel finds", async (place) => {
-  const { page } = await openViewer(browser);
+  const page = await openViewer(browser);
   const text = await page.evaluate(
     async ({ urls, cursor }) => {
       const { layout, viewers, QivWebImage } = viewerPage;
@@ -120,7 +119,7 @@ test.each([
 });
 
 test("a mosaic has marks where slices have them", async () => {
-  const { page, errors } = await openPage(browser, "test/pages/mosaic.html");
+  const page = await openPage(browser, "test/pages/mosaic.html");
   await page.waitForFunction(() => "mosaicPage" in globalThis);
   const overlays = names.map((name) => [name, urlOf(name)] as const);
   const distances = await page.evaluate(
@@ -161,7 +160,6 @@ test("a mosaic has marks where slices have them", async () => {
   );
   expect(distances.filter(([, distance]) => !(distance! < tolerance))).toEqual([]);
   expect(distances.length).toBe(45);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
@@ -197,7 +195,7 @@ test("the mosaic of a stored state begins at the same ear of a head that is stor
 });
 
 test("an overlay whose place and sides are unknown is announced once, whoever shows it", async () => {
-  const { page } = await openPage(browser, "test/pages/mosaic.html");
+  const page = await openPage(browser, "test/pages/mosaic.html");
   await page.waitForFunction(() => "mosaicPage" in globalThis);
   await page.evaluate(() => {
     const { orthogonal, makeImage, link } = mosaicPage;
@@ -239,7 +237,7 @@ const sides = [
 test.each(["cards", "volume"])(
   "in 3D, as %s, nose, left ear and crown stand as in the patient",
   async (kind) => {
-    const { page, errors } = await openViewer(browser, kind, { width: 400, height: 300 });
+    const page = await openViewer(browser, kind, { width: 400, height: 300 });
     for (const [i, name] of names.entries()) {
       const other = names[(i + 1) % names.length];
       const found = await page.evaluate(
@@ -343,7 +341,6 @@ test.each(["cards", "volume"])(
       expect([found.letters, found.letterSides]).toEqual(["RLAPSI", Array(6).fill(true)]);
       expect(found.atEdges.filter((place) => !(place > 0.85 && place < 1))).toEqual([]);
     }
-    expect(errors).toEqual([]);
     await page.close();
   },
 );

@@ -9,10 +9,9 @@ declare const scenes: Scenes;
 
 let browser: Browser;
 let page: Page;
-let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page, errors } = await openPage(browser, "test/pages/scenes.html"));
+  page = await openPage(browser, "test/pages/scenes.html");
   await page.waitForFunction(() => "scenes" in globalThis);
 });
 afterAll(() => browser.close());
@@ -172,7 +171,6 @@ test("a volume shows its values from front to back and its overlay in colour", a
     front: ["100 100 100", none, none, none, none, none],
     oneSide: ["200 200 200", none, none, "40 40 40", none, none],
   });
-  expect(errors).toEqual([]);
 });
 
 test("near its surface an overlay's volume has the colours of its slices", async () => {
@@ -242,7 +240,6 @@ test("an image too large for a volume is shown by its slices, and the user is to
   });
   expect(seen.alert).toMatch("too large to be shown as a volume");
   expect(seen.color).toEqual([255, 255, 255, 255]);
-  expect(errors).toEqual([]);
 });
 
 test("slices can be had on a canvas", async () => {

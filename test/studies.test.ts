@@ -18,7 +18,6 @@ beforeEach(() => {
 });
 afterAll(() => fs.rmSync(application, { recursive: true }));
 afterEach(async () => {
-  expect(desktop.errors).toEqual([]);
   await desktop.close();
   fs.rmSync(folder, { recursive: true });
 });

@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { launchBrowser, moduleUrl } from "./browser.js";
 import { choose, openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
@@ -8,23 +8,18 @@ declare const gallery: Gallery;
 
 let browser: Browser;
 let page: Page;
-let errors: string[];
 beforeAll(async () => {
   browser = await launchBrowser();
-  ({ page, errors } = await openGallery(browser));
+  page = await openGallery(browser);
 });
 afterAll(() => browser.close());
-beforeEach(() => {
-  errors.length = 0;
-  return async () => {
-    await page.mouse.up();
-    await page.evaluate(() => {
-      gallery.dialog.hide();
-      gallery.consoleElement.hide();
-      document.querySelectorAll(".alert").forEach((alert) => alert.remove());
-    });
-    expect(errors).toEqual([]);
-  };
+afterEach(async () => {
+  await page.mouse.up();
+  await page.evaluate(() => {
+    gallery.dialog.hide();
+    gallery.consoleElement.hide();
+    document.querySelectorAll(".alert").forEach((alert) => alert.remove());
+  });
 });
 
 test("strings are shown as they are written, templates as markup", async () => {

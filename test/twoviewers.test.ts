@@ -27,7 +27,7 @@ function viewersOf(page: Page) {
 }
 
 test("two images of other sizes and directions show the same place", async () => {
-  const { page, errors } = await openPage(user, `dualviewer.html?image=${fine}&image2=${coarse}`);
+  const page = await openPage(user, `dualviewer.html?image=${fine}&image2=${coarse}`);
   await expect.poll(() => viewersOf(page)).toMatchObject([{ size: 181 }, { size: 91 }]);
   const saved = page.waitForEvent("download");
   await choose(page, "Image2", "Save Image");
@@ -107,12 +107,11 @@ test("two images of other sizes and directions show the same place", async () =>
   await choose(page, "Display", "Both Viewers");
   await page.evaluate(() => document.querySelector("qivweb-viewerapplication")!.restoreState());
   await expect.poll(width).toBe(0);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("files fall into the viewer below the pointer, and each viewer has its menus", async () => {
-  const { page } = await openPage(user, "dualviewer.html");
+  const page = await openPage(user, "dualviewer.html");
   const files = [coarse, "images/velmor_broadmann_2mm_ras.nii.gz"].map((name) => ({
     name: name.split("/")[1],
     buffer: readFileSync(`src/${name}`),
@@ -147,7 +146,7 @@ test("files fall into the viewer below the pointer, and each viewer has its menu
 });
 
 test("both tabs show the same image, overlay, colours and frame", async () => {
-  const { page, errors } = await openPage(user, "overlayviewer.html");
+  const page = await openPage(user, "overlayviewer.html");
   await choose(page, "Help", "Load Sample Data");
   await alertOf(page, "info").filter({ hasText: "Application state loaded" }).waitFor();
   const colors = () =>
@@ -198,12 +197,11 @@ test("both tabs show the same image, overlay, colours and frame", async () => {
   await dropFiles(page, [{ name: "tab.qivwebstate", buffer: Buffer.from(text) }]);
   await mosaic.locator("canvas").first().waitFor();
   expect(await colors()).toEqual(["2,6,Overlay,Negative", "2,6,Overlay,Negative"]);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("an overlay on another grid is put on that of the image, and looks as before", async () => {
-  const { page } = await openPage(user, `overlayviewer.html?image=${fine}`);
+  const page = await openPage(user, `overlayviewer.html?image=${fine}`);
   await alertOf(page, "info").filter({ hasText: "Image loaded from" }).waitFor();
   await choose(page, "Overlay", "Reslice Overlay To Match Image");
   await alertOf(page, "danger").filter({ hasText: "No Overlay in memory!" }).waitFor();

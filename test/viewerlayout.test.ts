@@ -39,7 +39,7 @@ async function drag(page: Page, name: string, to: number): Promise<void> {
 }
 
 test("two viewers share a layout and a snapshot", async () => {
-  const { page, errors } = await openViewer(browser, "dual");
+  const page = await openViewer(browser, "dual");
   await page.evaluate(() => {
     const { viewers, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([40, 40, 40, 3]));
@@ -120,7 +120,6 @@ test("two viewers share a layout and a snapshot", async () => {
   expect(share).toBeCloseTo((700 - 1) / 1099, 2);
   await drag(page, hint, 40);
   await page.waitForFunction(() => viewerPage.viewers[0].cleararea[1] === 0.1);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
@@ -128,7 +127,7 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
   const seen = [];
   for (const deviceScaleFactor of [1, 2]) {
     const context = await browser.newContext({ deviceScaleFactor });
-    const { page } = await openViewer(context);
+    const page = await openViewer(context);
     seen.push(
       await page.evaluate(async () => {
         const { layout, viewers, snapshot, storeOctants, pixelOf } = viewerPage;
@@ -158,7 +157,7 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
 });
 
 test("letters can be read upon magnified slices, on the screen and in snapshots", async () => {
-  const { page } = await openViewer(browser, "", { width: 1000, height: 800 });
+  const page = await openViewer(browser, "", { width: 1000, height: 800 });
   await page.evaluate(() => {
     const { viewers, storeOctants } = viewerPage;
     viewers[0].setimage(storeOctants("RAS"));
@@ -192,7 +191,7 @@ test("letters can be read upon magnified slices, on the screen and in snapshots"
 });
 
 test("cross-hairs grow with the snapshot", async () => {
-  const { page } = await openViewer(browser);
+  const page = await openViewer(browser);
   const widths = await page.evaluate(async () => {
     const { viewers, snapshot, makeImage, pixelOf } = viewerPage;
     viewers[0].setimage(makeImage([20, 20, 20]));
@@ -219,7 +218,7 @@ test("cross-hairs grow with the snapshot", async () => {
 });
 
 test("the text of a black snapshot can be read, also where the viewer is always bright", async () => {
-  const { page } = await openViewer(browser, "bright");
+  const page = await openViewer(browser, "bright");
   const brightest = await page.evaluate(async () => {
     const { viewers, snapshot, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([20, 20, 20]));
@@ -248,7 +247,7 @@ function lookAtParts() {
 }
 
 test("nothing covers the image, however large the window is", async () => {
-  const { page, errors } = await openViewer(browser);
+  const page = await openViewer(browser);
   await page.evaluate(() => {
     const { layout, viewers, makeImage, QivWebPanel } = viewerPage;
     viewers[0].setimage(makeImage([20, 20, 20, 3]));
@@ -282,12 +281,11 @@ test("nothing covers the image, however large the window is", async () => {
     const label = (await page.getByText(name).boundingBox())!;
     expect(label.x + label.width).toBeLessThan(1000);
   }
-  expect(errors).toEqual([]);
   await page.close();
 });
 
 test("a tool opened beside a minimized dock brings the dock back", async () => {
-  const { page, errors } = await openViewer(browser);
+  const page = await openViewer(browser);
   const panel = await page.evaluateHandle(() => {
     const tool = new viewerPage.QivWebPanel(viewerPage.layout);
     tool.getWidget().append("What the tool draws");
@@ -300,6 +298,5 @@ test("a tool opened beside a minimized dock brings the dock back", async () => {
     await panel.evaluate((tool) => tool.show());
     await expect.poll(width).toBeGreaterThan(200);
   }
-  expect(errors).toEqual([]);
   await page.close();
 });

@@ -42,7 +42,7 @@ function shownIn(page: Page, viewer = "#viewer") {
 }
 
 test("an image is loaded, looked at, laid under an atlas, saved, and there again tomorrow", async () => {
-  const { page, errors } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   await chooseFile(page, "File", "Load Image", template);
   await alertOf(page, "info").filter({ hasText: "Image loaded from MNI_T1_2mm" }).waitFor();
   expect(await cursorOf(page)).toEqual(["45", "54", "45"]);
@@ -112,13 +112,12 @@ test("an image is loaded, looked at, laid under an atlas, saved, and there again
 
   await choose(page, "Edit", "Copy Viewer");
   const other = await openPage(user, "dualviewer.html");
-  await choose(other.page, "Edit", "Paste Viewer 2");
-  await expect.poll(() => shownIn(other.page, "#viewer2")).toEqual(await shownIn(page));
-  expect([...errors, ...other.errors]).toEqual([]);
+  await choose(other, "Edit", "Paste Viewer 2");
+  await expect.poll(() => shownIn(other, "#viewer2")).toEqual(await shownIn(page));
 });
 
 test("what can't be opened or saved is said plainly, and what was open stays", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   const failure = async (text: string) => {
     await alertOf(page, "danger").filter({ hasText: text }).waitFor();
     await page.evaluate(() =>
@@ -161,7 +160,7 @@ test("what can't be opened or saved is said plainly, and what was open stays", a
 });
 
 test("what was chosen last is on show, however long the other files take", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   const held: (() => void)[] = [];
   await page.route("**/MNI_T1_1mm*", async (route) => {
     await new Promise<void>((resolve) => held.push(resolve));
@@ -197,7 +196,7 @@ test("what was chosen last is on show, however long the other files take", async
 test("the state of another application leads there and is shown there, once", async () => {
   expectErrors(/404.*lostviewer/);
   // As servers name the page that leave out endings.
-  const { page } = await openPage(user, "viewer");
+  const page = await openPage(user, "viewer");
   const alert = alertOf(page, "danger");
   const buffer = Buffer.from('{ "app": "lostviewer", "params": {} }');
   await dropFiles(page, [{ name: "old.qivwebstate", buffer }]);
@@ -214,8 +213,8 @@ test("the state of another application leads there and is shown there, once", as
   await dropFiles(page, [fileOf("src/images/viewer.qivwebstate")]);
   await expect.poll(() => alert.getByRole("link").getAttribute("href")).not.toBe(firstLink);
   const late = await openPage(user, firstLink);
-  await late.page.getByText("Another state took its place; load the file again.").waitFor();
-  await late.page.close();
+  await late.getByText("Another state took its place; load the file again.").waitFor();
+  await late.close();
   await alert.getByRole("link").click();
   await alertOf(page, "info").filter({ hasText: "Loaded application state from viewer" }).waitFor();
   // Files are often named for patients, and addresses end up in logs.
@@ -228,14 +227,14 @@ test("the state of another application leads there and is shown there, once", as
 
   // A link that somebody else has sent names a state that this browser never had.
   const link = "viewer.html?restorestate=gone.qivwebstate";
-  const { page: stranger } = await openPage(await browser.newContext(), link);
+  const stranger = await openPage(await browser.newContext(), link);
   await stranger.getByText("Failed to load application state from gone.qivwebstate").waitFor();
   await stranger.close();
 });
 
 test("what the user has set holds for the next pages too", async () => {
   const context = await browser.newContext();
-  const { page } = await openPage(context, "viewer.html");
+  const page = await openPage(context, "viewer.html");
   await page.getByRole("button", { name: "Close" }).click();
   await changePreferences(page, () => choose(page, "Help", "Toggle Dark/Bright Mode"));
   await choose(page, "Help", "Set Image Orientation On Load");
@@ -264,7 +263,7 @@ test("what the user has set holds for the next pages too", async () => {
 
 test("a phone that is turned upright shows the page as wide as its screen", async () => {
   const phone = await browser.newContext({ isMobile: true, hasTouch: true });
-  const { page } = await openPage(phone, "viewer.html", { width: 844, height: 390 });
+  const page = await openPage(phone, "viewer.html", { width: 844, height: 390 });
   await expect.poll(() => page.locator("qivweb-viewerlayoutelement canvas").count()).toBe(3);
   await page.setViewportSize({ width: 390, height: 844 });
   await expect.poll(() => page.evaluate(() => window.innerWidth)).toBe(390);

@@ -106,8 +106,6 @@ export class Desktop implements ShellHost {
   exitCode: number | null = null;
   /** The user's home folder, which holds the preferences. */
   readonly home = fs.mkdtempSync(path.join(os.tmpdir(), "home-"));
-  /** Errors of the pages, and what their policy has refused. */
-  readonly errors: string[] = [];
   private readonly dialogs: DialogAnswer[] = [];
   private receive: Parameters<ShellHost["onMessage"]>[0] = () => {};
 
@@ -215,10 +213,6 @@ export class Desktop implements ShellHost {
     const { context, origin, bridge, machine } = this.ground;
     const page = await context.newPage();
     await page.setViewportSize({ width, height });
-    page.on("pageerror", (error) => this.errors.push(String(error.stack)));
-    page.on("console", (message) => {
-      if (message.type() === "error") this.errors.push(message.text());
-    });
     await this.keepOnOwnPages(page, window);
     const addresses = [origin, machine.open(() => this.lend(page, window.id))];
     const install = `standin.install(...${JSON.stringify(addresses)});`;
