@@ -66,7 +66,7 @@ test("an objectmap is kept whatever its size", async () => {
 });
 
 test("a result doesn't sweep away an overlay that can't be brought back", async () => {
-  const { page } = await openPage(user, "viewer.html");
+  const page = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
   const objections = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;

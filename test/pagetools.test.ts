@@ -38,6 +38,7 @@ test("the tools of a page have their entries, and their part in its state", asyn
       isOpen = () => this.open;
       show = () => void calls.push(`show ${this.id}`, String((this.open = true)));
       getPointSets = () => [];
+      getWorkReplacedBy = () => [];
       getElementState = () => ({ sets: ["a landmark"] });
       setElementState = (state: unknown) => calls.push(JSON.stringify(state));
     }

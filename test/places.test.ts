@@ -164,7 +164,7 @@ test("a mosaic has marks where slices have them", async () => {
 });
 
 test("the mosaic of a stored state begins at the same ear of a head that is stored in another way", async () => {
-  const { page, errors } = await openPage(browser, moduleUrl("test/pages/mosaic.html"));
+  const page = await openPage(browser, "test/pages/mosaic.html");
   await page.waitForFunction(() => "mosaicPage" in globalThis);
   const files = names.map((name) => [urlOf(name), heads[name].leftear] as const);
   const distances = await page.evaluate(async (files) => {
@@ -190,7 +190,6 @@ test("the mosaic of a stored state begins at the same ear of a head that is stor
   }, files);
   // On oblique slices the ear lies a little beside the middle of the slice.
   expect(Math.max(...distances)).toBeLessThan(1.5);
-  expect(errors).toEqual([]);
   await page.close();
 });
 
