@@ -126,7 +126,7 @@ const replacements = {
 
 /** Those who keep what they replace, in a history or a record, and the viewers themselves. */
 const keepers = [
-  "src/webcomponents/{colors,viewer,orthogonal,mosaic,spect,connectivity,import}/**",
+  "src/webcomponents/{colors,viewer,orthogonal,mosaic,spect,connectivity}/**",
   "src/webcomponents/processing/qivweb_{simplealgorithmcontroller,modulemanager}element.ts",
   "src/webcomponents/editing/qivweb_painttoolelement.ts",
 ];
