@@ -310,7 +310,8 @@ export async function compare(first: string, second: string): Promise<[number, n
     for (let x = Math.ceil(left); x < Math.floor(right) - 6; x++) {
       const pixel = 4 * (y * before.width + x);
       const isSame = [0, 1, 2].every(
-        (part) => Math.abs(before.data[pixel + part] - after.data[pixel + part]) < 12,
+        // Images are a little dimmer below an overlay, and stay so until their colours change.
+        (part) => Math.abs(before.data[pixel + part] - after.data[pixel + part]) <= 16,
       );
       if (isSame) continue;
       count++;

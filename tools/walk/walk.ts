@@ -34,7 +34,7 @@ async function settle(page: Page, choose: Choice): Promise<void> {
     await page.waitForFunction(
       () =>
         document.querySelector(".modal.show") ??
-        !document.querySelector(".qivwebactive, .alert-success"),
+        !document.querySelector(".qivwebactive .btn:disabled, .alert-success"),
     );
     await page.waitForTimeout(350);
     const dialog = page.locator(".modal.show").last();
