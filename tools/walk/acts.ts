@@ -27,11 +27,11 @@ export class Choice {
   }
 
   /** One of those that can be seen and whose text is allowed; null when there is none. */
-  async shown(locator: Locator, forbidden = /^$/): Promise<Locator | null> {
+  async shown(locator: Locator, forbidden?: RegExp): Promise<Locator | null> {
     const shown: Locator[] = [];
     for (const one of await locator.all()) {
       if (!(await one.isVisible()) || !(await one.isEnabled())) continue;
-      if (!forbidden.test(await nameOf(one))) shown.push(one);
+      if (!forbidden?.test(await nameOf(one))) shown.push(one);
     }
     return shown.length > 0 ? this.of(shown) : null;
   }
@@ -61,6 +61,8 @@ const overlays = [
 /** What takes minutes, leaves the page, or ends in a file. */
 const forbidden =
   /save|export|import|load .*(image|overlay|objectmap|state|matrix|file)$|download|restart|manual|registration|motion|deface|bias|network|recon|file source|aws|dicom|segment|regulari|play|^run$|^\.\.$/i;
+
+const dock = ".qivlayoutdock";
 
 const dragInViews: Act = async (page, choose) => {
   const canvas = await choose.shown(page.locator("qivweb-viewerlayoutelement .qivlayoutrenderer"));
@@ -116,6 +118,13 @@ const changeControl: Act = async (page, choose) => {
   return `ticked "${name}"`;
 };
 
+const tickBox: Act = async (page, choose) => {
+  const box = await choose.shown(page.locator(`${dock} .form-check`));
+  if (!box) return null;
+  await box.locator("input").click();
+  return `ticked "${await nameOf(box)}"`;
+};
+
 const chooseFromMenu: Act = async (page, choose) => {
   const menu = await choose.shown(page.locator(".navbar .dropdown-toggle"), /registration/i);
   if (!menu) return null;
@@ -165,8 +174,6 @@ const pressKey: Act = async (page, choose) => {
   return `pressed ${key}`;
 };
 
-const dock = ".qivlayoutdock";
-
 /** The acts that a walk chooses from; those that come more often stand more than once. */
 const common = [
   ...[dragInViews, dragInViews, dragInViews, dragInViews],
@@ -185,7 +192,10 @@ const brain = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 
 export const pages: Record<string, WalkedPage> = {
   viewer: { query: `image=${brain}`, acts: withImages },
-  editor: { query: `image=${brain}`, acts: [...withImages, dragInViews, dragInViews] },
+  editor: {
+    query: `image=${brain}`,
+    acts: [...withImages, dragInViews, dragInViews, tickBox, tickBox],
+  },
   overlayviewer: { query: `image=${brain}`, acts: [...withImages, press(".nav-tabs a")] },
   dualviewer: { query: `image=${brain}&image2=${brain}`, acts: withImages },
   connviewer: { query: "", acts: [...common, pressKey, pressKey] },
