@@ -105,6 +105,8 @@ test("points are set, named, moved, saved, and found again", async () => {
   await choose(page, "File", "Save Application State");
   const buffer = readFileSync(await (await state).path());
   await page.reload();
+  // The image of the address would come upon the state.
+  await page.waitForFunction(() => document.querySelector("qivweb-orthogonalviewer")!.getimage());
   await dropFiles(page, [{ name: "monday.qivwebstate", buffer }]);
   await expect.poll(() => namesOf(page)).toEqual(["Pt.1"]);
   await controlOf(page, editor, "CurrentSet").locator("select").selectOption("Point Set 1");
