@@ -58,6 +58,12 @@ test("points are set, named, moved, saved, and found again", async () => {
   await press(page, editor, "Save");
   expect((await stored).suggestedFilename()).toBe("landmarks.ljson");
   const text = readFileSync(await (await stored).path(), "utf8");
+  await drag(page, 2, [[45, 75, 45]]);
+  await choosePoints(page, "other.ljson", text);
+  await page.getByText("PointSet1.ljson has not been saved and would be lost").waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await namesOf(page)).toHaveLength(3);
+  await press(page, editor, "Undo");
   expect(JSON.parse(text)).toMatchObject({
     names: ["Point", "<b>left</b>"],
     points: [

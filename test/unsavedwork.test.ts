@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { alertOf, dropFiles, startReturningUser } from "./applications.js";
+import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
 import { controlOf, openImages, panelOf, press } from "./dock.js";
 import { drag, labelsOf, openEditor } from "./editor.js";
 import { choose } from "./gallery.js";
@@ -142,6 +142,53 @@ test("a result that stands in two places is lost with the last of them", async (
   await choose(other, "Edit", "Paste Viewer");
   await expect.poll(() => asksBeforeClosing(other)).toBe(true);
   await other.close();
+  await page.close();
+});
+
+test("whatever takes unsaved images away asks first", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}&overlay=${atlas}`);
+  await page.waitForFunction(() =>
+    document.querySelector("qivweb-orthogonalviewer")!.getobjectmap(),
+  );
+  await choose(page, "Edit", "Copy Viewer");
+  await page.getByText("Viewer copied").waitFor();
+  const saved = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  const state = { name: "case.qivwebstate", buffer: readFileSync(await (await saved).path()) };
+  await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    for (const viewersource of ["image", "overlay"]) {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.cloneImage(viewer.getimage()!);
+      image.setFilename(`unsaved ${viewersource}`);
+      await controller.handleUpdate(image, { viewersource });
+    }
+  });
+  const shown = () =>
+    page.evaluate(() => {
+      const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+      return [viewer.getimage(), viewer.getobjectmap()].map((image) => image?.getFilename());
+    });
+  const tool = "Advanced Transfer Tool";
+  await choose(page, "Edit", tool);
+  const [image, overlay] = ["unsaved image", "unsaved overlay"];
+  const acts: [lost: string, act: () => Promise<unknown>][] = [
+    [image, () => choose(page, "File", "Load MNI T1 (2mm)")],
+    [overlay, () => chooseFile(page, "Overlay", "Load Overlay", `src/${atlas}`)],
+    [overlay, () => choose(page, "Overlay", "Clear Overlay")],
+    [`${image}, ${overlay}`, () => choose(page, "Edit", "Paste Viewer")],
+    [`${image}, ${overlay}`, () => dropFiles(page, [state])],
+    [overlay, () => press(page, tool, "Copy Image → Overlay")],
+    [image, () => press(page, tool, "Copy Overlay → Image")],
+  ];
+  for (const [lost, act] of acts) {
+    await act();
+    const question = page.locator(".modal.show", { hasText: `${lost} has not been saved` });
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await question.waitFor({ state: "detached" });
+    expect(await shown()).toEqual([image, overlay]);
+  }
   await page.close();
 });
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { parsePieces, stringifyInPieces } from "./longjson.js";
+import { takeAtOnce } from "./steps.js";
 
 const long = '"quoted" \\ and \\" \u0000 Zürich 脳 '.repeat(8);
 const document = {
@@ -14,13 +15,13 @@ test("a document in pieces is the same document", () => {
   expect(pieces.length).toBeGreaterThan(3);
   expect(pieces.join("")).toBe(JSON.stringify(document, null, 4));
   const bytes = new TextEncoder().encode(pieces.join(""));
-  expect(parsePieces(bytes, 100)).toEqual(document);
-  expect(parsePieces(bytes)).toEqual(document);
+  expect(takeAtOnce(parsePieces(bytes, 100))).toEqual(document);
+  expect(takeAtOnce(parsePieces(bytes))).toEqual(document);
 });
 
 test.each(["", "{", '{"a": "', `{"a": "${long.replaceAll(/["\\]/g, "")}`, "<html>"])(
   "%j is no document",
   (text) => {
-    expect(() => parsePieces(new TextEncoder().encode(text), 100)).toThrow(SyntaxError);
+    expect(() => takeAtOnce(parsePieces(new TextEncoder().encode(text), 100))).toThrow(SyntaxError);
   },
 );

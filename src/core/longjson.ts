@@ -3,6 +3,8 @@
  * characters, and a document may have several texts of that size, so it is never one text.
  */
 
+import type { Steps } from "./steps.js";
+
 /** Shorter texts stay in the frame, the document without its long texts. */
 const usualLimit = 2 ** 20;
 
@@ -73,7 +75,7 @@ function readText(bytes: Uint8Array, start: number, end: number, limit: number):
 }
 
 /** Reads a document out of its bytes; fails like `JSON.parse`. */
-export function parsePieces(bytes: Uint8Array, limit = usualLimit): unknown {
+export function* parsePieces(bytes: Uint8Array, limit = usualLimit): Steps<unknown> {
   const decoder = new TextDecoder();
   const texts: string[] = [];
   let frame = "";
@@ -82,7 +84,9 @@ export function parsePieces(bytes: Uint8Array, limit = usualLimit): unknown {
     const end = closingQuote(bytes, start + 1);
     if (end - start > limit) {
       if (end === bytes.length) throw new SyntaxError("The document ends within a text.");
+      yield;
       texts.push(readText(bytes, start + 1, end, limit));
+      yield;
       frame += decoder.decode(bytes.subarray(done, start));
       frame += JSON.stringify(`${placeMark}${texts.length - 1}`);
       done = end + 1;

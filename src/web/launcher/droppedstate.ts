@@ -1,5 +1,6 @@
 /** Opens the state of an application that was dropped on the launcher, in the application that wrote it. */
 import { parsePieces } from "../../core/longjson.js";
+import { takeWithPauses } from "../../core/steps.js";
 import { handOverState, whyNotThere } from "../../coreweb/statehandover.js";
 import { readApplicationDocument } from "../../webcomponents/application/applicationdocument.js";
 import { inform } from "./inform.js";
@@ -15,7 +16,7 @@ async function openState(file: File): Promise<void> {
   }
   let state;
   try {
-    state = readApplicationDocument(parsePieces(bytes));
+    state = readApplicationDocument(await takeWithPauses(parsePieces(bytes)));
   } catch (error) {
     console.log("---- Not a state", error);
     return inform(`Bad application state file ${file.name}.`, true);

@@ -3,6 +3,7 @@ import { parsePieces, stringifyInPieces } from "../../core/longjson.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
+import { takeWithPauses } from "../../core/steps.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import {
   findHandedOver,
@@ -75,7 +76,7 @@ export class StateFiles {
     });
     let stored;
     try {
-      stored = readApplicationDocument(parsePieces(bytes.data));
+      stored = readApplicationDocument(await takeWithPauses(parsePieces(bytes.data)));
     } catch (error) {
       const complaint = "probably not a application state file ";
       webutil.createAlert(`Bad application state file ${name} ${complaint}`, true);
