@@ -100,6 +100,23 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await page.getByRole("button", { name: "Angio->Optical" }).click();
   await alertOf(page, "danger").filter({ hasText: "RotOptical2Optical must exist" }).waitFor();
 
+  // A combination that was not saved is lost only to those who agree.
+  const matrix = path.join(folder, "shift.matr");
+  fs.writeFileSync(matrix, "1 0 0 5\n0 1 0 0\n0 0 1 0\n0 0 0 1\n");
+  for (const name of ["Angio2RotOptical", "RotOptical2Optical"]) {
+    void desktop.answerDialog(matrix);
+    await slot(name).getByRole("button", { name: "Load" }).click();
+    await expect.poll(() => slot(name).getByText("Empty").count()).toBe(0);
+  }
+  void desktop.answerDialog(null);
+  await page.getByRole("button", { name: "Angio->Optical" }).click();
+  await expect.poll(() => slot("Angio2Optical").getByText("Empty").count()).toBe(0);
+  void desktop.answerDialog(setup);
+  await page.getByRole("button", { name: "Load Setup" }).click();
+  const question = page.locator(".modal.show", { hasText: "combined_angio_optical.matr has not" });
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+
   // Of another animal, whose images are not all there.
   const images = {
     Anatomical: path.join(folder, "optical.nii.gz"),
@@ -172,4 +189,11 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
       ],
     },
   ]);
+
+  await node("rest_bold").click();
+  await page.getByLabel("Tag Selected Element").selectOption({ index: 1 });
+  void desktop.answerDialog(file);
+  await page.getByRole("button", { name: "Import study", exact: true }).click();
+  await page.getByText("The tagging of the study has not been saved").waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
 });
