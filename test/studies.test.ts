@@ -111,11 +111,16 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   void desktop.answerDialog(null);
   await page.getByRole("button", { name: "Angio->Optical" }).click();
   await expect.poll(() => slot("Angio2Optical").getByText("Empty").count()).toBe(0);
-  void desktop.answerDialog(setup);
-  await page.getByRole("button", { name: "Load Setup" }).click();
   const question = page.locator(".modal.show", { hasText: "combined_angio_optical.matr has not" });
-  await question.getByRole("button", { name: "Cancel" }).click();
-  await question.waitFor({ state: "detached" });
+  for (const [file, button] of [
+    [setup, page.getByRole("button", { name: "Load Setup" })],
+    [matrix, slot("Angio2Optical").getByRole("button", { name: "Load" })],
+  ] as const) {
+    void desktop.answerDialog(file);
+    await button.click();
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await question.waitFor({ state: "detached" });
+  }
 
   // Of another animal, whose images are not all there.
   const images = {

@@ -245,5 +245,19 @@ test("an overlay on another grid is put on that of the image, and looks as befor
   const look = { outmode: "Positive", minth: 4, maxth: 15, opacity: 0.3, clustersize: 80 };
   expect(looks).toMatchObject([look, look].map((each) => ({ ...each, funcmode: "Overlay" })));
   places.forEach((place, i) => expect(place).toBeCloseTo([7, 8, 9, 12][i], 1));
+
+  // What comes too late waits for a place.
+  await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const done = document.querySelector("qivweb-dualviewerapplication")!.resliceOverlay();
+    const next = new globalThis.qivaraweb.QivWebImage();
+    next.createImage();
+    viewer.setimage(next);
+    await done;
+  });
+  await page.getByText("its viewer shows other images by now").waitFor();
+  await page.getByRole("button", { name: "Discard" }).click();
+  expect(await viewersOf(page)).toMatchObject([{ size: 10 }, { size: 10 }]);
+  expect((await viewersOf(page))[0].overlay).toBeUndefined();
   await page.close();
 });
