@@ -193,10 +193,16 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   await page.keyboard.press("p");
 
   // Whoever draws lines is asked before they go; what can't be used takes nothing.
-  await choose(page, "File", "Clear Matrices");
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
-  await question.getByRole("button", { name: "Cancel" }).click();
-  await question.waitFor({ state: "detached" });
+  for (const [menu, entry] of [
+    ["File", "Clear Matrices"],
+    ["Help", "Load Sample Matrices"],
+    ["Parcellations", "Use the Tovan Atlas"],
+  ]) {
+    await choose(page, menu, entry);
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await question.waitFor({ state: "detached" });
+  }
   const small = textFile("small.csv", "1,2\n3,4");
   await chooseFile(page, "File", "Load Positive Matrix", small);
   await says(page, "Matrix has 2 rows, while parcellation has 268 nodes. This is a problem!");
