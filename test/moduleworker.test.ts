@@ -47,12 +47,11 @@ it("runs every module in the background as on the page", async () => {
     };
 
     const workers = createPageWorkers();
+    // Workers send small outputs before large ones.
     const describe = (outputs: NamedObjects) =>
-      Object.entries(outputs).map(([name, output]) => [
-        name,
-        output?.computeHash(),
-        output?.getDescription(),
-      ]);
+      Object.keys(outputs)
+        .sort()
+        .map((name) => [name, outputs[name]?.computeHash(), outputs[name]?.getDescription()]);
     const run = async (name: string) => {
       const module = getModule(name) as BaseModule;
       const { inputs: items } = module.getDescription();
