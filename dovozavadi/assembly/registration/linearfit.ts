@@ -31,27 +31,34 @@ const FINALISTS: i32 = 5;
  */
 const MARGIN: f64 = 4;
 
-/** So far below its surface a head no longer shows scalp, which differs between people. */
+/**
+ * So far below its surface a head no longer shows scalp, which differs between people: a T2 scan
+ * without its neck would be laid on another person's head by that.
+ */
 const DEPTH: f64 = 8;
 
 /** Place and shading tell each other a little more each round, until moves get this short. */
 const ROUNDS: i32 = 5;
 const SETTLED: f64 = 0.05;
 
-/** Voxels along the longest side with which brain and scalp can be told from each other. */
+/**
+ * Voxels along the longest side with which brain and scalp can be told from each other, also in a
+ * child's head that is laid on an adult's.
+ */
 const VOXELS: f64 = 50;
 
 /**
  * On coarse levels a brain fits nearly as well when it is stretched to the scalp, and on any level
- * one of few contrasts can be squeezed to where it fits by chance. So it costs to stretch, though
- * little once the right place is known.
+ * one of few contrasts can be squeezed to where it fits by chance, as a CT scan without its lower
+ * half. So it costs to stretch, though little once the right place is known.
  */
 const STIFFNESS: f64 = 1;
 const LAST_STIFFNESS: f64 = 0.1;
 
 /**
  * A brain that is looked up in a head can't be stretched to its outline, and the heads of children
- * are much smaller than that of a template: then a change of size costs only this share.
+ * are much smaller than that of a template: then a change of size costs only this share. A T2 scan
+ * of one would else be laid on a part of the template.
  */
 const RESIZING: f64 = 0.2;
 
@@ -68,7 +75,10 @@ const COARSE_TOLERANCE: f64 = 0.02;
 /** As they are, and turned by half a turn about each axis: which axes run the other way, as bits. */
 const SIDES: StaticArray<i32> = [0, 0b110, 0b101, 0b011];
 
-/** Another side has at most this share of what the images tell about each other on the right one. */
+/**
+ * Another side has at most this share of what the images tell about each other on the right one:
+ * 0.76 in a CT scan with its table, less in other whole heads.
+ */
 const OTHER_SIDE: f64 = 0.85;
 
 export class LinearFit {

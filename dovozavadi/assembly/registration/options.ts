@@ -9,7 +9,10 @@ export function clamp<T>(value: T, low: T, high: T): T {
 
 const FEWEST_BINS: i32 = 8;
 
-/** A joint histogram with fewer points for each cell tells more about chance than about images. */
+/**
+ * A joint histogram with fewer points for each cell tells more about chance than about images, such
+ * as a child's T2 scan and a template; with more, a few thick slices can't be placed exactly.
+ */
 const POINTS_PER_CELL: f64 = 60;
 
 /** Few points lie near each control point, and what they show counts more there than chance. */

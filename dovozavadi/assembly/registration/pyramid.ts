@@ -18,7 +18,7 @@ const RAREST: f64 = 0.999;
 const AIR: f64 = -1000;
 const ABOUT_AIR: f64 = 50;
 
-/** An image with a larger share of such voxels is a CT scan. */
+/** An image with a larger share of such voxels is a CT scan, as of a head on its table. */
 const LEAST_AIR: f64 = 0.05;
 
 /** Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. */

@@ -17,7 +17,7 @@ export const NORMALISED_MUTUAL_INFORMATION: i32 = 3;
 const WHOLE: f64 = 1073741824;
 const FINEST: f64 = 65536;
 
-/** The cost when images hardly overlap. */
+/** The cost when images hardly overlap; a few slices are a small share of a head. */
 export const WORST: f64 = 1e6;
 const OVERLAP: f64 = 0.02;
 

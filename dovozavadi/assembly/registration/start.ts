@@ -38,7 +38,10 @@ const FOLLOWED: i32 = 30;
 const POINTS: i32 = 5000;
 const STEPS: i32 = 15;
 
-/** People lie much alike in scanners: of two fits that are as good, that which turns less is right. */
+/**
+ * People lie much alike in scanners: of two fits that are as good, that which turns less is right.
+ * So it is with noisy CT scans.
+ */
 export const TURNING: f64 = 0.03;
 
 /** Those that end within so many voxels of each other have found the same. */

@@ -1,4 +1,7 @@
-/** Whom two images show: people or small animals, and their heads or only their brains. */
+/**
+ * Whom two images show: people or small animals, and their heads or only their brains. A CT scan of
+ * a head and a brain alone would else lie worse on each other.
+ */
 import { ImageBlock } from "../base/image";
 import { Content } from "./content";
 
