@@ -8,8 +8,11 @@ import { allocate, release } from "../base/memory";
 /** Of the brightest voxels; air holds noise, and smoothing spreads what is bright. */
 export const DARK: f32 = 0.08;
 
-/** What its image cuts off has this share of its surface at the image's sides. */
-const CUT_OFF: f64 = 0.05;
+/**
+ * Around what an image shows so much still tells where it ends, in millimetres in the heads of
+ * people.
+ */
+export const MARGIN: f64 = 4;
 
 const EMPTY: u8 = 0;
 const UNKNOWN: u8 = 1;
@@ -133,37 +136,6 @@ export class Content {
       }
     }
     release(before);
-  }
-
-  /** Whether it ends within its image. */
-  isWhole(): bool {
-    const image = this.image;
-    const x = <f64>image.sy * image.sz;
-    const y = <f64>image.sx * image.sz;
-    const z = <f64>image.sx * image.sy;
-    let outline: f64 = 0;
-    let atSides: f64 = 0;
-    let at = this.voxels;
-    for (let k = 0; k < image.nz; k++) {
-      for (let j = 0; j < image.ny; j++) {
-        for (let i = 0; i < image.nx; i++, at++) {
-          if (load<u8>(at) === EMPTY) continue;
-          if (i === 0) atSides += x;
-          else if (load<u8>(at - 1) === EMPTY) outline += x;
-          if (i === image.nx - 1) atSides += x;
-          else if (load<u8>(at + 1) === EMPTY) outline += x;
-          if (j === 0) atSides += y;
-          else if (load<u8>(at - this.row) === EMPTY) outline += y;
-          if (j === image.ny - 1) atSides += y;
-          else if (load<u8>(at + this.row) === EMPTY) outline += y;
-          if (k === 0) atSides += z;
-          else if (load<u8>(at - this.slice) === EMPTY) outline += z;
-          if (k === image.nz - 1) atSides += z;
-          else if (load<u8>(at + this.slice) === EMPTY) outline += z;
-        }
-      }
-    }
-    return atSides < CUT_OFF * (atSides + outline);
   }
 
   /** Gives the surroundings the mean intensity of what is shown, so that no outline is left. */

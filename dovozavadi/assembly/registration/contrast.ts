@@ -12,18 +12,15 @@ const STEPS: i32 = 1024;
 /** Intensities are crowded when half of them lie within less than this. */
 const CROWDED: f32 = 0.15;
 
-/** Changes copies of one image whose intensities run from 0 to 1, the finest first. */
-export function spreadCrowded(levels: ImageBlock[]): void {
-  const curve = curveOf(levels[0]);
+/** Changes an image whose intensities run from 0 to 1. */
+export function spreadCrowded(image: ImageBlock): void {
+  const curve = curveOf(image);
   if (!curve) return;
-  for (let level = 0; level < levels.length; level++) {
-    const image = levels[level];
-    for (let at = image.data, end = at + 4 * image.volume; at < end; at += 4) {
-      const place = load<f32>(at) * <f32>STEPS;
-      const step = min(<i32>place, STEPS - 1);
-      const low = unchecked(curve[step]);
-      store<f32>(at, low + (place - <f32>step) * (unchecked(curve[step + 1]) - low));
-    }
+  for (let at = image.data, end = at + 4 * image.volume; at < end; at += 4) {
+    const place = load<f32>(at) * <f32>STEPS;
+    const step = min(<i32>place, STEPS - 1);
+    const low = unchecked(curve[step]);
+    store<f32>(at, low + (place - <f32>step) * (unchecked(curve[step + 1]) - low));
   }
 }
 

@@ -3,9 +3,6 @@ import { ImageBlock } from "../base/image";
 import { Points } from "./points";
 import { SplineField } from "./splinefield";
 
-/** Places may shrink to this share of their volume, never fold. Several grids may do so in turn. */
-const LEAST_VOLUME: f32 = 0.3;
-
 /** Points from one control point to the next; with fewer a grid could fold unseen. */
 const DENSITY: f64 = 3;
 
@@ -39,7 +36,6 @@ export class Folds {
   private hasBetween(slice: usize, next: usize): bool {
     const points = this.points;
     const step = <f32>this.spline.step;
-    const least = LEAST_VOLUME * step * step * step;
     const row: usize = this.spline.nx << 2;
     const up = next - slice;
     const thickness = up === 0 ? step : 0;
@@ -57,7 +53,7 @@ export class Folds {
         const cz = thickness + difference(points.z + at, up);
         const volume =
           ax * (by * cz - bz * cy) - ay * (bx * cz - bz * cx) + az * (bx * cy - by * cx);
-        if (volume < least) return true;
+        if (volume <= 0) return true;
       }
     }
     return false;

@@ -4,16 +4,16 @@ import { NOTHING_IN_COMMON, numberFailure } from "../base/failure";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
-import { Content } from "./content";
+import { Content, MARGIN } from "./content";
 import { LinearObjective, Placement } from "./linearcost";
 import { isScaling, modeInPlane, storeParameters, strain, turn, unknownsOf } from "./linearmodel";
-import { minimise } from "./optimiser";
+import { TOLERANCE, minimise } from "./optimiser";
 import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
-import { Pyramid, workingSpacing } from "./pyramid";
+import { buildPyramid, prepare, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
 import { MUTUAL_INFORMATION, NORMALISED_MUTUAL_INFORMATION } from "./similarity";
-import { Candidate, TURNING, findStarts, judge, sortByCost } from "./start";
+import { Candidate, TURNING, VOXELS, findStarts, judge, sortByCost } from "./start";
 import { Subject } from "./subject";
 
 const POINTS: i32 = 100000;
@@ -21,31 +21,14 @@ const POINTS: i32 = 100000;
 /** For candidates, while it is open which is the right one. */
 const FEW_POINTS: i32 = 20000;
 
-/** Of the starts this many are followed on the coarsest level, and then on finer ones. */
-const STARTS: i32 = 8;
-const FINALISTS: i32 = 5;
-
-/**
- * Around what an image shows so much still tells where it ends. This and all distances below are
- * millimetres in the heads of people; in smaller ones everything lies closer together.
- */
-const MARGIN: f64 = 4;
-
 /**
  * So far below its surface a head no longer shows scalp, which differs between people: a T2 scan
  * without its neck would be laid on another person's head by that.
  */
 const DEPTH: f64 = 8;
 
-/** Place and shading tell each other a little more each round, until moves get this short. */
-const ROUNDS: i32 = 5;
-const SETTLED: f64 = 0.05;
-
-/**
- * Voxels along the longest side with which brain and scalp can be told from each other, also in a
- * child's head that is laid on an adult's.
- */
-const VOXELS: f64 = 50;
+/** Place and shading tell each other a little more each round. */
+const ROUNDS: i32 = 3;
 
 /**
  * On coarse levels a brain fits nearly as well when it is stretched to the scalp, and on any level
@@ -67,10 +50,6 @@ const RESIZING: f64 = 0.2;
  * with much noise ten times as much.
  */
 const LEAST_IN_COMMON: f64 = 0.002;
-
-/** Moves below these shares of a voxel end a search, on the finest level and before. */
-const TOLERANCE: f64 = 0.002;
-const COARSE_TOLERANCE: f64 = 0.02;
 
 /** As they are, and turned by half a turn about each axis: which axes run the other way, as bits. */
 const SIDES: StaticArray<i32> = [0, 0b110, 0b101, 0b011];
@@ -109,13 +88,14 @@ export class LinearFit {
   ) {
     this.mode = reference.nz === 1 || target.nz === 1 ? modeInPlane(mode) : mode;
     const spacing = workingSpacing(reference, target, options.resolution);
-    const references = new Pyramid(reference, 0, spacing, options, VOXELS).levels;
-    const targets = new Pyramid(target, 0, spacing, options, VOXELS).levels;
+    const finest = prepare(reference, spacing, options);
+    const references = buildPyramid(finest, spacing, VOXELS, options);
+    const targets = buildPyramid(prepare(target, spacing, options), spacing, VOXELS, options);
     const last = options.levels - 1;
-    const subject = new Subject(references[last], targets[last], MARGIN);
+    const subject = new Subject(references[last], targets[last]);
     const ofReference = subject.ofReference;
     const ofTarget = subject.ofTarget;
-    const isBackward = subject.isCutOut ? subject.isTargetBrain : ofTarget.size < ofReference.size;
+    const isBackward = ofTarget.size < ofReference.size;
     this.subject = subject;
     this.resizing = subject.isCutOut ? RESIZING : 1;
     this.froms = isBackward ? targets : references;
@@ -134,22 +114,24 @@ export class LinearFit {
       const starts = findStarts(
         this.froms[last],
         this.tos[last],
-        MARGIN,
         subject.unit,
         new Placement(reference, target, initial, recentre, isBackward, SIDES[side]),
         this.mode,
       );
-      candidates = candidates.concat(starts.slice(0, STARTS));
+      candidates = candidates.concat(starts);
     }
     sortByCost(candidates);
     const rigid = candidates[0].copy();
     for (let n = 0; n < candidates.length; n++) candidates[n].widen(this.mode);
-    for (let level = last; level >= 0; level--) {
-      this.compete(candidates, level);
-      if (level === last) refuseEitherSide(candidates);
-      candidates = candidates.slice(0, level > 1 ? FINALISTS : 1);
+    this.compete(candidates, last);
+    refuseEitherSide(candidates);
+    const best = candidates[0];
+    for (let level = last - 1; level >= 0; level--) {
+      const points = spread(this.froms[level], FEW_POINTS, this.content);
+      this.refine(best, level, points, STIFFNESS);
+      points.release();
     }
-    const result = this.finish(candidates[0], rigid);
+    const result = this.finish(best, rigid);
     result.widen(this.mode);
     storeParameters(this.mode, result.unknowns, this.parameters);
     result.placement.store(this.mode, result.unknowns, allocate(MATRIX_BYTES), this.matrix);
@@ -177,7 +159,6 @@ export class LinearFit {
       numberFailure(NOTHING_IN_COMMON);
       throw new Error("The images have nothing in common by which they could be registered.");
     }
-    if (subject.isReferenceBrain && subject.isTargetBrain) return result;
     // The scalp differs between people, but some images show little within. What is right the points of
     // the other image tell, for which neither fit was made.
     const within = this.refined(result, new Content(this.froms[second], -DEPTH * subject.unit));
@@ -211,11 +192,7 @@ export class LinearFit {
     this.refine(result, 0, points, LAST_STIFFNESS);
     const shading = new Shading(this.froms[0], this.options.metric);
     shading.learn(points);
-    for (let round = 0; round < ROUNDS; round++) {
-      const before = result.copy();
-      this.refine(result, 0, points, LAST_STIFFNESS, shading);
-      if (result.distance(before, this.content) < SETTLED * this.subject.unit) break;
-    }
+    for (let n = 0; n < ROUNDS; n++) this.refine(result, 0, points, LAST_STIFFNESS, shading);
     points.release();
     return result;
   }
@@ -224,23 +201,16 @@ export class LinearFit {
   private compete(candidates: Candidate[], level: i32): void {
     const from = this.froms[level];
     const points = spread(from, FEW_POINTS, this.content);
-    // What lies around a head tells how another head lies, though not how a brain lies in it.
-    const all: Points | null = this.subject.isCutOut ? null : spread(from, FEW_POINTS);
     const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
     for (let n = 0; n < candidates.length; n++) {
       const candidate = candidates[n];
       this.refine(candidate, level, points, STIFFNESS);
-      let likeness = judge(similarity, points);
-      if (all) {
-        readTarget(all, this.tos[level], candidate.matrix);
-        likeness += judge(similarity, all);
-      }
       const stretching = STIFFNESS * strain(this.mode, candidate.unknowns, this.resizing);
-      candidate.cost = likeness + stretching + TURNING * turn(this.mode, candidate.unknowns);
+      const turning = TURNING * turn(this.mode, candidate.unknowns);
+      candidate.cost = judge(similarity, points) + stretching + turning;
     }
     sortByCost(candidates);
     points.release();
-    if (all) all.release();
   }
 
   private refine(
@@ -254,7 +224,7 @@ export class LinearFit {
     const from = this.froms[level];
     const similarity = options.createSimilarity(points.count);
     const voxel = <f64>min(from.sx, from.sy);
-    const tolerance = voxel * (level === 0 ? TOLERANCE : COARSE_TOLERANCE);
+    const tolerance = TOLERANCE * voxel;
     const bytes = 8 * unknownsOf(candidate.mode);
     const moves = allocate(bytes);
     let step = options.stepSize * voxel;

@@ -18,8 +18,7 @@ const DEGREE: f64 = Math.PI / 180;
 const IN_PLANE: StaticArray<i32> = [4, 5, 6, 6, 4, 5, 6];
 const UNKNOWNS: StaticArray<i32> = [6, 7, 9, 12, 3, 4, 6];
 
-/** The parameters that the unknowns stand for, in space and in a plane. */
-const SLOTS: StaticArray<i32> = [0, 1, 2, 3, 4, 5, 6, 7, 8];
+/** The parameters that the unknowns stand for in a plane; in space they do in their order. */
 const SLOTS_2D: StaticArray<i32> = [0, 1, 5, 6];
 const FIRST_SCALE: i32 = 6;
 
@@ -46,13 +45,13 @@ function isFree(mode: i32): bool {
 
 /** The twelve parameters of unknowns that stand for parameters. */
 function setParameters(mode: i32, unknowns: usize, parameters: usize): void {
-  const slots = mode < RIGID_2D ? SLOTS : SLOTS_2D;
   for (let n = 0; n < PARAMETERS; n++) {
     store<f64>(parameters + 8 * n, n >= FIRST_SCALE && n < FIRST_SCALE + 3 ? 1 : 0);
   }
   for (let n = 0; n < unknownsOf(mode); n++) {
     const value = load<f64>(unknowns + 8 * n);
-    store<f64>(parameters + 8 * slots[n], slots[n] < FIRST_SCALE ? value : Math.exp(value));
+    const slot = mode < RIGID_2D ? n : SLOTS_2D[n];
+    store<f64>(parameters + 8 * slot, slot < FIRST_SCALE ? value : Math.exp(value));
   }
 }
 

@@ -4,7 +4,7 @@ import { FLOAT32, readDoubles } from "../base/elements";
 import { Grid } from "../base/grid";
 import { ImageBlock } from "../base/image";
 import { allocate, allocateZeroed } from "../base/memory";
-import { Content } from "./content";
+import { Content, MARGIN } from "./content";
 import { toDisplacements, toWeights } from "./controlpoints";
 import { Folds } from "./folds";
 import { Objective } from "./optimiser";
@@ -13,24 +13,14 @@ import { Points, identityMatrix, readTarget } from "./points";
 import { Similarity, WORST } from "./similarity";
 import { SplineField } from "./splinefield";
 
-/** About as many points of an image are compared, but at least this many between control points. */
+/** About as many points of an image are compared at most. */
 const POINTS: f64 = 1000000;
-const DENSITY: f64 = 2;
-const MOST_POINTS: f64 = 20000000;
-
-/** Millimetres around what an image shows that still tell where it ends. */
-const MARGIN: f64 = 4;
 
 /**
  * By metric: how many nats a bend of 1 / mm takes from each cubic millimetre, with a smoothness of
  * 1. At the default of 0.001 noise hardly moves a grid any more.
  */
 const STIFFNESS: StaticArray<f64> = [30, 150, 12500, 12500];
-
-/**
- * To move a place costs as much as to bend what lies around it as far, within so many millimetres.
- */
-const REACH: f64 = 25;
 
 /** Unknowns are the displacements of the control points themselves. */
 export class NonlinearObjective extends Objective {
@@ -46,30 +36,23 @@ export class NonlinearObjective extends Objective {
   private readonly floats: usize;
   private readonly sums: usize;
 
-  /**
-   * `target` lies on the reference's voxels. With `isCutOut` only what the reference shows has a
-   * counterpart there.
-   */
+  /** `target` lies on the reference's voxels. */
   constructor(
     private readonly grid: Grid,
     reference: ImageBlock,
     private readonly target: ImageBlock,
     options: NonlinearOptions,
-    isCutOut: bool,
   ) {
     super(3 * grid.points);
     const box = <f64>reference.volume * reference.sx * reference.sy * reference.sz;
     const voxel = <f64>min(reference.sx, reference.sy);
-    const wanted = min(max(voxel, Math.cbrt(box / POINTS)), grid.sx / DENSITY);
-    const step = max(wanted, Math.cbrt(box / MOST_POINTS));
-    const spline = new SplineField(grid, reference, step);
-    const content = new Content(reference, MARGIN);
-    spline.narrow(content, isCutOut ? content : new Content(target, MARGIN));
+    const spline = new SplineField(grid, reference, max(voxel, Math.cbrt(box / POINTS)));
+    spline.narrow(new Content(reference, MARGIN));
     const points = new Points(spline.count);
     this.spline = spline;
     this.points = points;
     this.folds = new Folds(grid, reference);
-    this.similarity = options.createSimilarity(points.count);
+    this.similarity = new Similarity(options.metric, options.bins, options.brightest);
     this.smoothness = STIFFNESS[options.metric] * options.smoothness * box;
     this.field = allocate(8 * this.unknowns);
     this.floats = allocateZeroed(4 * this.unknowns);
@@ -147,25 +130,7 @@ export class NonlinearObjective extends Objective {
       }
     }
     const bending = bendingEnergy(this.grid, this.field, slopes, this.stiffness);
-    const energy = bending + this.displacementEnergy(slopes);
     if (slopes !== 0) toWeights(this.grid, slopes);
-    return likeness + this.stiffness * energy;
-  }
-
-  /**
-   * The linear stage has found where the images lie and how large they are. Bending alone would let
-   * a grid move or stretch them as a whole for next to nothing.
-   */
-  private displacementEnergy(slopes: usize): f64 {
-    const share = Math.pow(REACH, -4) / this.grid.points;
-    let energy: f64 = 0;
-    for (let n = 0; n < this.unknowns; n++) {
-      const displacement = load<f64>(this.field + 8 * n);
-      energy += share * displacement * displacement;
-      if (slopes === 0) continue;
-      const slope = slopes + 8 * n;
-      store<f64>(slope, load<f64>(slope) + 2 * this.stiffness * share * displacement);
-    }
-    return energy;
+    return likeness + this.stiffness * bending;
   }
 }

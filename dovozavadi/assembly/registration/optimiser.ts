@@ -5,11 +5,11 @@ export const HILL_CLIMB: i32 = 0;
 export const GRADIENT_DESCENT: i32 = 1;
 export const CONJUGATE_GRADIENT: i32 = 2;
 
-/** Trials along one direction before the next direction is taken. */
-const TRIALS: i32 = 5;
+/** Moves by less than this share of a voxel tell nothing more of how images lie. */
+export const TOLERANCE: f64 = 0.01;
 
-/** As long as none is an improvement, there may be more: the first move can be much too long. */
-const MOST_TRIALS: i32 = 12;
+/** Along one direction, before the next is taken: the first move can be much too long. */
+const TRIALS: i32 = 12;
 
 /** A trial is good enough when at most this share of the slope along the direction is left. */
 const ENOUGH: f64 = 0.5;
@@ -128,7 +128,7 @@ function descend(
     lastRise = rise;
 
     const before = value;
-    for (let n = 0; n < (value < before ? TRIALS : MOST_TRIALS) && far * length >= tolerance; n++) {
+    for (let n = 0; n < TRIALS && far * length >= tolerance; n++) {
       addScaled(point, -far, uphill, trial, count);
       const trialValue = objective.evaluate(trial, trialSlopes);
       const rest = dot(trialSlopes, uphill, count);

@@ -7,16 +7,13 @@ export function clamp<T>(value: T, low: T, high: T): T {
   return min(max(value, low), high);
 }
 
-const FEWEST_BINS: i32 = 8;
+export const FEWEST_BINS: i32 = 16;
 
 /**
  * A joint histogram with fewer points for each cell tells more about chance than about images, such
  * as a child's T2 scan and a template; with more, a few thick slices can't be placed exactly.
  */
 const POINTS_PER_CELL: f64 = 60;
-
-/** Few points lie near each control point, and what they show counts more there than chance. */
-const POINTS_PER_CELL_FOR_GRIDS: f64 = 2;
 
 function readMethod(parameters: Parameters): i32 {
   const method = parameters.integer("optimization", CONJUGATE_GRADIENT);
@@ -43,7 +40,6 @@ export class Options {
   /** Whether the search tells how it goes on. */
   readonly debug: bool;
   method: i32;
-  protected pointsPerCell: f64 = POINTS_PER_CELL;
 
   constructor(parameters: Parameters, debug: i32) {
     const metric = parameters.integer("metric", NORMALISED_MUTUAL_INFORMATION);
@@ -63,7 +59,7 @@ export class Options {
 
   /** Measures how alike two images are at so many points. */
   createSimilarity(points: i32, metric: i32 = this.metric): Similarity {
-    const most = <i32>Math.sqrt(points / this.pointsPerCell);
+    const most = <i32>Math.sqrt(points / POINTS_PER_CELL);
     return new Similarity(metric, clamp(most, FEWEST_BINS, this.bins), this.brightest);
   }
 }
@@ -79,7 +75,6 @@ export class NonlinearOptions extends Options {
   constructor(parameters: Parameters, debug: i32) {
     super(parameters, debug);
     this.method = readMethodForGrids(parameters);
-    this.pointsPerCell = POINTS_PER_CELL_FOR_GRIDS;
     this.spacing = max(parameters.number("cps", 20), 1e-6);
     this.rate = clamp<f64>(parameters.number("cpsrate", 2), 1, 10);
     this.smoothness = max(parameters.number("lambda", 0.001), 0);

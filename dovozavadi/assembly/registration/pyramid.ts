@@ -24,9 +24,8 @@ const LEAST_AIR: f64 = 0.05;
 /** Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. */
 const BLUR: f64 = 0.5;
 
-/** Voxels that even the coarsest copy should have along the longest side, and along any. */
+/** Voxels that an image keeps along its longest side, however coarse it is to be. */
 const LEAST: f64 = 20;
-const LEAST_ACROSS: f64 = 4;
 
 function finestSpacing(image: ImageBlock): f64 {
   const inPlane = min(image.sx, image.sy);
@@ -91,8 +90,7 @@ function refuseEmpty(image: ImageBlock): void {
 
 /** How much further apart voxels can lie on an axis without making it flat. */
 function factorOf(image: ImageBlock, axis: i32, spacing: f64): f64 {
-  const most = <f64>(image.dimension(axis) - 1) / (LEAST_ACROSS - 1);
-  return max(min(spacing / image.spacing(axis), most), 1);
+  return max(min(spacing / image.spacing(axis), <f64>(image.dimension(axis) - 1)), 1);
 }
 
 /**
@@ -102,7 +100,6 @@ function factorOf(image: ImageBlock, axis: i32, spacing: f64): f64 {
  */
 function coarsen(
   image: ImageBlock,
-  volume: i32,
   spacing: f64,
   sigma: f64,
   least: f64 = 0,
@@ -110,7 +107,7 @@ function coarsen(
 ): ImageBlock {
   return reduce(
     image,
-    volume,
+    0,
     factorOf(image, 0, spacing),
     factorOf(image, 1, spacing),
     factorOf(image, 2, spacing),
@@ -125,27 +122,32 @@ function coarsen(
 export function overview(image: ImageBlock, voxels: f64): ImageBlock {
   const finest = finestSpacing(image);
   const spacing = max(finest, longestSide(image) / voxels);
-  return coarsen(image, 0, spacing, BLUR * Math.sqrt(spacing * spacing - finest * finest));
+  return coarsen(image, spacing, BLUR * Math.sqrt(spacing * spacing - finest * finest));
 }
 
-/** Copies of one volume, the finest first. */
-export class Pyramid {
-  readonly levels: ImageBlock[] = [];
+/** A copy of the first volume for the finest level, with voxels of about `spacing`. */
+export function prepare(image: ImageBlock, spacing: f64, options: Options): ImageBlock {
+  const blur = BLUR * options.smoothing;
+  const copy = coarsen(image, spacing, blur * spacing, blur, options.normalise);
+  refuseEmpty(copy);
+  scaleIntensities(copy, options.normalise);
+  return copy;
+}
 
-  /** Even the coarsest copy has about `least` voxels along its longest side, if the image has. */
-  constructor(image: ImageBlock, volume: i32, spacing: f64, options: Options, least: f64 = LEAST) {
-    const coarsest = max(spacing, longestSide(image) / least);
-    const blur = BLUR * options.smoothing;
-    let last = coarsen(image, volume, spacing, blur * spacing, blur, options.normalise);
-    refuseEmpty(last);
-    scaleIntensities(last, options.normalise);
-    this.levels.push(last);
-    for (let n = 1; n < options.levels; n++) {
-      const next = min(2 * spacing, coarsest);
-      const sigma = max(blur, BLUR) * Math.sqrt(next * next - spacing * spacing);
-      last = coarsen(last, 0, next, sigma);
-      this.levels.push(last);
-      spacing = next;
-    }
+/** A prepared copy and coarser ones, down to about `voxels` along the longest side. */
+export function buildPyramid(
+  finest: ImageBlock,
+  spacing: f64,
+  voxels: f64,
+  options: Options,
+): ImageBlock[] {
+  const coarsest = max(spacing, longestSide(finest) / voxels);
+  const levels = [finest];
+  for (let n = 1; n < options.levels; n++) {
+    const next = min(2 * spacing, coarsest);
+    const sigma = BLUR * max(options.smoothing, 1) * Math.sqrt(next * next - spacing * spacing);
+    levels.push(coarsen(levels[n - 1], next, sigma));
+    spacing = next;
   }
+  return levels;
 }

@@ -8,22 +8,14 @@ import { ImageBlock } from "../base/image";
 import { halfway } from "../base/linear";
 import { allocate, release } from "../base/memory";
 import { TERMS, storeTerms } from "../base/polynomial";
+import { DARK } from "./content";
 import { Points } from "./points";
 import { SQUARED_DIFFERENCES } from "./similarity";
 
 const BINS: i32 = 64;
 
-/** Darker places say nothing about shading: they hold noise, or what only one image shows. */
-const DARK: f32 = 0.1;
-
 /** Even where the target always looks the same, its intensities are no surer than this. */
 const LEAST_DEVIATION: f64 = 0.01;
-
-/**
- * How much a dark place speaks for no shading. A bright one counts with its squared ratio of signal
- * to deviation; without the others the field would run wild beyond them.
- */
-const HABIT: f64 = 0.5;
 
 export class Shading {
   private readonly factors: usize = allocate(8 * TERMS);
@@ -71,13 +63,11 @@ export class Shading {
     const terms = this.terms;
     // Every third point will do.
     for (let at: usize = 0, end: usize = points.count << 2; at < end; at += 12) {
-      let shade: f64 = 1;
-      let weight = HABIT;
       const value = usual.value(points, at);
-      if (isBright(points, at) && value >= DARK) {
-        shade = load<f32>(points.target + at) / (load<f32>(points.gain + at) * value);
-        weight = (value * value) / usual.variance(points, at);
-      }
+      if (!isBright(points, at) || value < DARK) continue;
+      const shade = load<f32>(points.target + at) / (load<f32>(points.gain + at) * value);
+      // The squared ratio of signal to deviation.
+      const weight = (value * value) / usual.variance(points, at);
       this.setTerms(points, at);
       for (let n: usize = 0; n < 8 * TERMS; n += 8) {
         const term = load<f64>(terms + n) * weight;
@@ -94,6 +84,7 @@ export class Shading {
   }
 }
 
+/** Dark places say nothing about shading: they hold noise, or what only one image shows. */
 function isBright(points: Points, at: usize): bool {
   return load<f32>(points.inside + at) > 0 && load<f32>(points.target + at) >= DARK;
 }

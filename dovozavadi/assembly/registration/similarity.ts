@@ -13,13 +13,11 @@ export const CORRELATION: i32 = 1;
 export const MUTUAL_INFORMATION: i32 = 2;
 export const NORMALISED_MUTUAL_INFORMATION: i32 = 3;
 
-/** A histogram counts in fractions: this much together, at most this much a point. */
-const WHOLE: f64 = 1073741824;
-const FINEST: f64 = 65536;
+/** A histogram counts in fractions of its points, this much in all. */
+const WHOLE: f64 = <f64>(1 << 30);
 
-/** The cost when images hardly overlap; a few slices are a small share of a head. */
+/** The cost when images don't overlap. */
 export const WORST: f64 = 1e6;
-const OVERLAP: f64 = 0.02;
 
 export class Similarity {
   /** By how much the last cost would fall, had all points together told one nat more. */
@@ -59,9 +57,9 @@ export class Similarity {
     for (let i: usize = 0; i < points.bytes; i += 4) {
       count += load<f32>(points.inside + i);
     }
-    if (count < OVERLAP * points.count) return WORST;
+    if (count === 0) return WORST;
     if (this.metric < MUTUAL_INFORMATION) return this.compareValues(points, count);
-    this.fill(points, <f32>min(FINEST, Math.floor(WHOLE / count)));
+    this.fill(points, <f32>Math.floor(WHOLE / count));
     return this.information(count);
   }
 

@@ -102,16 +102,16 @@ export class SplineField {
     this.row = allocate(3 * this.rowBytes);
   }
 
-  /** Leaves out the points before and after what any of the images shows in each row. */
-  narrow(a: Content, b: Content): void {
+  /** Leaves out the points before and after what an image shows in each row. */
+  narrow(content: Content): void {
     for (let k = 0; k < this.nz; k++) {
       for (let j = 0; j < this.ny; j++) {
         const y = j * this.step;
         const z = k * this.step;
         let start = 0;
         let end = this.nx;
-        while (start < end && !isShown(a, b, start * this.step, y, z)) start++;
-        while (start < end && !isShown(a, b, (end - 1) * this.step, y, z)) end--;
+        while (start < end && !content.isShown(start * this.step, y, z)) start++;
+        while (start < end && !content.isShown((end - 1) * this.step, y, z)) end--;
         const span = this.spans + 8 * (j + this.ny * k);
         store<i32>(span, start);
         store<i32>(span, end, 4);
@@ -215,10 +215,6 @@ export class SplineField {
       }
     }
   }
-}
-
-function isShown(a: Content, b: Content, x: f64, y: f64, z: f64): bool {
-  return a.isShown(x, y, z) || b.isShown(x, y, z);
 }
 
 function addFour(weights: v128, factor: f32, to: usize): void {

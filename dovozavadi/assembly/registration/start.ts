@@ -3,10 +3,11 @@ import { invert } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
-import { Content } from "./content";
+import { Content, MARGIN } from "./content";
 import { LinearObjective, Placement, turnedPart } from "./linearcost";
 import { RIGID, RIGID_2D, axesOf, setMatrix, turn, unknownsOf, widen } from "./linearmodel";
-import { CONJUGATE_GRADIENT, minimise } from "./optimiser";
+import { CONJUGATE_GRADIENT, TOLERANCE, minimise } from "./optimiser";
+import { FEWEST_BINS } from "./options";
 import { Points, readTarget, spread } from "./points";
 import { overview } from "./pyramid";
 import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
@@ -15,37 +16,31 @@ import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
  * Voxels along the longest side: the fewer, the farther away the right place can be felt; but a
  * brain has to be told from the scalp around it.
  */
-const VOXELS: f64 = 40;
-const BINS: i32 = 16;
+export const VOXELS: f64 = 50;
 
 /** Rotations are tried at so many degrees, so many times to both sides of 0. */
 const ANGLE: f64 = 20;
 const TURNS: i32 = 2;
 
 /**
- * Places of the one image in the other are tried about so far apart, and so far beyond what fits
- * into it: an image may end before the head does. In millimetres, for the heads of people.
+ * Places of the one image in the other are tried about so far apart, in millimetres for the heads of
+ * people.
  */
 const DISTANCE: f64 = 30;
-const CUT_OFF: f64 = 20;
-const MOST_PLACES: i32 = 64;
 
-/** Trials that go a few steps downhill with few points, and the best of them, which go on. */
+/**
+ * The best trials go a few steps downhill with few points, and the best ends are handed on. With a
+ * third of the trials, or half of the starts, ten slices of an echo-planar scan are lost in a head.
+ */
 const TRIED: i32 = 300;
-const FEW_POINTS: i32 = 1000;
-const FEW_STEPS: i32 = 6;
-const FOLLOWED: i32 = 30;
-const POINTS: i32 = 5000;
-const STEPS: i32 = 15;
+const POINTS: i32 = 1000;
+const STEPS: i32 = 6;
+const STARTS: i32 = 16;
 
 /**
  * People lie much alike in scanners: of two fits that are as good, that which turns less is right.
- * So it is with noisy CT scans.
  */
 export const TURNING: f64 = 0.03;
-
-/** Those that end within so many voxels of each other have found the same. */
-const SAME: f64 = 3;
 
 /** Room for the unknowns of any mode. */
 const UNKNOWNS_BYTES: usize = 96;
@@ -75,25 +70,6 @@ export class Candidate {
   widen(mode: i32): void {
     if (mode !== this.mode) widen(this.unknowns, mode);
     this.mode = mode;
-  }
-
-  /** How far apart two of them take the corners of what an image shows, at most. */
-  distance(other: Candidate, content: Content): f64 {
-    let most: f64 = 0;
-    for (let corner = 0; corner < 8; corner++) {
-      let square: f64 = 0;
-      for (let row: usize = 0; row < 96; row += 32) {
-        let move = load<f64>(this.matrix + row, 24) - load<f64>(other.matrix + row, 24);
-        for (let axis = 0; axis < 3; axis++) {
-          const at = row + 8 * axis;
-          const place = (corner >> axis) & 1 ? content.high[axis] : content.low[axis];
-          move += place * (load<f64>(this.matrix + at) - load<f64>(other.matrix + at));
-        }
-        square += move * move;
-      }
-      most = max(most, Math.sqrt(square));
-    }
-    return most;
   }
 }
 
@@ -132,7 +108,7 @@ class Search {
   ) {
     const bytes = 8 * unknownsOf(mode);
     const start = allocate(bytes);
-    const similarity = new Similarity(NORMALISED_MUTUAL_INFORMATION, BINS);
+    const similarity = new Similarity(NORMALISED_MUTUAL_INFORMATION, FEWEST_BINS);
     memory.fill(start, 0, bytes);
     this.objective = new LinearObjective(mode, placement, start, points, target, similarity);
     this.similarity = similarity;
@@ -149,10 +125,10 @@ class Search {
     return judge(this.similarity, this.points);
   }
 
-  follow(unknowns: usize, steps: i32): Candidate {
+  follow(unknowns: usize): Candidate {
     const objective = this.objective;
     this.look(unknowns);
-    minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, steps, 0.1 * this.voxel);
+    minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, STEPS, TOLERANCE * this.voxel);
     objective.settle(this.moves);
     const result = new Candidate(this.mode, this.placement);
     const cost = judge(this.similarity, this.points) + TURNING * turn(this.mode, objective.values);
@@ -166,21 +142,13 @@ class Search {
 
 /** Pairs of places, one in the reference and one in the target, that may belong together. */
 class Places {
-  count: i32 = 0;
-  private readonly all: usize = allocate(48 * (MOST_PLACES + 1));
+  readonly count: i32;
+  private readonly all: usize;
 
   /** Centre on centre, and all over the larger image, as far as the smaller one has room there. */
   constructor(placement: Placement, small: Content, large: Content, unit: f64) {
-    const inReference = this.all;
-    const inTarget = this.all + 24;
-    for (let axis = 0; axis < 3; axis++) {
-      const row = placement.onward + 32 * axis;
-      store<f64>(inReference + 8 * axis, load<f64>(placement.centre + 8 * axis));
-      store<f64>(inTarget + 8 * axis, turnedPart(row, placement.centre) + load<f64>(row, 24));
-    }
-    this.count = 1;
-
     const room: StaticArray<f64> = [0, 0, 0];
+    const cells: StaticArray<i32> = [0, 0, 0];
     for (let axis = 0; axis < 3; axis++) {
       let width: f64 = 0;
       for (let n = 0; n < 3; n++) {
@@ -188,15 +156,21 @@ class Places {
         const share = Math.abs(load<f64>(placement.onward + 8 * element));
         width += share * (small.high[n] - small.low[n]);
       }
-      room[axis] = max(0, large.high[axis] - large.low[axis] - width) + CUT_OFF * unit;
+      room[axis] = max(0, large.high[axis] - large.low[axis] - width);
+      cells[axis] = 1 + <i32>Math.round(room[axis] / (DISTANCE * unit));
     }
-    let distance = DISTANCE * unit;
-    while (cellsIn(room, distance) > MOST_PLACES) distance *= 1.1;
-    const cells: StaticArray<i32> = [0, 0, 0];
-    for (let axis = 0; axis < 3; axis++) cells[axis] = 1 + <i32>Math.round(room[axis] / distance);
+    const count = 1 + cells[0] * cells[1] * cells[2];
+    const all = allocate(48 * count);
+    this.count = count;
+    this.all = all;
+    for (let axis = 0; axis < 3; axis++) {
+      const row = placement.onward + 32 * axis;
+      store<f64>(all + 8 * axis, load<f64>(placement.centre + 8 * axis));
+      store<f64>(all + 8 * axis, turnedPart(row, placement.centre) + load<f64>(row, 24), 24);
+    }
     const ofSmall: usize = placement.isBackward ? 24 : 0;
-    for (let cell = 0; cell < cells[0] * cells[1] * cells[2]; cell++) {
-      const pair = this.all + 48 * this.count++;
+    for (let cell = 0; cell < count - 1; cell++) {
+      const pair = all + 48 * (cell + 1);
       let rest = cell;
       for (let axis = 0; axis < 3; axis++) {
         const index = rest % cells[axis];
@@ -217,12 +191,6 @@ class Places {
   inTarget(pair: i32): usize {
     return this.all + 48 * pair + 24;
   }
-}
-
-function cellsIn(room: StaticArray<f64>, distance: f64): f64 {
-  let cells: f64 = 1;
-  for (let axis = 0; axis < 3; axis++) cells *= 1 + Math.round(room[axis] / distance);
-  return cells;
 }
 
 /** Rigid unknowns to try: rotations about places of the reference that go to those of the target. */
@@ -275,11 +243,6 @@ class Trials {
     return this.all + trial * this.bytes;
   }
 
-  /** The trial that leaves the placement as it is. */
-  first(): usize {
-    return this.at((this.rotations >> 1) * this.pairs);
-  }
-
   judge(search: Search): void {
     for (let n = 0; n < this.rotations * this.pairs; n++) {
       store<f64>(this.costs + 8 * n, search.look(this.at(n)));
@@ -304,13 +267,12 @@ class Trials {
 
 /**
  * Rigid fits, in plane or in space, from where finer ones may find the way; the best first. Of the
- * two images, the points lie in `from`, which shows less, and are looked up in `to`. A `unit`, in
- * which `margin` is given, is as many millimetres as one is in the head of a person.
+ * two images, the points lie in `from`, which shows less, and are looked up in `to`. A `unit` is as
+ * many millimetres as one is in the head of a person.
  */
 export function findStarts(
   from: ImageBlock,
   to: ImageBlock,
-  margin: f64,
   unit: f64,
   placement: Placement,
   mode: i32,
@@ -318,36 +280,18 @@ export function findStarts(
   const rigid = axesOf(mode) === 2 ? RIGID_2D : RIGID;
   const image = overview(from, VOXELS);
   const target = overview(to, VOXELS);
-  const content = new Content(image, margin * unit);
-  const places = new Places(placement, content, new Content(target, margin * unit), unit);
+  const content = new Content(image, MARGIN * unit);
+  const places = new Places(placement, content, new Content(target, MARGIN * unit), unit);
   const trials = new Trials(rigid, placement, places);
   const voxel = <f64>min(image.sx, image.sy);
-  const few = spread(image, FEW_POINTS, content);
-  const quick = new Search(rigid, placement, few, voxel, spread(image, FEW_POINTS), target);
-  const tried = [quick.follow(trials.first(), FEW_STEPS)];
-  trials.judge(quick);
+  const points = spread(image, POINTS, content);
+  const search = new Search(rigid, placement, points, voxel, spread(image, POINTS), target);
+  const ends: Candidate[] = [];
+  trials.judge(search);
   for (let n = 0; n < min(TRIED, trials.rotations * trials.pairs); n++) {
-    tried.push(quick.follow(trials.takeBest(), FEW_STEPS));
+    ends.push(search.follow(trials.takeBest()));
   }
   trials.release();
-  sortByCost(tried);
-
-  const search = new Search(
-    rigid,
-    placement,
-    spread(image, POINTS, content),
-    voxel,
-    spread(image, POINTS),
-    target,
-  );
-  const found: Candidate[] = [];
-  for (let n = 0; n < min(FOLLOWED, tried.length); n++) {
-    const candidate = search.follow(tried[n].unknowns, STEPS);
-    let same = 0;
-    while (same < found.length && candidate.distance(found[same], content) > SAME * voxel) same++;
-    if (same === found.length) found.push(candidate);
-    else if (candidate.cost < found[same].cost) found[same] = candidate;
-  }
-  sortByCost(found);
-  return found;
+  sortByCost(ends);
+  return ends.slice(0, STARTS);
 }
