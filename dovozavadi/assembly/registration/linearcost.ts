@@ -88,7 +88,7 @@ export class LinearObjective extends Objective {
 
   /**
    * `start` holds the unknowns of the mode where the moves begin. The cost grows by `stiffness`
-   * times the fit's strain, in which a change of size counts as much as `resizing` says.
+   * times the fit's strain.
    */
   constructor(
     private readonly mode: i32,
@@ -98,7 +98,6 @@ export class LinearObjective extends Objective {
     private readonly target: ImageBlock,
     private readonly similarity: Similarity,
     private readonly stiffness: f64 = 0,
-    private readonly resizing: f64 = 1,
   ) {
     super(unknownsOf(mode));
     this.changes = allocate(96 * this.unknowns);
@@ -189,7 +188,7 @@ export class LinearObjective extends Objective {
   }
 
   private strain(): f64 {
-    return strain(this.mode, this.values, this.resizing);
+    return strain(this.mode, this.values);
   }
 
   private strainSlope(n: i32): f64 {

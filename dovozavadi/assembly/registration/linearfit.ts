@@ -18,9 +18,6 @@ import { Subject } from "./subject";
 
 const POINTS: i32 = 100000;
 
-/** For candidates, while it is open which is the right one. */
-const FEW_POINTS: i32 = 20000;
-
 /**
  * So far below its surface a head no longer shows scalp, which differs between people: a T2 scan
  * without its neck would be laid on another person's head by that.
@@ -37,13 +34,6 @@ const ROUNDS: i32 = 3;
  */
 const STIFFNESS: f64 = 1;
 const LAST_STIFFNESS: f64 = 0.1;
-
-/**
- * A brain that is looked up in a head can't be stretched to its outline, and the heads of children
- * are much smaller than that of a template: then a change of size costs only this share. A T2 scan
- * of one would else be laid on a part of the template.
- */
-const RESIZING: f64 = 0.2;
 
 /**
  * By chance images tell about a quarter of this about each other, two heads of different contrast
@@ -71,7 +61,6 @@ export class LinearFit {
   private readonly tos: ImageBlock[];
   private readonly content: Content;
   private readonly subject: Subject;
-  private readonly resizing: f64;
 
   /**
    * Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other; with
@@ -97,7 +86,6 @@ export class LinearFit {
     const ofTarget = subject.ofTarget;
     const isBackward = ofTarget.size < ofReference.size;
     this.subject = subject;
-    this.resizing = subject.isCutOut ? RESIZING : 1;
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
     this.content = isBackward ? ofTarget : ofReference;
@@ -127,7 +115,7 @@ export class LinearFit {
     refuseEitherSide(candidates);
     const best = candidates[0];
     for (let level = last - 1; level >= 0; level--) {
-      const points = spread(this.froms[level], FEW_POINTS, this.content);
+      const points = spread(this.froms[level], POINTS, this.content);
       this.refine(best, level, points, STIFFNESS);
       points.release();
     }
@@ -200,12 +188,12 @@ export class LinearFit {
   /** Refines candidates and sorts them. */
   private compete(candidates: Candidate[], level: i32): void {
     const from = this.froms[level];
-    const points = spread(from, FEW_POINTS, this.content);
+    const points = spread(from, POINTS, this.content);
     const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
     for (let n = 0; n < candidates.length; n++) {
       const candidate = candidates[n];
       this.refine(candidate, level, points, STIFFNESS);
-      const stretching = STIFFNESS * strain(this.mode, candidate.unknowns, this.resizing);
+      const stretching = STIFFNESS * strain(this.mode, candidate.unknowns);
       const turning = TURNING * turn(this.mode, candidate.unknowns);
       candidate.cost = judge(similarity, points) + stretching + turning;
     }
@@ -237,7 +225,6 @@ export class LinearFit {
         this.tos[level],
         similarity,
         stiffness,
-        this.resizing,
       );
       if (shading) shading.apply(points);
       memory.fill(moves, 0, bytes);

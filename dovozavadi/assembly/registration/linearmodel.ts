@@ -76,11 +76,8 @@ export function setMatrix(mode: i32, unknowns: usize, matrix: usize): void {
   }
 }
 
-/**
- * How much a fit stretches and shears: the squared logarithms of its scales, summed over the axes.
- * Only the share `resizing` counts of what all have in common, a change of size.
- */
-export function strain(mode: i32, unknowns: usize, resizing: f64 = 1): f64 {
+/** How much a fit stretches and shears: the squared logarithms of its scales, summed over the axes. */
+export function strain(mode: i32, unknowns: usize): f64 {
   const matrix = allocate(MATRIX_BYTES + 168);
   const square = matrix + MATRIX_BYTES;
   const values = square + 72;
@@ -95,15 +92,13 @@ export function strain(mode: i32, unknowns: usize, resizing: f64 = 1): f64 {
     }
   }
   symmetricEigen(square, values, values + 24, 3);
-  let sum: f64 = 0;
   let squares: f64 = 0;
   for (let n = 0; n < 3; n++) {
     const scale = 0.5 * Math.log(max(load<f64>(values + 8 * n), 1e-12));
-    sum += scale;
     squares += scale * scale;
   }
   release(matrix);
-  return squares - ((1 - resizing) * sum * sum) / 3;
+  return squares;
 }
 
 /** How far a fit turns: about the square of the angle, in radians; 4 for half a turn. */

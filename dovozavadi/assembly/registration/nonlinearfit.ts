@@ -21,12 +21,6 @@ import { MUTUAL_INFORMATION } from "./similarity";
 
 const CUBIC: i32 = 3;
 
-/**
- * Millimetres between control points, unless more are asked for. Wider grids would only do the work
- * of the linear stage again: a brain would follow the outline of a head with another skull.
- */
-const WIDEST: f64 = 25;
-
 /** Where the voxels of an image begin and end, in millimetres. */
 const LOW: StaticArray<f64> = [0, 0, 0];
 
@@ -55,10 +49,8 @@ export function fitNonlinear(
   const initialGrids = grids.length;
   const high = highOf(reference);
   const shading = new Shading(from, options.metric);
-  const widest = max(options.spacing, WIDEST);
   for (let level = options.levels - 1; level >= 0; level--) {
-    const spacing = min(options.spacing * Math.pow(options.rate, level), widest);
-    const grid = layGrid(LOW, high, spacing);
+    const grid = layGrid(LOW, high, options.spacing * Math.pow(options.rate, level));
     if (!options.append && grids.length > initialGrids) {
       const coarser = new Transformation();
       coarser.addGrid(grids.pop());
