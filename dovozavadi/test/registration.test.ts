@@ -326,7 +326,7 @@ describe("linear registration", () => {
     const slice = call(library, "extractImageSliceWASM", brain, { plane: 2 }, 0);
     const flat = { ...slice, data: Float32Array.from(slice.data), spacing: [2, 2, 2] };
     const truth = aboutCentre(flat, [8, -5, 0, 0, 0, 20]);
-    const target = seeThrough(library, flat, wayBack(truth));
+    const target = worsen(seeThrough(library, flat, wayBack(truth)), { noise: 0, shading: 0.4 });
     const result = new QivWebLinearTransformation();
     const options = { return_vector: true };
     register(library, "runLinearRegistrationWASM", result, flat, target, 0, options);

@@ -9,8 +9,8 @@ import { allocate, release } from "../base/memory";
 export const DARK: f32 = 0.08;
 
 /**
- * Around what an image shows so much still tells where it ends, in millimetres in the heads of
- * people.
+ * Around what an image shows so much still tells where it ends, in millimetres; a linear fit counts
+ * less in smaller heads than those of people.
  */
 export const MARGIN: f64 = 4;
 
@@ -20,7 +20,7 @@ const SHOWN: u8 = 2;
 
 export class Content {
   /** A byte a voxel: 0 for the empty surroundings. */
-  readonly voxels: usize;
+  private readonly voxels: usize;
   /** In cubic millimetres, and as a share of the image; both with the margin. */
   readonly size: f64;
   readonly share: f64;
@@ -35,7 +35,7 @@ export class Content {
    * lies so near to the surroundings.
    */
   constructor(
-    readonly image: ImageBlock,
+    private readonly image: ImageBlock,
     margin: f64,
   ) {
     this.row = image.nx;

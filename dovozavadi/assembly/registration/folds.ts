@@ -1,10 +1,15 @@
 import { Grid } from "../base/grid";
 import { ImageBlock } from "../base/image";
 import { Points } from "./points";
+import { LEAST, longestSide } from "./pyramid";
 import { SplineField } from "./splinefield";
 
-/** Points from one control point to the next; with fewer a grid could fold unseen. */
+/**
+ * Points from one control point to the next, and the least share of their volume that the cells
+ * between them keep: with less a grid could fold unseen.
+ */
 const DENSITY: f64 = 3;
+const LEAST_VOLUME: f32 = 0.3;
 
 /** Tells whether the displacements of a grid fold space anywhere in an image. */
 export class Folds {
@@ -13,7 +18,7 @@ export class Folds {
   private readonly points: Points;
 
   constructor(grid: Grid, image: ImageBlock) {
-    const spline = new SplineField(grid, image, grid.sx / DENSITY);
+    const spline = new SplineField(grid, image, min(grid.sx / DENSITY, longestSide(image) / LEAST));
     this.spline = spline;
     this.points = new Points(2 * spline.nx * spline.ny);
   }
@@ -38,6 +43,7 @@ export class Folds {
     const step = <f32>this.spline.step;
     const row: usize = this.spline.nx << 2;
     const up = next - slice;
+    const least = LEAST_VOLUME * step * step * step;
     const thickness = up === 0 ? step : 0;
     for (let j = 0; j < this.spline.ny - 1; j++) {
       const start = slice + j * row;
@@ -53,7 +59,7 @@ export class Folds {
         const cz = thickness + difference(points.z + at, up);
         const volume =
           ax * (by * cz - bz * cy) - ay * (bx * cz - bz * cx) + az * (bx * cy - by * cx);
-        if (volume <= 0) return true;
+        if (volume < least) return true;
       }
     }
     return false;

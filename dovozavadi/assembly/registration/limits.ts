@@ -4,8 +4,8 @@ import { ImageBlock } from "../base/image";
 /** A prime, so that voxels of all rows and columns come to be looked at. */
 const SAMPLES: i32 = 30011;
 
-/** Share of the samples at either end that may be wild. */
-const WILD: f64 = 0.001;
+/** As few voxels, at either end, may be no part of what an image shows. */
+export const WILD: f64 = 0.001;
 
 /**
  * What lies further outside of a volume's usual intensities than these are wide is no part of what

@@ -168,7 +168,8 @@ export class LinearObjective extends Objective {
       if (slopes !== 0) memory.fill(slopes, 0, 8 * this.unknowns);
       return WORST;
     }
-    const cost = likeness + (this.stiffness > 0 ? this.stiffness * this.strain() : 0);
+    const cost =
+      likeness + (this.stiffness > 0 ? this.stiffness * strain(this.mode, this.values) : 0);
     if (slopes === 0) return cost;
     this.similarity.pull(this.points);
     sumPulls(this.points, this.points.slopeX, this.pulls);
@@ -187,17 +188,13 @@ export class LinearObjective extends Objective {
     return cost;
   }
 
-  private strain(): f64 {
-    return strain(this.mode, this.values);
-  }
-
   private strainSlope(n: i32): f64 {
     const at = this.values + 8 * n;
     const value = load<f64>(at);
     store<f64>(at, value + DIFFERENCE);
-    const above = this.strain();
+    const above = strain(this.mode, this.values);
     store<f64>(at, value - DIFFERENCE);
-    const below = this.strain();
+    const below = strain(this.mode, this.values);
     store<f64>(at, value);
     return (load<f64>(this.scales + 8 * n) * (above - below)) / (2 * DIFFERENCE);
   }

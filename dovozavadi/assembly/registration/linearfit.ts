@@ -6,14 +6,14 @@ import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content, MARGIN } from "./content";
 import { LinearObjective, Placement } from "./linearcost";
-import { isScaling, modeInPlane, storeParameters, strain, turn, unknownsOf } from "./linearmodel";
+import { isScaling, modeInPlane, storeParameters, strain, unknownsOf } from "./linearmodel";
 import { TOLERANCE, minimise } from "./optimiser";
 import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
-import { buildPyramid, prepare, workingSpacing } from "./pyramid";
+import { buildPyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
 import { MUTUAL_INFORMATION, NORMALISED_MUTUAL_INFORMATION } from "./similarity";
-import { Candidate, TURNING, VOXELS, findStarts, judge, sortByCost } from "./start";
+import { Candidate, findStarts, judge, sortByCost } from "./start";
 import { Subject } from "./subject";
 
 const POINTS: i32 = 100000;
@@ -45,8 +45,8 @@ const LEAST_IN_COMMON: f64 = 0.002;
 const SIDES: StaticArray<i32> = [0, 0b110, 0b101, 0b011];
 
 /**
- * Another side has at most this share of what the images tell about each other on the right one:
- * 0.76 in a CT scan with its table, less in other whole heads.
+ * Another side has at most this share of what the images tell about each other on the right one,
+ * also in a CT scan with its table.
  */
 const OTHER_SIDE: f64 = 0.85;
 
@@ -60,7 +60,8 @@ export class LinearFit {
   private readonly froms: ImageBlock[];
   private readonly tos: ImageBlock[];
   private readonly content: Content;
-  private readonly subject: Subject;
+  /** Millimetres that are as much here as one is in the head of a person. */
+  private readonly unit: f64;
 
   /**
    * Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other; with
@@ -77,15 +78,14 @@ export class LinearFit {
   ) {
     this.mode = reference.nz === 1 || target.nz === 1 ? modeInPlane(mode) : mode;
     const spacing = workingSpacing(reference, target, options.resolution);
-    const finest = prepare(reference, spacing, options);
-    const references = buildPyramid(finest, spacing, VOXELS, options);
-    const targets = buildPyramid(prepare(target, spacing, options), spacing, VOXELS, options);
+    const references = buildPyramid(reference, spacing, options);
+    const targets = buildPyramid(target, spacing, options);
     const last = options.levels - 1;
     const subject = new Subject(references[last], targets[last]);
     const ofReference = subject.ofReference;
     const ofTarget = subject.ofTarget;
     const isBackward = ofTarget.size < ofReference.size;
-    this.subject = subject;
+    this.unit = subject.unit;
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
     this.content = isBackward ? ofTarget : ofReference;
@@ -111,7 +111,7 @@ export class LinearFit {
     sortByCost(candidates);
     const rigid = candidates[0].copy();
     for (let n = 0; n < candidates.length; n++) candidates[n].widen(this.mode);
-    this.compete(candidates, last);
+    this.compete(candidates);
     refuseEitherSide(candidates);
     const best = candidates[0];
     for (let level = last - 1; level >= 0; level--) {
@@ -126,12 +126,11 @@ export class LinearFit {
   }
 
   /**
-   * Refines the best candidate on the finest level, with as many points as that deserves. `rigid` is
-   * the best of those with which the search began.
+   * Refines the best candidate on the finest level. `rigid` is the best of those with which the
+   * search began.
    */
   private finish(candidate: Candidate, rigid: Candidate): Candidate {
-    const subject = this.subject;
-    const margin = MARGIN * subject.unit;
+    const margin = MARGIN * this.unit;
     const second = min(1, this.options.levels - 1);
     const shown = new Content(this.froms[second], margin);
     const points = spread(this.froms[0], POINTS, shown);
@@ -149,7 +148,7 @@ export class LinearFit {
     }
     // The scalp differs between people, but some images show little within. What is right the points of
     // the other image tell, for which neither fit was made.
-    const within = this.refined(result, new Content(this.froms[second], -DEPTH * subject.unit));
+    const within = this.refined(result, new Content(this.froms[second], -DEPTH * this.unit));
     return this.judgeBack(others, within) < this.judgeBack(others, result) ? within : result;
   }
 
@@ -177,6 +176,8 @@ export class LinearFit {
     const isInside = this.options.metric < MUTUAL_INFORMATION;
     const points = spread(this.froms[0], POINTS, where, isInside);
     const result = candidate.copy();
+    // What is thin has no depth.
+    if (points.count === 0) return result;
     this.refine(result, 0, points, LAST_STIFFNESS);
     const shading = new Shading(this.froms[0], this.options.metric);
     shading.learn(points);
@@ -185,17 +186,16 @@ export class LinearFit {
     return result;
   }
 
-  /** Refines candidates and sorts them. */
-  private compete(candidates: Candidate[], level: i32): void {
-    const from = this.froms[level];
-    const points = spread(from, POINTS, this.content);
+  /** Refines candidates on the coarsest level, and sorts them. */
+  private compete(candidates: Candidate[]): void {
+    const level = this.options.levels - 1;
+    const points = spread(this.froms[level], POINTS, this.content);
     const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
     for (let n = 0; n < candidates.length; n++) {
       const candidate = candidates[n];
       this.refine(candidate, level, points, STIFFNESS);
       const stretching = STIFFNESS * strain(this.mode, candidate.unknowns);
-      const turning = TURNING * turn(this.mode, candidate.unknowns);
-      candidate.cost = judge(similarity, points) + stretching + turning;
+      candidate.cost = judge(similarity, points) + stretching;
     }
     sortByCost(candidates);
     points.release();

@@ -101,23 +101,6 @@ export function strain(mode: i32, unknowns: usize): f64 {
   return squares;
 }
 
-/** How far a fit turns: about the square of the angle, in radians; 4 for half a turn. */
-export function turn(mode: i32, unknowns: usize): f64 {
-  const matrix = allocate(MATRIX_BYTES);
-  setMatrix(mode, unknowns, matrix);
-  let trace: f64 = 0;
-  let square: f64 = 0;
-  for (let row = 0; row < 3; row++) {
-    trace += load<f64>(matrix + 40 * row);
-    for (let column = 0; column < 3; column++) {
-      const element = load<f64>(matrix + 32 * row + 8 * column);
-      square += element * element;
-    }
-  }
-  release(matrix);
-  return 3 - trace / Math.sqrt(square / 3);
-}
-
 /** Turns the unknowns of a rigid fit into those of the same mapping in a mode that allows more. */
 export function widen(unknowns: usize, mode: i32): void {
   const axes = axesOf(mode);

@@ -4,7 +4,7 @@ import { FLOAT32, readDoubles } from "../base/elements";
 import { Grid } from "../base/grid";
 import { ImageBlock } from "../base/image";
 import { allocate, allocateZeroed } from "../base/memory";
-import { Content, MARGIN } from "./content";
+import { Content } from "./content";
 import { toDisplacements, toWeights } from "./controlpoints";
 import { Folds } from "./folds";
 import { Objective } from "./optimiser";
@@ -36,18 +36,19 @@ export class NonlinearObjective extends Objective {
   private readonly floats: usize;
   private readonly sums: usize;
 
-  /** `target` lies on the reference's voxels. */
+  /** `target` lies on the reference's voxels; only where `shown` has something it is looked at. */
   constructor(
     private readonly grid: Grid,
     reference: ImageBlock,
     private readonly target: ImageBlock,
+    shown: Content,
     options: NonlinearOptions,
   ) {
     super(3 * grid.points);
     const box = <f64>reference.volume * reference.sx * reference.sy * reference.sz;
     const voxel = <f64>min(reference.sx, reference.sy);
     const spline = new SplineField(grid, reference, max(voxel, Math.cbrt(box / POINTS)));
-    spline.narrow(new Content(reference, MARGIN));
+    spline.narrow(shown);
     const points = new Points(spline.count);
     this.spline = spline;
     this.points = points;

@@ -6,9 +6,10 @@ import { FLOAT32 } from "../base/elements";
 import { Grid } from "../base/grid";
 import { ImageBlock, createLike } from "../base/image";
 import { MATRIX_BYTES, halfway } from "../base/linear";
-import { allocate, blockBytes } from "../base/memory";
+import { allocate, blockBytes, release } from "../base/memory";
 import { fillThrough, mapBetween } from "../base/reslice";
 import { Transformation } from "../base/transform";
+import { Content, MARGIN } from "./content";
 import { spreadCrowded } from "./contrast";
 import { layGrid } from "./fieldfit";
 import { fitMapping } from "./mappingfit";
@@ -30,7 +31,10 @@ function highOf(image: ImageBlock): StaticArray<f64> {
   return high;
 }
 
-/** Adds a grid for each level to `initial`, the block of any transformation, or 0. */
+/**
+ * Adds a grid for each level, or in all when they aren't to be appended, to `initial`, the block of
+ * any transformation, or 0.
+ */
 export function fitNonlinear(
   reference: ImageBlock,
   target: ImageBlock,
@@ -49,6 +53,7 @@ export function fitNonlinear(
   const initialGrids = grids.length;
   const high = highOf(reference);
   const shading = new Shading(from, options.metric);
+  const shown = new Content(from, MARGIN);
   for (let level = options.levels - 1; level >= 0; level--) {
     const grid = layGrid(LOW, high, options.spacing * Math.pow(options.rate, level));
     if (!options.append && grids.length > initialGrids) {
@@ -56,10 +61,13 @@ export function fitNonlinear(
       coarser.addGrid(grids.pop());
       fitMapping(coarser, grid, LOW, high);
     }
-    const objective = new NonlinearObjective(grid, from, seeThrough(combo, from, to), options);
+    const seen = seeThrough(combo, from, to);
+    const objective = new NonlinearObjective(grid, from, seen, shown, options);
     const cost = moveGrid(objective, shading, from, options);
     if (options.debug) console.log(`Level ${level}, ${grid.points} points: cost ${cost}`);
     grids.push(grid);
+    objective.points.release();
+    release(seen.address);
   }
   return combo;
 }

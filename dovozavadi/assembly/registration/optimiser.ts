@@ -5,7 +5,7 @@ export const HILL_CLIMB: i32 = 0;
 export const GRADIENT_DESCENT: i32 = 1;
 export const CONJUGATE_GRADIENT: i32 = 2;
 
-/** Moves by less than this share of a voxel tell nothing more of how images lie. */
+/** Moves by less than this share of a voxel, of all unknowns together, end a search. */
 export const TOLERANCE: f64 = 0.01;
 
 /** Along one direction, before the next is taken: the first move can be much too long. */

@@ -1,15 +1,12 @@
 /** An image at several resolutions: registration looks at it from the coarsest to the finest. */
 import { ImageBlock } from "../base/image";
 import { IntensityRange, RobustRange } from "../base/range";
+import { WILD } from "./limits";
 import { Options } from "./options";
 import { reduce } from "./reduce";
 
-/** Shares of the voxels that normalisation makes equally dark and equally bright. */
-const DARKEST: f64 = 0.01;
-const BRIGHTEST: f64 = 0.99;
-
-/** Fewer voxels than the rest are no part of what an image shows, however bright they are. */
-const RAREST: f64 = 0.999;
+/** Share of the voxels that normalisation makes equally dark; as many become equally bright. */
+const EXTREME: f64 = 0.01;
 
 /**
  * Air in Hounsfield units, and how much around that it can be. CT scanners fill what lies outside
@@ -24,15 +21,21 @@ const LEAST_AIR: f64 = 0.05;
 /** Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. */
 const BLUR: f64 = 0.5;
 
-/** Voxels that an image keeps along its longest side, however coarse it is to be. */
-const LEAST: f64 = 20;
+/**
+ * Voxels along the longest side of the coarsest level: the fewer, the farther away the right place
+ * can be felt; but a brain has to be told from the scalp around it.
+ */
+const VOXELS: f64 = 50;
+
+/** With fewer along its longest side an image shows nothing, however coarse it is to be. */
+export const LEAST: f64 = 20;
 
 function finestSpacing(image: ImageBlock): f64 {
   const inPlane = min(image.sx, image.sy);
   return image.nz > 1 ? min(inPlane, image.sz) : inPlane;
 }
 
-function longestSide(image: ImageBlock): f64 {
+export function longestSide(image: ImageBlock): f64 {
   const inPlane = max(<f64>image.sx * image.nx, <f64>image.sy * image.ny);
   return max(inPlane, <f64>image.sz * image.nz);
 }
@@ -60,10 +63,10 @@ function showsAir(image: ImageBlock): bool {
 
 /** Where a volume of floats has its intensities, but for a few wild ones. */
 function usualRange(image: ImageBlock): IntensityRange {
-  const range = new RobustRange(image, DARKEST, BRIGHTEST);
+  const range = new RobustRange(image, EXTREME, 1 - EXTREME);
   // Vessels or spots in the dark can be fewer than the brightest that are usually left out: these
   // would become as bright as the noise around them.
-  const rare = new RobustRange(image, DARKEST, RAREST);
+  const rare = new RobustRange(image, EXTREME, 1 - WILD);
   range.high += max(0, rare.high - range.high - (range.high - range.low));
   if (range.low < AIR - ABOUT_AIR && range.high > AIR && showsAir(image)) range.low = AIR;
   return range.high > range.low ? range : new IntensityRange(image);
@@ -118,10 +121,10 @@ function coarsen(
   );
 }
 
-/** A copy with about `voxels` along the longest side, or as many as the image has. */
-export function overview(image: ImageBlock, voxels: f64): ImageBlock {
+/** A copy of the coarsest level's size, for searches from far away. */
+export function overview(image: ImageBlock): ImageBlock {
   const finest = finestSpacing(image);
-  const spacing = max(finest, longestSide(image) / voxels);
+  const spacing = max(finest, longestSide(image) / VOXELS);
   return coarsen(image, spacing, BLUR * Math.sqrt(spacing * spacing - finest * finest));
 }
 
@@ -134,15 +137,10 @@ export function prepare(image: ImageBlock, spacing: f64, options: Options): Imag
   return copy;
 }
 
-/** A prepared copy and coarser ones, down to about `voxels` along the longest side. */
-export function buildPyramid(
-  finest: ImageBlock,
-  spacing: f64,
-  voxels: f64,
-  options: Options,
-): ImageBlock[] {
-  const coarsest = max(spacing, longestSide(finest) / voxels);
-  const levels = [finest];
+/** A prepared copy and ever coarser ones. */
+export function buildPyramid(image: ImageBlock, spacing: f64, options: Options): ImageBlock[] {
+  const coarsest = max(spacing, longestSide(image) / VOXELS);
+  const levels = [prepare(image, spacing, options)];
   for (let n = 1; n < options.levels; n++) {
     const next = min(2 * spacing, coarsest);
     const sigma = BLUR * max(options.smoothing, 1) * Math.sqrt(next * next - spacing * spacing);

@@ -78,6 +78,12 @@ export class Shading {
         }
       }
     }
+    // In a single slice nothing tells how shading changes across slices.
+    const little = 1e-9 * load<f64>(products);
+    for (let n: usize = 0; n < 8 * TERMS; n += 8) {
+      const diagonal = products + n * (TERMS + 1);
+      store<f64>(diagonal, load<f64>(diagonal) + little);
+    }
     if (solve(products, right, TERMS, 1)) memory.copy(this.factors, right, 8 * TERMS);
     release(products);
     usual.release();

@@ -5,18 +5,12 @@ import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
 import { Content, MARGIN } from "./content";
 import { LinearObjective, Placement, turnedPart } from "./linearcost";
-import { RIGID, RIGID_2D, axesOf, setMatrix, turn, unknownsOf, widen } from "./linearmodel";
+import { RIGID, RIGID_2D, axesOf, setMatrix, unknownsOf, widen } from "./linearmodel";
 import { CONJUGATE_GRADIENT, TOLERANCE, minimise } from "./optimiser";
 import { FEWEST_BINS } from "./options";
 import { Points, readTarget, spread } from "./points";
 import { overview } from "./pyramid";
 import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
-
-/**
- * Voxels along the longest side: the fewer, the farther away the right place can be felt; but a
- * brain has to be told from the scalp around it.
- */
-export const VOXELS: f64 = 50;
 
 /** Rotations are tried at so many degrees, so many times to both sides of 0. */
 const ANGLE: f64 = 20;
@@ -24,9 +18,10 @@ const TURNS: i32 = 2;
 
 /**
  * Places of the one image in the other are tried about so far apart, in millimetres for the heads of
- * people.
+ * people, or further, where a whole body would have too many.
  */
 const DISTANCE: f64 = 30;
+const MOST_PLACES: i32 = 64;
 
 /**
  * The best trials go a few steps downhill with few points, and the best ends are handed on. With a
@@ -37,11 +32,6 @@ const POINTS: i32 = 1000;
 const STEPS: i32 = 6;
 const STARTS: i32 = 16;
 
-/**
- * People lie much alike in scanners: of two fits that are as good, that which turns less is right.
- */
-export const TURNING: f64 = 0.03;
-
 /** Room for the unknowns of any mode. */
 const UNKNOWNS_BYTES: usize = 96;
 
@@ -49,7 +39,7 @@ const UNKNOWNS_BYTES: usize = 96;
 export class Candidate {
   /** Of the placement's fit. */
   readonly unknowns: usize = allocate(UNKNOWNS_BYTES);
-  /** From the image that has the points to the other, 4 × 4. */
+  /** From the image that has the points to the other, 4 × 4, once it has been refined. */
   readonly matrix: usize = allocate(MATRIX_BYTES);
   cost: f64 = Infinity;
 
@@ -62,7 +52,6 @@ export class Candidate {
     const copy = new Candidate(this.mode, this.placement);
     memory.copy(copy.unknowns, this.unknowns, UNKNOWNS_BYTES);
     memory.copy(copy.matrix, this.matrix, MATRIX_BYTES);
-    copy.cost = this.cost;
     return copy;
   }
 
@@ -131,11 +120,10 @@ class Search {
     minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, STEPS, TOLERANCE * this.voxel);
     objective.settle(this.moves);
     const result = new Candidate(this.mode, this.placement);
-    const cost = judge(this.similarity, this.points) + TURNING * turn(this.mode, objective.values);
+    result.cost = judge(this.similarity, this.points);
     readTarget(this.all, this.target, objective.matrix);
-    result.cost = cost + judge(this.similarity, this.all);
+    result.cost += judge(this.similarity, this.all);
     memory.copy(result.unknowns, objective.values, this.bytes);
-    memory.copy(result.matrix, objective.matrix, MATRIX_BYTES);
     return result;
   }
 }
@@ -157,8 +145,10 @@ class Places {
         width += share * (small.high[n] - small.low[n]);
       }
       room[axis] = max(0, large.high[axis] - large.low[axis] - width);
-      cells[axis] = 1 + <i32>Math.round(room[axis] / (DISTANCE * unit));
     }
+    let distance = DISTANCE * unit;
+    while (cellsIn(room, distance) > MOST_PLACES) distance *= 1.1;
+    for (let axis = 0; axis < 3; axis++) cells[axis] = 1 + <i32>Math.round(room[axis] / distance);
     const count = 1 + cells[0] * cells[1] * cells[2];
     const all = allocate(48 * count);
     this.count = count;
@@ -191,6 +181,12 @@ class Places {
   inTarget(pair: i32): usize {
     return this.all + 48 * pair + 24;
   }
+}
+
+function cellsIn(room: StaticArray<f64>, distance: f64): f64 {
+  let cells: f64 = 1;
+  for (let axis = 0; axis < 3; axis++) cells *= 1 + Math.round(room[axis] / distance);
+  return cells;
 }
 
 /** Rigid unknowns to try: rotations about places of the reference that go to those of the target. */
@@ -278,8 +274,8 @@ export function findStarts(
   mode: i32,
 ): Candidate[] {
   const rigid = axesOf(mode) === 2 ? RIGID_2D : RIGID;
-  const image = overview(from, VOXELS);
-  const target = overview(to, VOXELS);
+  const image = overview(from);
+  const target = overview(to);
   const content = new Content(image, MARGIN * unit);
   const places = new Places(placement, content, new Content(target, MARGIN * unit), unit);
   const trials = new Trials(rigid, placement, places);

@@ -25,7 +25,10 @@ export class Subject {
   readonly unit: f64;
   readonly ofReference: Content;
   readonly ofTarget: Content;
-  /** Whether a brain has to be found in a head: what it shows is there, too, but not the reverse. */
+  /**
+   * Whether a brain, or a part of a head, has to be found in a head: what it shows is there, too, but
+   * not the reverse.
+   */
   readonly isCutOut: bool;
 
   constructor(reference: ImageBlock, target: ImageBlock) {
