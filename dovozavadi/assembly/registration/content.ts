@@ -5,12 +5,15 @@
 import { ImageBlock } from "../base/image";
 import { allocate, release } from "../base/memory";
 
-/** Of the brightest voxels; air holds noise, and smoothing spreads what is bright. */
+/**
+ * Of the brightest voxels; air holds noise, and smoothing spreads what is bright
+ * (`template < head-t1-reshaped`, smaller).
+ */
 export const DARK: f32 = 0.08;
 
 /**
- * Around what an image shows so much still tells where it ends, in millimetres; a linear fit counts
- * less in smaller heads than those of people.
+ * Around what an image shows so much still tells where it ends (`head-t2 < head-t1`, smaller). In
+ * millimetres; a linear fit counts less in smaller heads than those of people.
  */
 export const MARGIN: f64 = 4;
 

@@ -6,31 +6,33 @@ import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content, MARGIN } from "./content";
 import { LinearObjective, Placement } from "./linearcost";
-import { isScaling, modeInPlane, storeParameters, strain, unknownsOf } from "./linearmodel";
+import { isScaling, modeInPlane, storeParameters, unknownsOf } from "./linearmodel";
 import { TOLERANCE, minimise } from "./optimiser";
 import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
 import { buildPyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
 import { MUTUAL_INFORMATION, NORMALISED_MUTUAL_INFORMATION } from "./similarity";
-import { Candidate, findStarts, judge, sortByCost } from "./start";
+import { Candidate, findStart, judge } from "./start";
 import { Subject } from "./subject";
 
+/** With a fifth of them a few slices end a tenth further off. */
 const POINTS: i32 = 100000;
 
 /**
- * So far below its surface a head no longer shows scalp, which differs between people: a T2 scan
- * without its neck would be laid on another person's head by that.
+ * So far below its surface a head no longer shows scalp, which differs between people
+ * (`ct < head-t1-reshaped`, smaller).
  */
 const DEPTH: f64 = 8;
 
-/** Place and shading tell each other a little more each round. */
+/** Place and shading tell each other more each round: one leaves 0.2 mm where three leave 0.1. */
 const ROUNDS: i32 = 3;
 
 /**
- * On coarse levels a brain fits nearly as well when it is stretched to the scalp, and on any level
- * one of few contrasts can be squeezed to where it fits by chance, as a CT scan without its lower
- * half. So it costs to stretch, though little once the right place is known.
+ * On coarse levels a brain fits nearly as well when it is stretched to the scalp
+ * (`head-t2 < head-t1`, smaller), and on any level one of few contrasts can be squeezed to where it
+ * fits by chance (`ct < template`, cropped). So it costs to stretch, though little once the right
+ * place is known (`template < head-t1-reshaped`, smaller).
  */
 const STIFFNESS: f64 = 1;
 const LAST_STIFFNESS: f64 = 0.1;
@@ -96,38 +98,42 @@ export class LinearFit {
       }
     }
 
-    let candidates: Candidate[] = [];
+    const points = spread(this.froms[last], POINTS, this.content);
+    const similarity = options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
+    const starts: Candidate[] = [];
+    const fits: Candidate[] = [];
     const sides = anySide ? SIDES.length : 1;
     for (let side = 0; side < sides; side++) {
-      const starts = findStarts(
+      const start = findStart(
         this.froms[last],
         this.tos[last],
         subject.unit,
         new Placement(reference, target, initial, recentre, isBackward, SIDES[side]),
         this.mode,
       );
-      candidates = candidates.concat(starts);
+      const fit = start.copy();
+      fit.widen(this.mode);
+      this.refine(fit, last, points, STIFFNESS);
+      fit.cost = judge(similarity, points);
+      starts.push(start);
+      fits.push(fit);
     }
-    sortByCost(candidates);
-    const rigid = candidates[0].copy();
-    for (let n = 0; n < candidates.length; n++) candidates[n].widen(this.mode);
-    this.compete(candidates);
-    refuseEitherSide(candidates);
-    const best = candidates[0];
+    points.release();
+    const chosen = chooseSide(fits);
+    const best = fits[chosen];
     for (let level = last - 1; level >= 0; level--) {
-      const points = spread(this.froms[level], POINTS, this.content);
-      this.refine(best, level, points, STIFFNESS);
-      points.release();
+      const finer = spread(this.froms[level], POINTS, this.content);
+      this.refine(best, level, finer, STIFFNESS);
+      finer.release();
     }
-    const result = this.finish(best, rigid);
+    const result = this.finish(best, starts[chosen]);
     result.widen(this.mode);
     storeParameters(this.mode, result.unknowns, this.parameters);
     result.placement.store(this.mode, result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
   /**
-   * Refines the best candidate on the finest level. `rigid` is the best of those with which the
-   * search began.
+   * Refines a candidate on the finest level. `rigid` is the one with which it began.
    */
   private finish(candidate: Candidate, rigid: Candidate): Candidate {
     const margin = MARGIN * this.unit;
@@ -186,21 +192,6 @@ export class LinearFit {
     return result;
   }
 
-  /** Refines candidates on the coarsest level, and sorts them. */
-  private compete(candidates: Candidate[]): void {
-    const level = this.options.levels - 1;
-    const points = spread(this.froms[level], POINTS, this.content);
-    const similarity = this.options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
-    for (let n = 0; n < candidates.length; n++) {
-      const candidate = candidates[n];
-      this.refine(candidate, level, points, STIFFNESS);
-      const stretching = STIFFNESS * strain(this.mode, candidate.unknowns);
-      candidate.cost = judge(similarity, points) + stretching;
-    }
-    sortByCost(candidates);
-    points.release();
-  }
-
   private refine(
     candidate: Candidate,
     level: i32,
@@ -241,14 +232,17 @@ export class LinearFit {
   }
 }
 
-/** The best has to stand out from those on other sides. */
-function refuseEitherSide(candidates: Candidate[]): void {
-  const best = candidates[0];
-  for (let n = 1; n < candidates.length; n++) {
-    const other = candidates[n];
-    if (other.placement === best.placement || other.cost > OTHER_SIDE * best.cost) continue;
+/** The index of the best fit, which has to stand out from those on other sides. */
+function chooseSide(fits: Candidate[]): i32 {
+  let best = 0;
+  for (let n = 1; n < fits.length; n++) {
+    if (fits[n].cost < fits[best].cost) best = n;
+  }
+  for (let n = 0; n < fits.length; n++) {
+    if (n === best || fits[n].cost > OTHER_SIDE * fits[best].cost) continue;
     throw new Error("Neither headers nor images tell on which sides of each other the images lie.");
   }
+  return best;
 }
 
 function longest(moves: usize, count: i32): f64 {

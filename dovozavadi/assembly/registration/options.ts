@@ -7,11 +7,12 @@ export function clamp<T>(value: T, low: T, high: T): T {
   return min(max(value, low), high);
 }
 
+/** In half as many, tissues that differ little become one (`ct < head-t2`). */
 export const FEWEST_BINS: i32 = 16;
 
 /**
- * A joint histogram with fewer points for each cell tells more about chance than about images, such
- * as a child's T2 scan and a template; with more, a few thick slices can't be placed exactly.
+ * A joint histogram with fewer points for each cell tells more about chance than about images
+ * (`ct < head-t1-reshaped`, smaller); with more, a few thick slices can't be placed exactly.
  */
 const POINTS_PER_CELL: f64 = 60;
 

@@ -18,12 +18,16 @@ const ABOUT_AIR: f64 = 50;
 /** An image with a larger share of such voxels is a CT scan, as of a head on its table. */
 const LEAST_AIR: f64 = 0.05;
 
-/** Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. */
+/**
+ * Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. With twice
+ * as much, thick slices can't be placed exactly, nor a child's head
+ * (`template < head-t1-reshaped`, smaller).
+ */
 const BLUR: f64 = 0.5;
 
 /**
  * Voxels along the longest side of the coarsest level: the fewer, the farther away the right place
- * can be felt; but a brain has to be told from the scalp around it.
+ * can be felt; but a brain has to be told from the scalp around it, also in a few slices.
  */
 const VOXELS: f64 = 50;
 

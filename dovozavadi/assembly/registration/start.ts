@@ -24,13 +24,13 @@ const DISTANCE: f64 = 30;
 const MOST_PLACES: i32 = 64;
 
 /**
- * The best trials go a few steps downhill with few points, and the best ends are handed on. With a
- * third of the trials, or half of the starts, ten slices of an echo-planar scan are lost in a head.
+ * The best trials go a few steps downhill with few points. With a third of the trials heads of
+ * another contrast lie wrong (`head-t1-reshaped < head-t2`), with a third of the points children's do
+ * (`head-t2 < head-t1`, smaller).
  */
 const TRIED: i32 = 300;
 const POINTS: i32 = 1000;
 const STEPS: i32 = 6;
-const STARTS: i32 = 16;
 
 /** Room for the unknowns of any mode. */
 const UNKNOWNS_BYTES: usize = 96;
@@ -60,10 +60,6 @@ export class Candidate {
     if (mode !== this.mode) widen(this.unknowns, mode);
     this.mode = mode;
   }
-}
-
-export function sortByCost(candidates: Candidate[]): void {
-  candidates.sort((a, b) => (a.cost < b.cost ? -1 : a.cost > b.cost ? 1 : 0));
 }
 
 /**
@@ -120,6 +116,7 @@ class Search {
     minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, STEPS, TOLERANCE * this.voxel);
     objective.settle(this.moves);
     const result = new Candidate(this.mode, this.placement);
+    // What lies around heads tells how they lie as well (`head-t2 < head-t1-reshaped`).
     result.cost = judge(this.similarity, this.points);
     readTarget(this.all, this.target, objective.matrix);
     result.cost += judge(this.similarity, this.all);
@@ -262,17 +259,17 @@ class Trials {
 }
 
 /**
- * Rigid fits, in plane or in space, from where finer ones may find the way; the best first. Of the
- * two images, the points lie in `from`, which shows less, and are looked up in `to`. A `unit` is as
- * many millimetres as one is in the head of a person.
+ * A rigid fit, in plane or in space, from where finer ones find the way. Of the two images, the
+ * points lie in `from`, which shows less, and are looked up in `to`. A `unit` is as many millimetres
+ * as one is in the head of a person.
  */
-export function findStarts(
+export function findStart(
   from: ImageBlock,
   to: ImageBlock,
   unit: f64,
   placement: Placement,
   mode: i32,
-): Candidate[] {
+): Candidate {
   const rigid = axesOf(mode) === 2 ? RIGID_2D : RIGID;
   const image = overview(from);
   const target = overview(to);
@@ -282,12 +279,12 @@ export function findStarts(
   const voxel = <f64>min(image.sx, image.sy);
   const points = spread(image, POINTS, content);
   const search = new Search(rigid, placement, points, voxel, spread(image, POINTS), target);
-  const ends: Candidate[] = [];
   trials.judge(search);
-  for (let n = 0; n < min(TRIED, trials.rotations * trials.pairs); n++) {
-    ends.push(search.follow(trials.takeBest()));
+  let best = search.follow(trials.takeBest());
+  for (let n = 1; n < min(TRIED, trials.rotations * trials.pairs); n++) {
+    const end = search.follow(trials.takeBest());
+    if (end.cost < best.cost) best = end;
   }
   trials.release();
-  sortByCost(ends);
-  return ends.slice(0, STARTS);
+  return best;
 }

@@ -1,7 +1,4 @@
-/**
- * Whom two images show: people or small animals, and their heads or only their brains. A CT scan of
- * a head and a brain alone would else lie worse on each other.
- */
+/** Whom two images show: people or small animals, and their heads or only their brains. */
 import { ImageBlock } from "../base/image";
 import { Content, MARGIN } from "./content";
 
@@ -9,7 +6,10 @@ import { Content, MARGIN } from "./content";
 const SHORTEST: f64 = 100;
 const USUAL: f64 = 180;
 
-/** In cubic millimetres: with the fluid around it no brain is as large, and hardly a head smaller. */
+/**
+ * In cubic millimetres: with the fluid around it no brain is as large, and hardly a head smaller
+ * (`template < ct`).
+ */
 const LARGEST_BRAIN: f64 = 2.4e6;
 
 function lengthOf(content: Content): f64 {
