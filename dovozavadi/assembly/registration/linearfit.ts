@@ -13,7 +13,7 @@ import { Points, readTarget, spread } from "./points";
 import { buildPyramid, workingSpacing } from "./pyramid";
 import { Shading } from "./shading";
 import { MUTUAL_INFORMATION, NORMALISED_MUTUAL_INFORMATION } from "./similarity";
-import { Candidate, findStart, judge } from "./start";
+import { Candidate, findStarts, judge } from "./start";
 import { Subject } from "./subject";
 
 /** With a fifth of them a few slices end a tenth further off. */
@@ -100,26 +100,28 @@ export class LinearFit {
 
     const points = spread(this.froms[last], POINTS, this.content);
     const similarity = options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
-    const starts: Candidate[] = [];
-    const fits: Candidate[] = [];
+    let starts: Candidate[] = [];
     const sides = anySide ? SIDES.length : 1;
     for (let side = 0; side < sides; side++) {
-      const start = findStart(
+      const found = findStarts(
         this.froms[last],
         this.tos[last],
         subject.unit,
         new Placement(reference, target, initial, recentre, isBackward, SIDES[side]),
         this.mode,
       );
-      const fit = start.copy();
+      starts = starts.concat(found);
+    }
+    const fits: Candidate[] = [];
+    for (let n = 0; n < starts.length; n++) {
+      const fit = starts[n].copy();
       fit.widen(this.mode);
       this.refine(fit, last, points, STIFFNESS);
       fit.cost = judge(similarity, points);
-      starts.push(start);
       fits.push(fit);
     }
     points.release();
-    const chosen = chooseSide(fits);
+    const chosen = choose(fits);
     const best = fits[chosen];
     for (let level = last - 1; level >= 0; level--) {
       const finer = spread(this.froms[level], POINTS, this.content);
@@ -233,13 +235,14 @@ export class LinearFit {
 }
 
 /** The index of the best fit, which has to stand out from those on other sides. */
-function chooseSide(fits: Candidate[]): i32 {
+function choose(fits: Candidate[]): i32 {
   let best = 0;
   for (let n = 1; n < fits.length; n++) {
     if (fits[n].cost < fits[best].cost) best = n;
   }
   for (let n = 0; n < fits.length; n++) {
-    if (n === best || fits[n].cost > OTHER_SIDE * fits[best].cost) continue;
+    const isSameSide = fits[n].placement === fits[best].placement;
+    if (isSameSide || fits[n].cost > OTHER_SIDE * fits[best].cost) continue;
     throw new Error("Neither headers nor images tell on which sides of each other the images lie.");
   }
   return best;

@@ -26,11 +26,13 @@ const MOST_PLACES: i32 = 64;
 /**
  * The best trials go a few steps downhill with few points. With a third of the trials heads of
  * another contrast lie wrong (`head-t1-reshaped < head-t2`), with a third of the points children's do
- * (`head-t2 < head-t1`, smaller).
+ * (`head-t2 < head-t1`, smaller). Only what follows tells the best ends from each other
+ * (`head-t1 < head-t2`, smaller).
  */
 const TRIED: i32 = 300;
 const POINTS: i32 = 1000;
 const STEPS: i32 = 6;
+const STARTS: i32 = 4;
 
 /** Room for the unknowns of any mode. */
 const UNKNOWNS_BYTES: usize = 96;
@@ -259,17 +261,17 @@ class Trials {
 }
 
 /**
- * A rigid fit, in plane or in space, from where finer ones find the way. Of the two images, the
+ * Rigid fits, in plane or in space, from where finer ones may find the way. Of the two images, the
  * points lie in `from`, which shows less, and are looked up in `to`. A `unit` is as many millimetres
  * as one is in the head of a person.
  */
-export function findStart(
+export function findStarts(
   from: ImageBlock,
   to: ImageBlock,
   unit: f64,
   placement: Placement,
   mode: i32,
-): Candidate {
+): Candidate[] {
   const rigid = axesOf(mode) === 2 ? RIGID_2D : RIGID;
   const image = overview(from);
   const target = overview(to);
@@ -280,11 +282,11 @@ export function findStart(
   const points = spread(image, POINTS, content);
   const search = new Search(rigid, placement, points, voxel, spread(image, POINTS), target);
   trials.judge(search);
-  let best = search.follow(trials.takeBest());
-  for (let n = 1; n < min(TRIED, trials.rotations * trials.pairs); n++) {
-    const end = search.follow(trials.takeBest());
-    if (end.cost < best.cost) best = end;
+  const ends: Candidate[] = [];
+  for (let n = 0; n < min(TRIED, trials.rotations * trials.pairs); n++) {
+    ends.push(search.follow(trials.takeBest()));
   }
   trials.release();
-  return best;
+  ends.sort((a, b) => (a.cost < b.cost ? -1 : a.cost > b.cost ? 1 : 0));
+  return ends.slice(0, STARTS);
 }
