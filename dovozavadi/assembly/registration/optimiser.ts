@@ -8,10 +8,16 @@ export const CONJUGATE_GRADIENT: i32 = 2;
 /** Moves by less than this share of a voxel, of all unknowns together, end a search. */
 export const TOLERANCE: f64 = 0.01;
 
-/** Along one direction, before the next is taken: the first move can be much too long. */
+/**
+ * Along one direction, before the next is taken: the first move can be much too long. With three,
+ * grids stop too early (`head-t1 < head-t2`, bent).
+ */
 const TRIALS: i32 = 12;
 
-/** A trial is good enough when at most this share of the slope along the direction is left. */
+/**
+ * A trial is good enough when at most this share of the slope along the direction is left; any that
+ * is better would be taken else (`ct < head-t1-reshaped`, smaller).
+ */
 const ENOUGH: f64 = 0.5;
 
 export abstract class Objective {
