@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { alertOf, startReturningUser } from "./applications.js";
 import { openPage } from "./browser.js";
@@ -7,9 +8,15 @@ import { choose } from "./gallery.js";
 
 const { user } = await startReturningUser();
 
-test("the history keeps the last ten images, and ends at one that is too large", async () => {
+/** A viewer without an image, whose modules are there. */
+async function openViewer(): Promise<Page> {
   const page = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
+  return page;
+}
+
+test("the history keeps the last ten images, and ends at one that is too large", async () => {
+  const page = await openViewer();
   const steps = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
@@ -40,8 +47,7 @@ test("the history keeps the last ten images, and ends at one that is too large",
 });
 
 test("an objectmap is kept whatever its size", async () => {
-  const page = await openPage(user, "viewer.html");
-  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const page = await openViewer();
   const kept = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
@@ -66,8 +72,7 @@ test("an objectmap is kept whatever its size", async () => {
 });
 
 test("a result doesn't sweep away an overlay that can't be brought back", async () => {
-  const page = await openPage(user, "viewer.html");
-  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const page = await openViewer();
   const objections = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
@@ -94,8 +99,7 @@ test("a result doesn't sweep away an overlay that can't be brought back", async 
 });
 
 test("undo takes a first overlay away, and brings back one that a new size swept away", async () => {
-  const page = await openPage(user, "viewer.html");
-  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const page = await openViewer();
   const steps = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
@@ -127,8 +131,7 @@ test("undo takes a first overlay away, and brings back one that a new size swept
 });
 
 test("a viewer's observer that fails, or answers with an image of its own, blocks nothing", async () => {
-  const page = await openPage(user, "viewer.html");
-  await page.locator(".navbar").getByText("Image Processing").waitFor();
+  const page = await openViewer();
   const results = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;

@@ -465,6 +465,14 @@ describe("non-linear registration", () => {
     expect(fit({ lambda: 1 }).left).toBeGreaterThan(0.5 * displaced);
   });
 
+  test("never folds, however far it has to go with nothing to hold it back", () => {
+    const target = seeThrough(library, brain, wayBack(aboutCentre(brain, [25])));
+    const result = new QivWebComboTransformation();
+    const options = { lambda: 0, cps: 8 };
+    register(library, "runNonLinearRegistrationWASM", result, brain, target, 0, options);
+    expect(leastVolume(pointsOf(brain), mappingOf(result))).toBeGreaterThan(0);
+  });
+
   test.each([
     { appendmode: true, grids: 3 },
     { appendmode: false, grids: 2 },

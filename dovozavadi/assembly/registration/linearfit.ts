@@ -61,7 +61,6 @@ export class LinearFit {
   /** The image that has the points where both are compared, and the other, from fine to coarse. */
   private readonly froms: ImageBlock[];
   private readonly tos: ImageBlock[];
-  private readonly content: Content;
   /** Millimetres that are as much here as one is in the head of a person. */
   private readonly unit: f64;
 
@@ -90,7 +89,7 @@ export class LinearFit {
     this.unit = subject.unit;
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
-    this.content = isBackward ? ofTarget : ofReference;
+    const content = isBackward ? ofTarget : ofReference;
     // The outline of a brain would fit that of the head better than anything within.
     if (subject.isCutOut) {
       for (let level = 0; level <= last; level++) {
@@ -98,7 +97,7 @@ export class LinearFit {
       }
     }
 
-    const points = spread(this.froms[last], POINTS, this.content);
+    const points = spread(this.froms[last], POINTS, content);
     const similarity = options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
     let starts: Candidate[] = [];
     const sides = anySide ? SIDES.length : 1;
@@ -124,7 +123,7 @@ export class LinearFit {
     const chosen = choose(fits);
     const best = fits[chosen];
     for (let level = last - 1; level >= 0; level--) {
-      const finer = spread(this.froms[level], POINTS, this.content);
+      const finer = spread(this.froms[level], POINTS, content);
       this.refine(best, level, finer, STIFFNESS);
       finer.release();
     }

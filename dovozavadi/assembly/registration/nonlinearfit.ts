@@ -48,10 +48,10 @@ export function fitNonlinear(
     spreadCrowded(from);
     spreadCrowded(to);
   }
-  const combo = initial === 0 ? new Combo() : takeOver(initial, reference, options);
+  const high = highOf(reference);
+  const combo = initial === 0 ? new Combo() : takeOver(initial, high, options.spacing);
   const grids = combo.grids;
   const initialGrids = grids.length;
-  const high = highOf(reference);
   const shading = new Shading(from, options.metric);
   const shown = new Content(from, MARGIN);
   for (let level = options.levels - 1; level >= 0; level--) {
@@ -96,8 +96,8 @@ function moveGrid(
   return cost;
 }
 
-/** Any transformation as grids that act before a matrix. */
-function takeOver(initial: usize, reference: ImageBlock, options: NonlinearOptions): Combo {
+/** Any transformation as grids that act before a matrix, within the box that ends at `high`. */
+function takeOver(initial: usize, high: StaticArray<f64>, spacing: f64): Combo {
   const kind = load<u32>(initial);
   if (kind === COMBO) return readCombo(initial);
   const combo = new Combo();
@@ -112,8 +112,7 @@ function takeOver(initial: usize, reference: ImageBlock, options: NonlinearOptio
   const back = allocate(MATRIX_BYTES);
   if (!invert(combo.matrix, back, 4)) throw new Error("The initial matrix has no inverse.");
   whole.addMatrix(back);
-  const high = highOf(reference);
-  const grid = layGrid(LOW, high, options.spacing);
+  const grid = layGrid(LOW, high, spacing);
   fitMapping(whole, grid, LOW, high);
   combo.grids.push(grid);
   return combo;
