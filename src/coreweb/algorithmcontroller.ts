@@ -2,6 +2,7 @@ import type { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransfo
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { OverlayMode } from "./colormappayload.js";
+import type { Revision } from "./unsavedwork.js";
 
 /** Where an image belongs, and what is known of an object that a module has made. */
 export interface UpdateOptions {
@@ -16,11 +17,11 @@ export interface UpdateOptions {
   inputinfo?: { description: string };
 }
 
-/** What a viewer showed at a time, and how often people had changed the overlay by hand. */
+/** What a viewer showed at a time, and which content the overlay had. */
 export interface Glance {
   image: QivWebImage | null;
   overlay: QivWebImage | null;
-  edits: number;
+  revision: Revision | null;
 }
 
 /** Stands between the panels of the modules and the viewers of a page. */

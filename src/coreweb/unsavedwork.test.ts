@@ -6,7 +6,7 @@ import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import type { DialogOptions, ModalDialog } from "./toolkit/modals.js";
 import * as unsavedwork from "./unsavedwork.js";
 
-const { holdWork, markAsEdited, markAsSaved, markAsUnsaved, replaceWork } = unsavedwork;
+const { holdWork, isUnsaved, markAsEdited, markAsSaved, markAsUnsaved, replaceWork } = unsavedwork;
 
 /** What people answer to each question, one after the other; what happens while it stands. */
 let answers: { button: number; meanwhile?: () => void }[] = [];
@@ -77,6 +77,50 @@ test("an emptied set goes without a word", async () => {
   markAsUnsaved(set);
   expect(asksBeforeClosing()).toBe(false);
   expect(await replaceWork(() => [set], vi.fn())).toBe(true);
+  holder.abort();
+});
+
+test("work is unsaved while its content differs from what was saved last", async () => {
+  const { returnToRevision, revisionOf, saveWork } = unsavedwork;
+  const image = new QivWebImage();
+  const loaded = revisionOf(image);
+  markAsEdited(image);
+  const painted = revisionOf(image);
+  returnToRevision(image, loaded);
+  expect(isUnsaved(image)).toBe(false);
+  returnToRevision(image, painted);
+  // What is painted while the file is written isn't in it.
+  await saveWork([image], async () => markAsEdited(image));
+  expect(isUnsaved(image)).toBe(true);
+  returnToRevision(image, painted);
+  expect(isUnsaved(image)).toBe(false);
+  const failed = saveWork([image], async () => Promise.reject(new Error("The disk is full.")));
+  await expect(failed).rejects.toThrow("The disk is full.");
+
+  const list = { filename: "list.study", files: ["a"], getContent: () => list.files.join() };
+  expect(isUnsaved(list)).toBe(true);
+  markAsSaved(list);
+  list.files.push("b");
+  expect(isUnsaved(list)).toBe(true);
+  list.files.pop();
+  expect(isUnsaved(list)).toBe(false);
+});
+
+test("what goes together with an image is asked about as well", async () => {
+  const [scan, painted] = [new QivWebImage(), new QivWebImage()];
+  const history = [painted];
+  const holder = new AbortController();
+  holdWork(() => [scan], holder.signal);
+  holdWork(
+    () => history,
+    holder.signal,
+    (leaving) => (leaving.includes(scan) ? history : []),
+  );
+  markAsEdited(painted);
+  expect(asksBeforeClosing()).toBe(true);
+  answers = [stay];
+  expect(await replaceWork(() => [scan], expect.unreachable)).toBe(false);
+  expect(await replaceWork(() => [], vi.fn())).toBe(true);
   holder.abort();
 });
 

@@ -10,54 +10,78 @@ interface MadeObject {
   filename: string;
   /** Says whether there is nothing to lose, for what people can empty. */
   isEmpty?(): boolean;
+  /** Small work tells its content as a text, so that nobody has to say when it changes. */
+  getContent?(): string;
 }
 
 type Work = MadeObject | null;
-type Holder = () => Iterable<Work>;
+type WorkList = () => Iterable<Work>;
 
-const unsaved = new WeakSet<object>();
-/** How often people have changed an object themselves. */
-const edits = new WeakMap<object, number>();
+/**
+ * Names one content of a piece of work: equal revisions mean equal content. Small work has its content
+ * itself, images a token that is new after each change.
+ */
+export type Revision = string | { readonly isByHand: boolean };
+
+interface Holder {
+  getWork: WorkList;
+  getWorkBehind: (leaving: readonly Work[]) => Iterable<Work>;
+}
+
+/** The revision of an image as it came out of its file. */
+const unchanged: Revision = { isByHand: false };
+const revisions = new WeakMap<object, Revision>();
+const savedRevisions = new WeakMap<object, Revision>();
 const holders = new Set<Holder>();
 let tasksUnderWay = 0;
 let hasAgreedToLeave = false;
 
+export function revisionOf(work: object): Revision {
+  return (work as MadeObject).getContent?.() ?? revisions.get(work) ?? unchanged;
+}
+
+/** For those who undo a change of an image: it has the content of that revision again. */
+export function returnToRevision(work: object, revision: Revision): void {
+  revisions.set(work, revision);
+}
+
+/** For new results of a program, and for what a program has changed. */
 export function markAsUnsaved(work: object): void {
-  unsaved.add(work);
+  revisions.set(work, { isByHand: false });
 }
 
 /** For what people have changed by hand, which no program can make again. */
 export function markAsEdited(work: object): void {
-  edits.set(work, countEdits(work) + 1);
-  markAsUnsaved(work);
+  revisions.set(work, { isByHand: true });
 }
 
-export function countEdits(work: object | null): number {
-  return (work && edits.get(work)) ?? 0;
-}
-
-/** Whether somebody has changed it by hand, and has not saved it since. */
+/** Whether its last change was made by hand, and is in no file. */
 export function isHandwork(work: Work): boolean {
-  return isUnsaved(work) && countEdits(work) > 0;
+  if (!work || !isUnsaved(work)) return false;
+  const revision = revisionOf(work);
+  return typeof revision === "string" || revision.isByHand;
 }
 
-export function markAsSaved(work: object): void {
-  unsaved.delete(work);
+/** For work as it stands in a file; `revision` is the one that was written there. */
+export function markAsSaved(work: object, revision = revisionOf(work)): void {
+  savedRevisions.set(work, revision);
 }
 
-/** `copy` is as unsaved as the work for which it stands. */
+/** `copy` has the same content as `work`, and is as unsaved. */
 export function copyMarks(work: object, copy: object): void {
-  if (unsaved.has(work)) unsaved.add(copy);
-  edits.set(copy, countEdits(work));
+  revisions.set(copy, revisionOf(work));
+  savedRevisions.set(copy, savedRevisions.get(work) ?? unchanged);
 }
 
+/** Whether its content differs from what was saved last. */
 export function isUnsaved(work: Work): boolean {
-  return work !== null && unsaved.has(work) && !work.isEmpty?.();
+  if (work === null || work.isEmpty?.()) return false;
+  return revisionOf(work) !== (savedRevisions.get(work) ?? unchanged);
 }
 
 /** Everything that is held on the page. */
 function heldWork(): Work[] {
-  return [...holders].flatMap((holder) => [...holder()]);
+  return [...holders].flatMap(({ getWork }) => [...getWork()]);
 }
 
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
@@ -66,10 +90,16 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
 }
 
 /**
- * The page asks before it closes while `holder` gives something unsaved, until the signal says that
- * the holder has left the page.
+ * Makes work known to the page, which then asks before it closes or loses a part of it, until the
+ * signal says that its holder has left the page. `getWorkBehind` names what goes together with work
+ * that leaves its place, such as the history of an image.
  */
-export function holdWork(holder: Holder, signal: AbortSignal): void {
+export function holdWork(
+  getWork: WorkList,
+  signal: AbortSignal,
+  getWorkBehind: Holder["getWorkBehind"] = () => [],
+): void {
+  const holder = { getWork, getWorkBehind };
   holders.add(holder);
   window.addEventListener("beforeunload", askBeforeLeaving);
   signal.addEventListener("abort", () => holders.delete(holder));
@@ -107,9 +137,11 @@ async function mayLose(work: Work[]): Promise<boolean> {
 }
 
 /** Whether all work that `getWork` gives may go, also what has come while a question stood. */
-async function mayGo(getWork: () => Iterable<Work>): Promise<boolean> {
+async function mayGo(getWork: WorkList): Promise<boolean> {
   for (let agreed: Work[] = []; ;) {
-    const work = [...getWork()];
+    const leaving = [...getWork()];
+    const behind = [...holders].flatMap((holder) => [...holder.getWorkBehind(leaving)]);
+    const work = [...leaving, ...behind];
     if (work.every((part) => agreed.includes(part))) return true;
     if (!(await mayLose(work))) return false;
     agreed = work;
@@ -123,10 +155,7 @@ let lastAnswer: Promise<unknown> = Promise.resolve();
  * Replaces or removes work, all of which `getWork` names. Asks first when a part of it is in no file
  * and at no other place of the page. False says that it was to stay, and that nothing has happened.
  */
-export async function replaceWork(
-  getWork: () => Iterable<Work>,
-  replace: () => unknown,
-): Promise<boolean> {
+export async function replaceWork(getWork: WorkList, replace: () => unknown): Promise<boolean> {
   let isFree = false;
   let replaced: unknown;
   // One question at a time: by its answer the next one may have nothing left to ask about.
@@ -151,15 +180,12 @@ export async function finishBeforeLeaving<Result>(task: () => Promise<Result>): 
   }
 }
 
-/** Saves work by `save`, and takes it for unsaved again when that fails. */
+/** Saves work by `save`. Changes that come meanwhile are not in the file. */
 export async function saveWork<Result>(work: Work[], save: () => Promise<Result>): Promise<Result> {
-  const saved = work.filter(isUnsaved) as object[];
-  // Changes from now on are not in the file.
-  saved.forEach(markAsSaved);
-  try {
-    return await finishBeforeLeaving(save);
-  } catch (error) {
-    saved.forEach(markAsUnsaved);
-    throw error;
-  }
+  const written = work
+    .filter((part) => part !== null)
+    .map((part) => [part, revisionOf(part)] as const);
+  const result = await finishBeforeLeaving(save);
+  for (const [part, revision] of written) markAsSaved(part, revision);
+  return result;
 }

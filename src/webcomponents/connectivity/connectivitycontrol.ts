@@ -557,7 +557,7 @@ export class ConnectivityControl {
   private restore(state: Partial<Record<keyof ConnectivityState, unknown>>): void {
     const replaced = this.getWorkReplacedBy(state);
     this.data.restore(state);
-    replaced.forEach(markAsSaved);
+    for (const lines of replaced) markAsSaved(lines);
     this.forgetKeyNodes();
     const { nodes, matrices } = this.data;
     if (!nodes) return;

@@ -5,11 +5,11 @@ import type {
 } from "../../coreweb/algorithmcontroller.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import {
-  countEdits,
   isHandwork,
   isUnsaved,
   markAsUnsaved,
   replaceWork,
+  revisionOf,
 } from "../../coreweb/unsavedwork.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
@@ -211,7 +211,7 @@ export class SimpleAlgorithmControllerElement
 
   lookAt(viewername: string): Glance {
     const [image, overlay] = ["image", "overlay"].map((kind) => this.getImage(viewername, kind));
-    return { image, overlay, edits: countEdits(overlay) };
+    return { image, overlay, revision: overlay && revisionOf(overlay) };
   }
 
   objectionTo(result: QivWebImage, options: UpdateOptions, before: Glance): string {
@@ -219,7 +219,7 @@ export class SimpleAlgorithmControllerElement
     const now = this.lookAt(viewername);
     const objections = now.image === before.image ? [] : ["its viewer shows another image by now"];
     if (viewersource === "overlay") {
-      if (now.overlay !== before.overlay || now.edits !== before.edits)
+      if (now.overlay !== before.overlay || now.revision !== before.revision)
         objections.push("the overlay in its place has been changed since it was started");
       return objections[0] ?? "";
     }
