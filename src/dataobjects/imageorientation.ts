@@ -70,10 +70,18 @@ export function markPlaceUnknown(struct: NiftiFields): void {
   struct.db_name = [...placeUnknown, ...Array<number>(18 - placeUnknown.length).fill(0)];
 }
 
+function isMarked({ db_name }: NiftiFields): boolean {
+  return placeUnknown.every((code, i) => db_name[i] === code);
+}
+
 /** Whether the header was told where the voxels lie, and didn't only get a matrix from us. */
-function knowsPlace({ qform_code, sform_code, db_name }: NiftiFields): boolean {
-  const isMarked = placeUnknown.every((code, i) => db_name[i] === code);
-  return (qform_code > 0 || sform_code > 0) && !isMarked;
+function knowsPlace(struct: NiftiFields): boolean {
+  return (struct.qform_code > 0 || struct.sform_code > 0) && !isMarked(struct);
+}
+
+/** Whether the header says how this program has turned the voxels, but not where they lie. */
+export function knowsOnlyOrder({ header }: ImageState): boolean {
+  return isMarked(header.struct);
 }
 
 /**

@@ -81,22 +81,28 @@ test("the matrix says where an image lies, and the quaternion in which order it 
   }
 });
 
-test("without a place in one header the centres lie together, and nothing is turned", () => {
+test("without a place in one header the centres lie together, however we turned the voxels", () => {
   const image = makeBox([20, 30, 40], [-50, 8, 3]);
   const unplaced = { sform_code: 0, pixdim: [1, 2, 2, 2, 1, 1, 1, 1] };
   const flat = { srow_x: [1, 1, 1, 0], srow_y: [1, 1, 1, 0] };
   const nowhere = makeBox([10, 15, 30], [0, 0, 0], unplaced);
+  expect(mapVoxels(image, nowhere).map([0, 1, 19.5])).toEqual([-0.25, 0.25, 14.5]);
   const reordered = new QivWebImage();
   reordered.parseNII(nowhere.serializeToNII(), "LPS");
   const saved = new QivWebImage();
   saved.parseNII(reordered.serializeToNII(), "None");
   const copied = new QivWebImage();
   copied.cloneImage(saved);
-  for (const overlay of [nowhere, reordered, saved, copied]) {
-    const mapping = mapVoxels(image, overlay);
-    expect(mapping.basis).toBe("centres");
-    expect(mapping.map([0, 1, 19.5])).toEqual([-0.25, 0.25, 14.5]);
-    expect(mapVoxels(overlay, image).basis).toBe("centres");
+  for (const turned of [reordered, saved, copied]) {
+    for (const [from, voxel] of [
+      [image, [0, 1, 19.5]],
+      [nowhere, [-0.25, 0.25, 14.5]],
+    ] as const) {
+      const mapping = mapVoxels(from, turned);
+      expect(mapping.basis).toBe("centres");
+      expect(mapping.map(voxel)).toEqual([9.25, 13.75, 14.5]);
+      expect(mapVoxels(turned, from).map([9.25, 13.75, 14.5])).toEqual(voxel);
+    }
   }
   expect(mapVoxels(image, makeBox([20, 30, 40], [0, 0, 0], flat)).basis).toBe("centres");
 });

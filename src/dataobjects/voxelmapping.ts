@@ -1,5 +1,5 @@
 import type { Vec3 } from "../core/types.js";
-import { placeInScanner } from "./imageorientation.js";
+import { knowsOnlyOrder, placeInScanner } from "./imageorientation.js";
 import { createLinearTransformation } from "./qiv_transformationutil.js";
 import type { QivWebImage } from "./qivweb_image.js";
 import type { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
@@ -10,7 +10,7 @@ export type VoxelMatrix = readonly [readonly number[], readonly number[], readon
 /**
  * What a mapping rests on: the places that both headers tell; one grid that both images share, so
  * that every voxel has its like; or, where a header tells no place, the centres of both images. Only
- * then left and right may differ.
+ * then the sides may differ, though turns by this program are made up for.
  */
 export type MappingBasis = "headers" | "grid" | "centres";
 
@@ -129,14 +129,22 @@ function combine(outer: VoxelMatrix, inner: VoxelMatrix): VoxelMatrix {
   ) as unknown as VoxelMatrix;
 }
 
-/** Box upon box along the voxel axes, with their centres together. */
+/**
+ * Box upon box, with their centres together. The voxel axes lie upon each other in their order, unless
+ * this program has turned one of the images: then those that run along the same axis of the head do.
+ */
 function bringCentresTogether(from: QivWebImage, to: QivWebImage): VoxelMatrix {
   const [counts, others] = [from, to].map((image) => image.getDimensions());
   const [spacing, other] = [from, to].map((image) => image.getSpacing());
+  const [order, otherOrder] = [from, to].map((image) => image.getOrientation());
+  const isTurned = [from, to].some((image) => knowsOnlyOrder(image.internal));
   return [0, 1, 2].map((axis) => {
+    const world = otherOrder.invaxis[axis];
+    const along = isTurned ? order.axis[world] : axis;
+    const isBackwards = isTurned && order.flip[world] !== otherOrder.flip[world];
     const row = [0, 0, 0, 0];
-    row[axis] = spacing[axis] / other[axis];
-    row[3] = 0.5 * (others[axis] - 1) - 0.5 * (counts[axis] - 1) * row[axis];
+    row[along] = ((isBackwards ? -1 : 1) * spacing[along]) / other[axis];
+    row[3] = 0.5 * (others[axis] - 1) - 0.5 * (counts[along] - 1) * row[along];
     return row;
   }) as unknown as VoxelMatrix;
 }
