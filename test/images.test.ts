@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { gunzipSync } from "node:zlib";
+import { gunzipSync, gzipSync } from "node:zlib";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type * as ImageModule from "../src/dataobjects/qivweb_image.js";
@@ -61,6 +61,15 @@ test.each(["None", "RAS"])("a page loads every kind of image, order %s", async (
       expect(images[i].matrix[row + 4 * column]).toBeCloseTo(value, 2);
     });
   });
+});
+
+test("a page unpacks what an image needs, and not the gigabytes behind it", async () => {
+  const name = "uchar-little-lps.nii";
+  const zeros = gzipSync(Buffer.alloc(2 ** 27));
+  const packed = [gzipSync(readFileSync(folder + name)), ...Array(40).fill(zeros)];
+  await page.route("**/long.nii.gz", (route) => route.fulfill({ body: Buffer.concat(packed) }));
+  const [image] = await loadInPage(["long.nii.gz"], "None");
+  expect(image.sha256).toBe(expected[name].orders.None.sha256);
 });
 
 test("a page saves an image as a download", async () => {

@@ -10,24 +10,16 @@ export function gzip(bytes: Uint8Array): Bytes {
   return gzipSync(bytes, { level: 1, mtime: 0 }) as Bytes;
 }
 
-/** Larger pieces make the unpacker move its input about. */
-const pieceSize = 1 << 16;
-
-/** Tells from the first bytes of a file, at least `needed`, how many it has in all. */
-export interface SizeReader {
-  needed: number;
-  read(start: Uint8Array): number;
-}
+/** Packed bytes that are unpacked at a time; they can become a thousand times as many. */
+const pieceSize = 1 << 12;
 
 /**
- * Unpacks gzip data, which may hold several members, and checks each against its checksum. A few
- * packed bytes can hold gigabytes: with `announced` no more are unpacked than the file speaks of.
+ * Unpacks gzip data, which may hold several members, and checks each against its checksum. Whoever has
+ * enough stops asking, and no more is unpacked: a few packed bytes can hold gigabytes.
  */
-export function gunzip(packed: Uint8Array, announced: SizeReader | null = null): Bytes {
-  const pieces: Uint8Array[] = [];
+export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
   const view = new DataView(packed.buffer, packed.byteOffset, packed.byteLength);
-  let total = 0;
-  let mostBytes = Infinity;
+  let pieces: Uint8Array[] = [];
   let member = { crc: -1, size: 0 };
 
   /** Each member ends in its checksum and its size. */
@@ -41,11 +33,6 @@ export function gunzip(packed: Uint8Array, announced: SizeReader | null = null):
   };
   const unpacker = new Gunzip((piece) => {
     pieces.push(piece);
-    total += piece.length;
-    if (announced && mostBytes === Infinity && total >= announced.needed) {
-      mostBytes = announced.read(joinBytes(pieces));
-    }
-    if (total > mostBytes) throw new Error("The packed data hold more than they say.");
     member.size += piece.length;
     member.crc = updateCrc(member.crc, piece);
   });
@@ -53,9 +40,31 @@ export function gunzip(packed: Uint8Array, announced: SizeReader | null = null):
   for (let start = 0; start < packed.length; start += pieceSize) {
     const end = start + pieceSize;
     unpacker.push(packed.subarray(start, end), end >= packed.length);
+    yield* pieces as Bytes[];
+    pieces = [];
   }
   closeMember(packed.length);
+}
 
+/** Tells from the first bytes of a file, at least `needed`, how many it has in all. */
+export interface SizeReader {
+  needed: number;
+  read(start: Uint8Array): number;
+}
+
+/** Unpacks all of the data; with `announced` no more than the file speaks of. */
+export function gunzip(packed: Uint8Array, announced: SizeReader | null = null): Bytes {
+  const pieces: Uint8Array[] = [];
+  let total = 0;
+  let mostBytes = Infinity;
+  for (const piece of gunzipPieces(packed)) {
+    pieces.push(piece);
+    total += piece.length;
+    if (announced && mostBytes === Infinity && total >= announced.needed) {
+      mostBytes = announced.read(joinBytes(pieces));
+    }
+    if (total > mostBytes) throw new Error("The packed data hold more than they say.");
+  }
   return joinBytes(pieces);
 }
 

@@ -98,6 +98,25 @@ describe("a grid transformation", () => {
     }
     expect(grid.legacySerialize()).toBe(before);
   });
+
+  it("refuses a field in which a bit has changed", () => {
+    const record = grid.serializeToDictionary();
+    const packed = Buffer.from(String(record.dispfield), "base64");
+    const moved: number[] = [];
+    // The first ten bytes say when and where the data were packed.
+    for (let bit = 80; bit < 8 * packed.length; bit++) {
+      const changed = Buffer.from(packed);
+      changed[bit >> 3] ^= 1 << (bit & 7);
+      const copy = new QivWebGridTransformation();
+      try {
+        copy.parseFromDictionary({ ...record, dispfield: changed.toString("base64") });
+      } catch {
+        continue;
+      }
+      if (copy.computeHash() !== grid.computeHash()) moved.push(bit);
+    }
+    expect(moved).toEqual([]);
+  });
 });
 
 describe("fitting a grid to a displacement field", () => {

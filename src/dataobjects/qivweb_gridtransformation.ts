@@ -1,4 +1,3 @@
-import { gunzipSync } from "fflate";
 import * as genericio from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
 import {
@@ -47,18 +46,14 @@ function countOf([x, y, z]: Vec3): number {
   return x * y * z;
 }
 
-/** Unpacks so many numbers and no more, whatever size the packed data claim to have. */
+/** Unpacks so many numbers and no more, whatever the packed data hold. */
 function unpackField(text: unknown, count: number): Float32Array {
-  const packed = genericio.fromzbase64(typeof text === "string" ? text : "", false);
-  const claimed =
-    packed.length < 4
-      ? 0
-      : new DataView(packed.buffer, packed.byteOffset + packed.length - 4).getUint32(0, true);
-  const bytes = claimed === 4 * count ? gunzipSync(packed) : packed;
-  if (claimed !== 4 * count || bytes.length !== claimed) {
+  const announced = { needed: 0, read: () => 4 * count };
+  const bytes = genericio.fromzbase64(typeof text === "string" ? text : "", true, announced);
+  if (bytes.length !== 4 * count) {
     throw new Error("The grid's displacements do not fit its dimensions.");
   }
-  return new Float32Array(bytes.buffer, bytes.byteOffset, count);
+  return new Float32Array(bytes.buffer);
 }
 
 /** Displacements on a lattice of control points, with a cubic B-spline or a line between them. */

@@ -1,5 +1,5 @@
 import { sha256 } from "@noble/hashes/sha2.js";
-import { gunzip } from "../gzip.js";
+import { gunzipPieces } from "../gzip.js";
 import type { Bytes } from "../types.js";
 import type { BlobCodec } from "./types.js";
 
@@ -45,7 +45,10 @@ export const streamingCodec = {
       }
     } catch {
       // Browsers stop after the first member of a file; damaged files fail here once more.
-      yield gunzip(new Uint8Array(await packed.arrayBuffer())).subarray(delivered);
+      for (const piece of gunzipPieces(new Uint8Array(await packed.arrayBuffer()))) {
+        if (piece.length > delivered) yield piece.subarray(delivered);
+        delivered = Math.max(0, delivered - piece.length);
+      }
     }
   },
 
