@@ -3,7 +3,7 @@ import { gunzipSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
-import { panelOf, press } from "./dock.js";
+import { openImages, panelOf, press } from "./dock.js";
 import { colorAt, drag, labelsOf, openEditor, placeOf } from "./editor.js";
 import { choose } from "./gallery.js";
 import { placesOf } from "./painted.js";
@@ -123,6 +123,52 @@ test("only what fits the image becomes the objectmap, and else the painted one s
   await choose(page, "Tools", "Create Objectmap");
   await press(page, "Create Objectmap", "Create");
   await expect.poll(async () => (await labelsOf(page))[1]).toBeGreaterThan(100_000);
+  await page.close();
+});
+
+test("regions go with the head to the next scan, and not into another one that is pasted", async () => {
+  const page = await openEditor(user, template);
+  await panelOf(page, "Paint Tool").getByLabel("Enable").check();
+  await drag(page, 2, [[40, 50, 45]]);
+  /** The same head, whose box begins so many voxels further to the right. */
+  const load = async (voxels: number) => {
+    const scan = await page.evaluate(async (voxels) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      await image.load("images/MNI_T1_2mm_stripped_ras.nii.gz");
+      const { struct } = image.getHeader();
+      struct.qoffset_x += 2 * voxels;
+      struct.srow_x[3] += 2 * voxels;
+      return [...image.serializeToNII()];
+    }, voxels);
+    const file = { name: `moved${voxels}.nii`, mimeType: "", buffer: Buffer.from(scan) };
+    await chooseFile(page, "File", "Load Image", file);
+  };
+  /** Whether the middle of the region and its neighbours along x are painted, in the viewer's objectmap. */
+  const labelsAround = (i: number) =>
+    page.evaluate((i) => {
+      const overlay = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap();
+      return overlay && [-2, -1, 0, 1, 2].map((step) => overlay.getVoxel([i + step, 50, 45]));
+    }, i);
+  await load(10);
+  await expect.poll(() => labelsAround(30)).toEqual([0, 1, 1, 1, 0]);
+  expect(await labelsOf(page)).toEqual({ 1: 9 });
+
+  const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
+  await load(40);
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(await labelsAround(30)).toEqual([0, 1, 1, 1, 0]);
+  await load(40);
+  await question.getByRole("button", { name: "Go on without saving" }).click();
+  await expect.poll(() => labelsAround(0)).toEqual([0, 0, 1, 1, 0]);
+
+  const viewer = await openImages(user, `viewer.html?image=${template}`);
+  await choose(viewer, "Edit", "Copy Viewer");
+  await viewer.getByText("Viewer copied").waitFor();
+  await viewer.close();
+  await choose(page, "Edit", "Paste Viewer");
+  await question.getByRole("button", { name: "Go on without saving" }).click();
+  await expect.poll(() => labelsAround(0)).toEqual([0, 0, 0, 0, 0]);
+  expect(await labelsOf(page)).toEqual({});
   await page.close();
 });
 

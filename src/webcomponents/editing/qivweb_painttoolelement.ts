@@ -9,20 +9,23 @@ import { createCustom, type CustomModule } from "../../coreweb/qivweb_custommodu
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { markAsEdited, replaceWork } from "../../coreweb/unsavedwork.js";
+import { copyMarks, markAsEdited, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { mapVoxels } from "../../dataobjects/voxelmapping.js";
+import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { getModule, type ModuleKey } from "../../modules/moduleindex.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { untilCopied } from "../../modules/background/carriedobjects.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { PaintTool } from "../viewer/pagetools.js";
+import { carryRegions, createObjectmap } from "../viewer/regionplaces.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type {
   CursorInMm,
   CursorPlane,
   CursorState,
+  ImageChange,
+  ImageChangedObserver,
   MouseObserver,
 } from "../viewer/viewerobservers.js";
 import "./editing.css";
@@ -71,7 +74,10 @@ function fileOf(source: FileHandle | Event): FileHandle | undefined {
  * @attr qiv-layoutwidgetid selector of the layout that takes the panel
  * @attr qiv-algorithmcontrollerid selector of the algorithm controller; without it there are no modules
  */
-export class PaintToolElement extends HTMLElement implements PaintTool, MouseObserver {
+export class PaintToolElement
+  extends HTMLElement
+  implements PaintTool, MouseObserver, ImageChangedObserver
+{
   private readonly data: PaintSettings = {
     enabled: false,
     currentvalue: 1,
@@ -106,6 +112,7 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     );
     this.connection = new AbortController();
     this.orthoviewer.addMouseObserver(this, this.connection.signal);
+    this.orthoviewer.addImageChangedObserver(this, this.connection.signal);
     if (this.ownsOverlay) this.takeOverlay();
     if (this.panel) return;
     this.panel = new QivWebPanel(this.layoutcontroller, {
@@ -137,15 +144,20 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
 
   // Images
 
-  /** The viewer has a new image. One of the same size goes on with the objectmap and its history. */
+  /**
+   * The viewer has a new image. One of the same size goes on with the objectmap, and with its history
+   * unless the voxels lie elsewhere in the head: then the regions are brought to their new ones.
+   */
   initialize(_subviewers: unknown, image: QivWebImage | null, sameSize = false): void {
     if (!image) return;
+    const mapping = sameSize && this.volume ? mapVoxels(this.volume, image) : null;
     this.volume = image;
-    if (sameSize && this.painter) {
-      this.painter.setimage(image);
-      this.handOver();
-    } else {
+    if (!mapping || !this.painter) {
       this.createnewobjectmap();
+    } else {
+      if (mapping.isVoxelOnVoxel()) this.painter.setimage(image);
+      else this.followHead(mapping);
+      this.handOver();
     }
     this.onDemandCreateGUI();
     for (const module of this.modules) module.createOrUpdateGUI();
@@ -160,14 +172,25 @@ export class PaintToolElement extends HTMLElement implements PaintTool, MouseObs
     this.controls.showimage(this.volume!);
   }
 
+  private followHead(mapping: VoxelMapping): void {
+    const objectmap = this.objectmap!;
+    const carried = carryRegions(objectmap, mapping);
+    copyMarks(objectmap, carried);
+    this.setnewobjectmap(carried);
+  }
+
   /** Starts over with an objectmap of zeros. */
   createnewobjectmap(): void {
     if (!this.volume) return;
-    const objectmap = new QivWebImage();
-    objectmap.cloneImage(this.volume, { type: "short", numframes: 1, numcomponents: 1 });
+    const objectmap = createObjectmap(this.volume);
     objectmap.setFilename(defaultName);
     this.setnewobjectmap(objectmap);
     this.handOver();
+  }
+
+  /** Who clears the overlay, as a state without one does, clears what is painted. */
+  handleViewerImageChanged(_viewer: unknown, source: ImageChange): void {
+    if (source === "overlay" && !this.orthoviewer.getobjectmap()) this.createnewobjectmap();
   }
 
   /** Paints in another objectmap from now on, whose history is empty. */

@@ -23,6 +23,7 @@ import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, followPlane } from "../viewer/linkedcursor.js";
 import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
 import { carryVoxel, gridOf, type KeptGrid } from "../viewer/keptgrid.js";
+import { hasRoomForRegions } from "../viewer/regionplaces.js";
 import { foldedDimensions } from "../viewer/shownimages.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
@@ -98,8 +99,22 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return foldedDimensions(image)[3] <= 1 && super.fitsViews(image);
   }
 
+  /** Where the voxels lie elsewhere, the owner of an overlay brings its regions to their new ones. */
   protected override keepsOverlay(image: QivWebImage): boolean {
-    return this.fitsViews(image);
+    if (!this.fitsViews(image)) return false;
+    return !this.setObjectMapFunction || mapVoxels(this.shown.image!, image).isVoxelOnVoxel();
+  }
+
+  override getImagesReplacedBy(image: QivWebImage | null): (QivWebImage | null)[] {
+    const { image: before, overlay } = this.shown;
+    const hasRoom =
+      this.setObjectMapFunction &&
+      image &&
+      before &&
+      overlay &&
+      this.fitsViews(image) &&
+      hasRoomForRegions(overlay, mapVoxels(before, image));
+    return hasRoom ? [before] : super.getImagesReplacedBy(image);
   }
 
   protected override getOverlayOpacity(): number {

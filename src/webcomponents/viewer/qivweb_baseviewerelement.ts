@@ -681,8 +681,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     internal.viewerleft = stored.viewerleft ?? internal.viewerleft;
     // Other viewers only hear of the colours in which the restored images show in the end.
     this.links.colors.whileClosed(() => {
-      // An image of the same size would keep an overlay that the state doesn't have.
-      if (stored.image && !stored.overlay) this.clearobjectmap();
+      // An image of the same size would keep the overlay, also where that of the state is refused.
+      if (stored.image) this.clearobjectmap();
       if (stored.image) this.setimage(stored.image);
       if (stored.overlay) {
         this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
