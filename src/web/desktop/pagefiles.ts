@@ -24,9 +24,6 @@ const contentTypes: Record<string, string> = {
  * path on the disk.
  */
 export class PageFiles {
-  /** Pages that users have named on command lines, which may lie outside of the folder. */
-  private readonly startpages = new Set<string>();
-
   constructor(
     /** Scheme and host, without a slash behind them. */
     private readonly origin: string,
@@ -39,32 +36,26 @@ export class PageFiles {
     return this.origin + pathToFileURL(path.resolve(this.folder, file)).pathname;
   }
 
-  /** Finds the page that the user named, beside the others or one folder higher. */
+  /** Finds one of the program's own pages by the name that the user gave. */
   findStartPage(name: string): string | null {
-    const places = [name, path.join("..", name)].map((place) => path.resolve(this.folder, place));
-    const page = places.find((place) => fs.existsSync(place));
-    if (page) this.startpages.add(page);
-    return page ?? null;
+    const page = path.resolve(this.folder, name);
+    return this.isOwnPage(this.addressOf(page)) && fs.existsSync(page) ? page : null;
   }
 
-  /** Whether a window may show what lies at the address. */
+  /** Whether a window may show what lies at the address: its page gets a bridge to the disk. */
   isOwnPage(address: string): boolean {
-    const file = this.fileAt(address);
-    if (!file?.endsWith(".html")) return false;
-    return this.startpages.has(file) || liesIn({ path }, this.folder, file);
+    return this.fileAt(address)?.endsWith(".html") ?? false;
   }
 
   /** Null for what no window may load. */
   private fileAt(address: string): string | null {
     if (!address.startsWith(`${this.origin}/`)) return null;
-    let file: string;
     try {
-      file = fileURLToPath(`file://${new URL(address).pathname}`);
+      const file = fileURLToPath(`file://${new URL(address).pathname}`);
+      return liesIn({ path }, this.folder, file) ? file : null;
     } catch {
       return null;
     }
-    const folders = [this.folder, ...[...this.startpages].map((page) => path.dirname(page))];
-    return folders.some((folder) => liesIn({ path }, folder, file)) ? file : null;
   }
 
   /** What a window gets when it loads the address. */

@@ -72,9 +72,14 @@ function start(words: string[], system: NodeJS.Platform = "linux") {
   return { shell, host, windows, menus, lines, browsed, tell, names, page };
 }
 
-test("the start page is looked for beside the others, then one folder higher, and else the launcher opens", () => {
+test("the start page is one of the program's own, and else the launcher opens", () => {
   expect(start(["viewer"]).names()).toEqual(["viewer.html"]);
-  expect(start(["mine"]).names()).toEqual(["mine.html"]);
+  expect(start([path.join(folder, "app/viewer.html")]).names()).toEqual(["viewer.html"]);
+  // Somebody may have put a page beside a scan, and would get at the disk with it.
+  fs.writeFileSync(path.join(folder, "scan.nii.gz.html"), "");
+  for (const other of [path.join(folder, "scan.nii.gz"), "../scan.nii.gz", "scan.nii.gz", "mine"]) {
+    expect(start([other]).names(), other).toEqual(["index.html"]);
+  }
   const { names, lines, windows } = start(["wrong", "a.nii"]);
   expect(names()).toEqual(["index.html"]);
   expect(lines).toContainEqual(
