@@ -38,11 +38,13 @@ test("other samples become 16-bit voxels of the usual pixel size", () => {
   expect(() => importValues(70000)).toThrow("don't fit into 16 bits");
 });
 
-test("refuses a stack whose pages differ in size", () => {
+test.each([
+  ["ImageWidth", [0, 1, 4, 0, 1, 0, 0, 0, 4], 3, "differs in size from the first"],
+  ["BitsPerSample", [2, 1, 3, 0, 1, 0, 0, 0, 16], 8, "holds other numbers than the first"],
+])("refuses a stack whose pages differ in their %s", (_name, field, value, reason) => {
   const file = fixture("three-pages.tif");
-  const widthField = Buffer.from([0, 1, 4, 0, 1, 0, 0, 0, 4]);
-  file[file.indexOf(widthField, 200) + 8] = 3;
-  expect(() => importTIFF(file, "None")).toThrow("Page 2 of this TIFF file differs in size");
+  file[file.indexOf(Buffer.from(field), 200) + 8] = value;
+  expect(() => importTIFF(file, "None")).toThrow(`Page 2 of this TIFF file ${reason}`);
 });
 
 function nrrd(changes: Record<string, string> = {}, magic = "NRRD0004"): Uint8Array {

@@ -58,6 +58,8 @@ export function importTIFF(
     const page = frame === 0 ? first : decoder.decodeIFD();
     if (page.width !== width || page.height !== height)
       throw new Error(`Page ${frame + 1} of this TIFF file differs in size from the first.`);
+    if (page.data.constructor !== first.data.constructor)
+      throw new Error(`Page ${frame + 1} of this TIFF file holds other numbers than the first.`);
     const target = values.subarray(frame * size, (frame + 1) * size);
     target.set(page.data);
     if (isRAS) target.reverse();

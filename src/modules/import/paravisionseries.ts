@@ -158,12 +158,20 @@ function readGrid(series: SeriesRecord, visual: Parameters, method: Parameters, 
   Object.assign(series, { twod, ...slab });
 }
 
+/** No image holds more frames, so no series has more directions. */
+const mostFrames = 32767;
+
 function readDiffusion(series: SeriesRecord, method: Parameters): void {
   Object.assign(series, { ndir: -1, nbval: 0, nb0: 1 });
   if (!series.havereco) return;
   series.diffdir = method.text("PVM_DwNDiffDir") ?? false;
   if (series.diffdir === false) return;
-  const count = (name: string) => method.need(name, method.integer(name));
+  const count = (name: string) => {
+    const value = method.need(name, method.integer(name));
+    if (value > mostFrames)
+      throw new Error(`The method file gives an impossible ${name}: ${value}`);
+    return value;
+  };
   series.ndir = count("PVM_DwNDiffDir");
   series.nbval = count("PVM_DwNDiffExpEach");
   series.nb0 = count("PVM_DwAoImages");
