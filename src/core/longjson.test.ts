@@ -19,6 +19,14 @@ test("a document in pieces is the same document", () => {
   expect(takeAtOnce(parsePieces(bytes))).toEqual(document);
 });
 
+test("a long text may begin with any character that is written as an escape", () => {
+  for (const escape of ["\\u0000", "\\ud83e\\udde0", "\\n", '\\"', "\\\\"]) {
+    const text = `{"a": "${escape}${"x".repeat(200)}${escape}"}`;
+    const bytes = new TextEncoder().encode(text);
+    expect(takeAtOnce(parsePieces(bytes, 100)), escape).toEqual(JSON.parse(text));
+  }
+});
+
 test.each(["", "{", '{"a": "', `{"a": "${long.replaceAll(/["\\]/g, "")}`, "<html>"])(
   "%j is no document",
   (text) => {

@@ -48,6 +48,7 @@ export function stringifyInPieces(
 
 const quote = 0x22;
 const backslash = 0x5c;
+const letterU = 0x75;
 
 /** Where the text ends that begins behind `start`: at its closing quote. */
 function closingQuote(bytes: Uint8Array, start: number): number {
@@ -64,7 +65,9 @@ function readText(bytes: Uint8Array, start: number, end: number, limit: number):
   const decoder = new TextDecoder();
   const parse = (from: number, to: number) =>
     JSON.parse(`"${decoder.decode(bytes.subarray(from, to))}"`) as string;
-  for (let from = start, next = start; from < end; from = next + 2) {
+  // Behind the letter of a "\u0041" stand four digits.
+  const afterEscape = (at: number) => at + (bytes[at + 1] === letterU ? 6 : 2);
+  for (let from = start, next = start; from < end; from = afterEscape(next)) {
     next = bytes.indexOf(backslash, from);
     if (next < 0 || next > end) next = end;
     // Characters of several bytes may stand before the long run, but hardly within it.

@@ -16,6 +16,8 @@ function walk(stack: UndoStack<string>, steps: string): string {
 test("walks back and forth through the records", () => {
   expect(walk(filled("ABC"), "ruuuurrrru")).toBe("-CBA-ABC-C");
   expect(walk(filled("ABC", 10, 1, 1), "uuurrru")).toBe("BA-BC-B");
+  // An empty text is a record like any other.
+  expect(walk(filled(["A", "", "C"]), "uuuurrrr")).toBe("CA-AC-");
 });
 
 test("a new record takes the place of those undone", () => {

@@ -70,7 +70,7 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
 
   getUndo(): Entry | null {
     const record = this.peek(true);
-    if (!record) return null;
+    if (record === null) return null;
     this.walking = true;
     this.done--;
     this.lastWalked = this.done - this.offset;
@@ -79,7 +79,7 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
 
   getRedo(): Entry | null {
     const record = this.peek(false);
-    if (!record) return null;
+    if (record === null) return null;
     this.lastWalked = this.done;
     this.done++;
     return record;

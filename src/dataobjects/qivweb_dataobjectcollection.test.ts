@@ -52,6 +52,32 @@ test("objects of every kind come back from one file", async () => {
   expect([copy.getFilename(), copy.compareWithOther(collection).testresult]).toEqual([file, true]);
 });
 
+test("a file doesn't say in which folders the results of its objects are written", async () => {
+  const collection = sample();
+  const names = [
+    "/home/other/.ssh/a.nii.gz",
+    "C:\\Windows\\b.qivmatr",
+    "../../c.matr",
+    "/d.jsondb",
+  ];
+  names.forEach((name, i) => collection.getItemData(i)!.setFilename(name));
+  const inner = (owner: QivWebDataObjectCollection) =>
+    (owner.getItemData(3) as QivWebDataObjectCollection).getItemData(0)!;
+  inner(collection).setFilename("/etc/e.txt");
+  const file = join(folder, "named.jsondb");
+  await collection.save(file);
+  const copy = new QivWebDataObjectCollection();
+  await copy.load(file);
+  const found = [...copy.getItems().map(({ data }) => data), inner(copy)];
+  expect(found.map((object) => object!.getFilename())).toEqual([
+    "a.nii.gz",
+    "b.qivmatr",
+    "c.matr",
+    "d.jsondb",
+    "e.txt",
+  ]);
+});
+
 test("a document is read as far as it can be", () => {
   const collection = sample();
   const record = collection.serializeToDictionary();

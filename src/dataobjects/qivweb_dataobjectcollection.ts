@@ -62,8 +62,17 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     console.log("++++ Reading collection from:", genericio.getFixedLoadFileName(file));
     const { data, filename } = await genericio.read(file);
     expectContent(filename, "collection", () => this.parseFromJSON(data));
+    this.forgetFolders();
     this.setFilename(filename);
     return `loaded collection from ${filename}`;
+  }
+
+  /** Modules write beside their inputs, so a file must not name the folders of what it holds. */
+  private forgetFolders(): void {
+    for (const { data } of this.itemlist) {
+      data?.setFilename(genericio.getBaseName(data.getFilename(), true));
+      if (data instanceof QivWebDataObjectCollection) data.forgetFolders();
+    }
   }
 
   override save(file: FileHandle): Promise<string> {
