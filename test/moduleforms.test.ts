@@ -71,6 +71,53 @@ test("forms offer what their modules take and give, on pages with one viewer and
   await dual.close();
 });
 
+test("a panel fits the image on show wherever it stands, and takes what is typed", async () => {
+  const page = await openImages(user, `dualviewer.html?image=${coarse}&image2=${coarse}`, 2);
+  /** Marks the first voxels of a slice, or of a head, with the value. */
+  const showImage = (dimensions: number[], value: number) =>
+    page.evaluate(
+      ([dimensions, value]) => {
+        const image = new globalThis.qivaraweb.QivWebImage();
+        image.createImage({ type: "short", dimensions, orientation: "RAS" });
+        image.voxels.fill(value, 0, 150);
+        document.querySelector("qivweb-orthogonalviewer")!.setimage(image);
+      },
+      [dimensions, value] as const,
+    );
+  await choose(page, "Segmentation", "Create Mask");
+  await panelOf(page, "Create Mask").getByRole("button", { name: "Move to the sidebar" }).click();
+  const highest = page.locator(".lil-controller", { hasText: "High Threshold" }).locator("input");
+  await showImage([30, 20, 10], 7);
+  expect(await highest.inputValue()).toBe("7");
+  await page.getByRole("button", { name: "Minimize" }).last().click();
+  await showImage([30, 20, 10], 900);
+  await page.getByRole("button", { name: "Enlarge" }).last().click();
+  expect(await highest.inputValue()).toBe("900");
+  await highest.fill("2,5");
+  await highest.press("Enter");
+  expect(await highest.inputValue()).toBe("2.5");
+
+  const panel = "Cluster Threshold";
+  await choose(page, "Image Processing", panel);
+  await showImage([64, 64, 1], 9);
+  const size = controlOf(page, panel, "Cluster Size").locator("input");
+  const kept = () =>
+    page.evaluate(() => {
+      const overlay = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap();
+      return overlay?.voxels.filter((value) => value > 0).length;
+    });
+  // Both lie beyond the end of the slider.
+  for (const [least, count] of [
+    ["150", 150],
+    ["151", 0],
+  ] as const) {
+    await size.fill(least);
+    await press(page, panel, "Threshold");
+    await expect.poll(kept).toBe(count);
+  }
+  await page.close();
+});
+
 test("parameters are saved, and only what suits them is loaded", async () => {
   const page = await openImages(user, `viewer.html?image=${coarse}`);
   await choose(page, "Image Processing", "Resample Image");

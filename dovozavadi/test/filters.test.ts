@@ -145,6 +145,19 @@ describe("clusters", () => {
     expect(number(3)).toEqual(labels.map((label) => large.indexOf(label) + 1));
   });
 
+  it("counts both signs, each for itself", () => {
+    // In the upper row the neighbour of one sign lies across the corner of the other one's.
+    const data = Int16Array.of(9, 9, -9, -9, 1, -9, -9, 9, 9, -7);
+    const number = (threshold: number, oneconnected: boolean) => {
+      const parameters = { threshold, oneconnected, clustersize: 2, outputclusterno: true };
+      const map = { data, dimensions: [5, 2, 1] };
+      return [...call(library, "clusterThresholdImageWASM", map, parameters, 0).data];
+    };
+    expect(number(7, true)).toEqual([1, 1, 2, 2, 0, 3, 3, 4, 4, 0]);
+    expect(number(7, false)).toEqual([1, 1, 2, 2, 0, 2, 2, 1, 1, 2]);
+    expect(number(-7, true)).toEqual([1, 1, 0, 0, 2, 0, 0, 2, 2, 2]);
+  });
+
   it("widens the type only for numbers that do not fit", () => {
     const dots = (count: number): Values => ({
       data: Uint8Array.from({ length: 2 * count }, (_, n) => (n % 2) * 9),

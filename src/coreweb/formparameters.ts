@@ -14,6 +14,9 @@ export interface FormParameter {
   high?: number;
   lowbound?: number;
   highbound?: number;
+  /** The ends for typed values, where the slider's own are too narrow. */
+  lowval?: number;
+  highval?: number;
   step?: number;
   fields?: (string | number)[];
 }

@@ -45,7 +45,7 @@ const parameterFiles = {
   suffix: "param",
 };
 
-const panels = new Map<unknown, CustomModule>();
+const panels = new Map<string, CustomModule>();
 
 /** One processing module with its form. It lives as long as the page, shown or not. */
 export class CustomModule {
@@ -72,7 +72,8 @@ export class CustomModule {
     this.name = options.name || dialogname || name;
     this.numViewers = options.numViewers ?? 1;
     const { dual = false } = options;
-    this.panel = new QivWebPanel(layout, { name: this.name, width: 250, dual });
+    const onOpen = () => this.updateModuleGUIFromInputObjects();
+    this.panel = new QivWebPanel(layout, { name: this.name, width: 250, dual, onOpen });
     const parent = this.panel.getWidget();
     this.basewidget = webutil.creatediv({ parent });
     this.footer = webutil.creatediv({ parent, classname: "qivmodulebuttons" });
@@ -411,8 +412,8 @@ export function createCustom(
   return new CustomModule(layout, algorithmController, module, options);
 }
 
-/** Adapts the docked panels to what the viewers show now. */
+/** Adapts the panels in dock and sidebar to what the viewers show now. */
 export function updateModules(): void {
-  for (const { options } of QivWebPanel.getActivePanels())
-    panels.get(options.name)?.createOrUpdateGUI();
+  for (const module of panels.values())
+    if (module.panel.state !== "empty") module.createOrUpdateGUI();
 }

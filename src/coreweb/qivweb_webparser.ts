@@ -5,6 +5,7 @@ import type {
   ModuleDescription,
   ParameterValues,
 } from "../modules/framework/basemodule.js";
+import * as util from "../core/qiv_util.js";
 import { emptyRecord } from "../modules/framework/records.js";
 import { initialValue, sliderRange, type FormParameter } from "./formparameters.js";
 import * as webutil from "./qiv_webutil.js";
@@ -143,10 +144,15 @@ function countStepsFromZero(control: NumberController): void {
 }
 
 /** Steps are for the mouse and the arrow keys; what somebody types holds, also between two steps. */
-function keepTypedValues(control: NumberController): void {
+function keepTypedValues(
+  control: NumberController,
+  { type, lowval, highval }: FormParameter,
+): void {
   control.$input.addEventListener("input", () => {
     const typed = Number.parseFloat(control.$input.value);
-    if (!Number.isNaN(typed)) control.setValue(control._clamp(typed));
+    if (Number.isNaN(typed)) return;
+    const value = type === "float" ? typed : Math.round(typed);
+    control.setValue(util.range(value, lowval ?? control._min, highval ?? control._max));
   });
 }
 
@@ -159,7 +165,7 @@ function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues):
   const control = folder.add(guiVars, varname, min, max, step).disable(isFixed);
   if (control instanceof NumberController && step) {
     countStepsFromZero(control);
-    if (item.type === "float") keepTypedValues(control);
+    keepTypedValues(control, item);
   }
   return control;
 }

@@ -1,6 +1,6 @@
 import { allocate, allocateZeroed, release } from "./memory";
 
-/** Voxels side by side in a row of a mask. */
+/** Voxels of one value, side by side in a row of a mask. */
 @unmanaged
 class Run {
   /** Index of the first voxel. */
@@ -13,8 +13,8 @@ class Run {
 const RUN_BYTES: usize = offsetof<Run>();
 
 /**
- * The connected regions of a mask, numbered from 1 in the order of their first voxels. Voxels
- * touch by their faces, or with `corners` also by edges and corners.
+ * The connected regions of a mask, each of one value, numbered from 1 in the order of their first
+ * voxels. Voxels touch by their faces, or with `corners` also by edges and corners.
  */
 export class Regions {
   runs: u32 = 0;
@@ -39,11 +39,11 @@ export class Regions {
         const row = k * ny + j;
         this.addRow(mask, row * nx);
         store<u32>(rows + 4 * row, this.runs, 4);
-        if (j > 0) this.join(rows, row, row - 1);
+        if (j > 0) this.join(mask, rows, row, row - 1);
         if (k === 0) continue;
-        this.join(rows, row, row - ny);
-        if (corners && j > 0) this.join(rows, row, row - ny - 1);
-        if (corners && j < ny - 1) this.join(rows, row, row - ny + 1);
+        this.join(mask, rows, row, row - ny);
+        if (corners && j > 0) this.join(mask, rows, row, row - ny - 1);
+        if (corners && j < ny - 1) this.join(mask, rows, row, row - ny + 1);
       }
     }
     release(rows);
@@ -63,12 +63,10 @@ export class Regions {
     const end = start + this.nx;
     let i = start;
     while (i < end) {
-      if (load<u8>(mask + i) === 0) {
-        i++;
-        continue;
-      }
+      const value = load<u8>(mask + i);
       const first = i;
-      while (i < end && load<u8>(mask + i) !== 0) i++;
+      while (i < end && load<u8>(mask + i) === value) i++;
+      if (value === 0) continue;
       if (this.runs === this.room) this.grow();
       const run = this.run(this.runs);
       run.start = first;
@@ -85,23 +83,25 @@ export class Regions {
     this.room *= 2;
   }
 
-  /** Joins the runs of a row with those that they touch in an earlier row. */
-  private join(rows: usize, row: i32, earlier: i32): void {
+  /** Joins the runs of a row with those of their value that they touch in an earlier row. */
+  private join(mask: usize, rows: usize, row: i32, earlier: i32): void {
     const reach: u32 = this.corners ? 1 : 0;
     const shift = (row - earlier) * this.nx;
-    let a = load<u32>(rows + 4 * row);
-    let b = load<u32>(rows + 4 * earlier);
     const lastA = load<u32>(rows + 4 * row, 4);
     const lastB = load<u32>(rows + 4 * earlier, 4);
-    while (a < lastA && b < lastB) {
+    let first = load<u32>(rows + 4 * earlier);
+    for (let a = load<u32>(rows + 4 * row); a < lastA; a++) {
       const runA = this.run(a);
-      const runB = this.run(b);
-      const startB = runB.start + shift;
+      const value = load<u8>(mask + runA.start);
       const endA = runA.start + runA.length;
-      const endB = startB + runB.length;
-      if (runA.start < endB + reach && startB < endA + reach) this.unite(a, b);
-      if (endA < endB) a++;
-      else b++;
+      for (let b = first; b < lastB; b++) {
+        const runB = this.run(b);
+        const startB = runB.start + shift;
+        if (startB >= endA + reach) break;
+        // What ends before this run touches no later one either.
+        if (startB + runB.length + reach <= runA.start) first = b + 1;
+        else if (load<u8>(mask + runB.start) === value) this.unite(a, b);
+      }
     }
   }
 

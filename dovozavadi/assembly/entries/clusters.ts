@@ -9,12 +9,12 @@ import {
   writeDoubles,
 } from "../base/elements";
 import { ImageBlock, createLike } from "../base/image";
-import { maskFrom, maskOf } from "../base/mask";
+import { maskOf, signsFrom } from "../base/mask";
 import { allocate, release } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { Regions } from "../base/regions";
 
-/** The voxels of large clusters, or the numbers of these clusters, in one volume. */
+/** The voxels of large clusters, each of one sign, or the numbers of these clusters, in one volume. */
 export function clusterThresholdImageWASM(image: usize, parameters: usize, debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
@@ -26,7 +26,7 @@ export function clusterThresholdImageWASM(image: usize, parameters: usize, debug
   const asNumbers = options.boolean("outputclusterno", false);
 
   const corners = !options.boolean("oneconnected", true);
-  const mask = maskFrom(input, volume, level);
+  const mask = signsFrom(input, volume, level);
   const regions = new Regions(mask, input.nx, input.ny, input.nz, corners);
   release(mask);
   // Of the clusters that stay, without gaps; 0 for the others.

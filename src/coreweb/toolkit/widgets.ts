@@ -263,9 +263,20 @@ export function removeallchildren(element: HTMLElement): void {
   element.replaceChildren();
 }
 
+/** Many people write a comma for the decimal point, at which lil-gui would stop reading. */
+function readComma({ target }: Event): void {
+  const field = target as HTMLInputElement;
+  if (!field.matches(".lil-number input") || !field.value.includes(",")) return;
+  const { selectionStart } = field;
+  field.value = field.value.replace(",", ".");
+  field.setSelectionRange(selectionStart, selectionStart);
+}
+
 /** A panel of form controls. Its look comes with qivweb.css: pages may not add styles later. */
 export function createForm(container?: HTMLElement): GUI {
-  return new GUI({ autoPlace: false, injectStyles: false, container });
+  const form = new GUI({ autoPlace: false, injectStyles: false, container });
+  form.domElement.addEventListener("input", readComma, { capture: true });
+  return form;
 }
 
 /** Lets a slider span values of any size: in a thousand steps, and with the digits that tell them. */

@@ -66,7 +66,7 @@ interface ParameterBase {
   lowbound?: number;
   highbound?: number;
   step?: number;
-  /** Bounds that hold for checks only, before `low` and `high`. */
+  /** Bounds for checks and for typed values, where the slider's own are too narrow. */
   lowval?: number;
   highval?: number;
   /** The choices of a drop-down. */

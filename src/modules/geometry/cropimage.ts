@@ -48,7 +48,7 @@ export class CropImageModule extends SizeBoundModule {
       return [
         [`${axis}0`, { low: -margin, high: last, default: 0 }],
         [`${axis}1`, { low: 0, high: last + margin, default: last }],
-        [`d${axis}`, { low: 1, high: margin, default: 1 }],
+        [`d${axis}`, { low: 1, high: Math.max(1, margin), default: 1 }],
       ];
     });
     return {

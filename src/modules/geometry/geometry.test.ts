@@ -252,6 +252,7 @@ describe("parameters", () => {
       head,
       { i0: [-18, 90, 0], i1: [0, 108, 90], dj: [1, 22, 1], t1: [0, 0, 0], dt: [1, 1, 1] },
     ],
+    ["cropImage", slice, { di: [1, 13, 1], dk: [1, 1, 1] }],
     ["extractFrame", head, { frame: [0, 1, 0], component: [0, 1, 0] }],
     ["extractFrame", { dimensions: [3, 3, 3, 20] }, { frame: [0, 19, 0], component: [0, 1, 0] }],
     ["extractSlice", head, { slice: [0, 108, 54], frame: [0, 0, 0] }],

@@ -155,6 +155,19 @@ describe("ranges that follow the input", () => {
     });
   });
 
+  it("lets clusters be looked for in each frame, also after a single image of the same range", () => {
+    const module = moduleindex.getModule("clusterThreshold")!;
+    const rangesFor = (numframes: number) => {
+      const input = new QivWebImage();
+      input.createImage({ type: "short", dimensions: [64, 64, 1], numframes });
+      input.voxels[0] = 9;
+      const { params } = module.updateOnChangedInput({ input }, {}, null);
+      return Object.fromEntries(params.map(({ varname, low, high }) => [varname, [low, high]]));
+    };
+    expect(rangesFor(1)).toMatchObject({ size: [5, 100], frame: [0, 0] });
+    expect(rangesFor(20)).toMatchObject({ frame: [0, 19] });
+  });
+
   it("leaves them alone while the intensities stay about the same", async () => {
     const { module } = adapt("thresholdImage", line("float", [0, 50]), null);
     for (const [moved, isNew] of [

@@ -2,14 +2,19 @@ import { forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
+  NamedObjects,
   ParameterChange,
   ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { RangeBoundModule } from "../framework/rangeboundmodule.js";
 
+/** Where a panel starts. */
+const usualSize = 100;
+
 export class ClusterThresholdModule extends RangeBoundModule {
   override name = "clusterThreshold";
+  private lastInputDimensions: number[] = [0, 0, 0, 0, 0];
 
   override createDescription(): ModuleDescription {
     return {
@@ -44,6 +49,8 @@ export class ClusterThresholdModule extends RangeBoundModule {
           default: 1000,
           low: 10,
           high: 10000,
+          lowval: 1,
+          highval: 2 ** 31 - 1,
         },
         {
           name: "One Connected",
@@ -98,10 +105,22 @@ export class ClusterThresholdModule extends RangeBoundModule {
     const [x, y, z, frames, components] = image.getDimensions();
     return {
       threshold: { low: 0.01 * largest, high: largest, default: 0.5 * largest },
-      size: { low: 5, high: Math.round(x * y * z * 0.001), default: 100 },
+      size: {
+        low: 5,
+        high: Math.max(usualSize, Math.round(x * y * z * 0.001)),
+        default: usualSize,
+      },
       frame: { low: 0, high: frames - 1, default: 0 },
       component: { low: 0, high: components - 1, default: 0 },
     };
+  }
+
+  /** A series has other frames to choose from than the image before, whatever their intensities. */
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
+    const isResized = this.compareArrays(dimensions, this.lastInputDimensions) >= 1;
+    if (dimensions) this.lastInputDimensions = dimensions;
+    return super.isNewInput(inputs) || isResized;
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
