@@ -6,7 +6,8 @@ export type EditRecord = Int32Array | Float64Array;
 /** Collects the changes of one edit of these voxels. */
 export class OpenRecord {
   private entries: EditRecord;
-  private length = 0;
+  /** How many numbers it holds, three for each voxel that changed. */
+  length = 0;
 
   constructor(voxels: VoxelArray) {
     const isInteger = !(
@@ -15,10 +16,6 @@ export class OpenRecord {
       voxels instanceof Uint32Array
     );
     this.entries = isInteger ? new Int32Array(3072) : new Float64Array(3072);
-  }
-
-  get isEmpty(): boolean {
-    return this.length === 0;
   }
 
   add(index: number, value: number, before: number): void {

@@ -1,7 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Vec3 } from "../../core/types.js";
+import { isUnsaved, markAsSaved } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { ObjectmapPainter, type Brush } from "./objectmappainter.js";
+
+vi.mock("../../coreweb/toolkit/modals.js", () => ({}));
 
 const brush: Brush = {
   currentvalue: 1,
@@ -152,4 +155,31 @@ test("of a hundred and one strokes the last ninety-one can be undone", () => {
   }
   for (let n = 0; n <= 100; n++) painter.undo();
   expect(count(1)).toBe(10);
+});
+
+test("an objectmap is unsaved while its labels differ from those in its file", () => {
+  const { painter } = createPainter();
+  const acts: [act: () => unknown, isUnsaved: boolean][] = [
+    [() => painter.undo(), false],
+    [() => painter.press([3, 3, 2], 2), true],
+    [() => painter.release(), true],
+    [() => painter.undo(), false],
+    [() => painter.redo(), true],
+    [() => markAsSaved(painter.objectmap), false],
+    // There is nothing left to paint.
+    [() => painter.press([3, 3, 2], 2), false],
+    [() => painter.drag([3, 3, 2], 2), false],
+    [() => painter.release(), false],
+    [() => painter.undo(), false],
+    [() => painter.undo(), true],
+    [() => painter.redo(), false],
+    [() => painter.replaceLabels(painter.objectmap.voxels.slice()), false],
+    [() => painter.replaceLabels(painter.objectmap.voxels.map(() => 2)), true],
+    [() => painter.undo(), false],
+  ];
+  const found = acts.map(([act]) => {
+    act();
+    return isUnsaved(painter.objectmap);
+  });
+  expect(found).toEqual(acts.map(([, isUnsaved]) => isUnsaved));
 });

@@ -1,4 +1,10 @@
 import type { Vec3, VoxelArray } from "../../core/types.js";
+import {
+  markAsEdited,
+  returnToRevision,
+  revisionOf,
+  type Revision,
+} from "../../coreweb/unsavedwork.js";
 import { UndoStack } from "../../dataobjects/qiv_undostack.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { CursorPlane } from "../viewer/viewerobservers.js";
@@ -22,6 +28,9 @@ export interface Brush {
   connect: boolean;
 }
 
+/** One edit, with the revisions that the objectmap had before and after it. */
+type Edit = [changes: EditRecord, before: Revision, after: Revision];
+
 /** First and last voxel of a box along x, y and z. */
 type Box = [first: Vec3, last: Vec3];
 
@@ -35,10 +44,12 @@ const nowhere: Box = [
  * and can undo it. Only the first frame of either counts.
  */
 export class ObjectmapPainter {
-  private readonly undostack = new UndoStack<EditRecord>(100, 10);
+  private readonly undostack = new UndoStack<Edit>(100, 10);
   private readonly voxels: VoxelArray;
   private readonly dimensions: Vec3;
   private readonly currentundoarray: OpenRecord;
+  /** The objectmap's revision before the first change of the open edit. */
+  private before: Revision;
   private intensities: VoxelArray;
   /** Where the stroke is now. */
   private last: { x: Vec3; plane: CursorPlane } | null = null;
@@ -51,6 +62,7 @@ export class ObjectmapPainter {
     this.voxels = objectmap.voxels;
     this.dimensions = objectmap.getDimensions().slice(0, 3) as Vec3;
     this.currentundoarray = new OpenRecord(this.voxels);
+    this.before = revisionOf(objectmap);
     this.intensities = image.voxels;
     objectmap.copyOrientationInfo(image);
   }
@@ -61,12 +73,21 @@ export class ObjectmapPainter {
     this.objectmap.copyOrientationInfo(image);
   }
 
+  /** Changes labels within the open edit. */
+  private change(paint: () => void): void {
+    const { objectmap, currentundoarray } = this;
+    const { length } = currentundoarray;
+    if (length === 0) this.before = revisionOf(objectmap);
+    paint();
+    if (currentundoarray.length > length) markAsEdited(objectmap);
+  }
+
   // Strokes
 
   /** Begins a stroke. One whose end was never told ends here. */
   press(x: Vec3, plane: CursorPlane): void {
     this.closeStroke();
-    this.dobrushoperation(x, plane);
+    this.change(() => this.dobrushoperation(x, plane));
     this.last = { x, plane };
   }
 
@@ -78,23 +99,27 @@ export class ObjectmapPainter {
       from?.plane === plane && (plane === -1 || plane === 3 || from.x[plane] === x[plane]);
     const way = isInSlice ? x.map((index, axis) => index - from.x[axis]) : [0, 0, 0];
     const steps = Math.max(1, ...way.map(Math.abs));
-    let painted = nowhere;
-    for (let step = 1; step <= steps; step++) {
-      const left = (steps - step) / steps;
-      const dab = x.map((index, axis) => Math.round(index - left * way[axis])) as Vec3;
-      painted = this.dobrushoperation(dab, plane, painted);
-    }
+    this.change(() => {
+      let painted = nowhere;
+      for (let step = 1; step <= steps; step++) {
+        const left = (steps - step) / steps;
+        const dab = x.map((index, axis) => Math.round(index - left * way[axis])) as Vec3;
+        painted = this.dobrushoperation(dab, plane, painted);
+      }
+    });
     this.last = { x, plane };
   }
 
   /** Ends the stroke, which counts as an edit even when it changed nothing. */
   release(): void {
-    this.undostack.addOperation(this.currentundoarray.close());
+    const after = revisionOf(this.objectmap);
+    const changes = this.currentundoarray.close();
+    this.undostack.addOperation([changes, changes.length > 0 ? this.before : after, after]);
     this.last = null;
   }
 
   private closeStroke(): void {
-    if (!this.currentundoarray.isEmpty) this.release();
+    if (this.currentundoarray.length > 0) this.release();
     this.last = null;
   }
 
@@ -218,13 +243,15 @@ export class ObjectmapPainter {
     const { voxels, currentundoarray } = this;
     this.closeStroke();
     let changed = 0;
-    for (let index = 0; index < voxels.length; index++) {
-      const before = voxels[index];
-      if (labels[index] === before) continue;
-      voxels[index] = labels[index];
-      currentundoarray.add(index, labels[index], before);
-      changed++;
-    }
+    this.change(() => {
+      for (let index = 0; index < voxels.length; index++) {
+        const before = voxels[index];
+        if (labels[index] === before) continue;
+        voxels[index] = labels[index];
+        currentundoarray.add(index, labels[index], before);
+        changed++;
+      }
+    });
     this.release();
     return changed;
   }
@@ -233,18 +260,24 @@ export class ObjectmapPainter {
 
   undo(): void {
     this.closeStroke();
-    const record = this.undostack.getUndo() ?? [];
+    const edit = this.undostack.getUndo();
+    if (!edit) return;
+    const [changes, before] = edit;
     // From the end, as a voxel may have changed more than once.
-    for (let entry = record.length - 3; entry >= 0; entry -= 3) {
-      this.voxels[record[entry]] = record[entry + 2];
+    for (let entry = changes.length - 3; entry >= 0; entry -= 3) {
+      this.voxels[changes[entry]] = changes[entry + 2];
     }
+    returnToRevision(this.objectmap, before);
   }
 
   redo(): void {
     this.closeStroke();
-    const record = this.undostack.getRedo() ?? [];
-    for (let entry = 0; entry < record.length; entry += 3) {
-      this.voxels[record[entry]] = record[entry + 1];
+    const edit = this.undostack.getRedo();
+    if (!edit) return;
+    const [changes, , after] = edit;
+    for (let entry = 0; entry < changes.length; entry += 3) {
+      this.voxels[changes[entry]] = changes[entry + 1];
     }
+    returnToRevision(this.objectmap, after);
   }
 }

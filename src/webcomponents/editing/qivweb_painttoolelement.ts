@@ -9,7 +9,7 @@ import { createCustom, type CustomModule } from "../../coreweb/qivweb_custommodu
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { copyMarks, markAsEdited, replaceWork } from "../../coreweb/unsavedwork.js";
+import { copyMarks, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { getModule, type ModuleKey } from "../../modules/moduleindex.js";
@@ -240,7 +240,7 @@ export class PaintToolElement
       this.edit(() => {
         if (mousestate === 0) painter.press(voxel, plane);
         else painter.drag(voxel, plane);
-        this.showEdit();
+        this.orthoviewer.updateobjectmapdisplay();
       });
     }
   }
@@ -279,15 +279,10 @@ export class PaintToolElement
     panel?.makeActive(doenable);
   }
 
-  private showEdit(): void {
-    if (this.objectmap) markAsEdited(this.objectmap);
-    this.orthoviewer.updateobjectmapdisplay();
-  }
-
   undooperation(): false {
     this.edit(() => {
       this.painter?.undo();
-      this.showEdit();
+      this.orthoviewer.updateobjectmapdisplay();
     });
     return false;
   }
@@ -295,7 +290,7 @@ export class PaintToolElement
   redooperation(): false {
     this.edit(() => {
       this.painter?.redo();
-      this.showEdit();
+      this.orthoviewer.updateobjectmapdisplay();
     });
     return false;
   }
@@ -470,7 +465,7 @@ export class PaintToolElement
       const changed = painter.replaceLabels(labels);
       const share = util.scaledround((100 * changed) / labels.length, 100);
       webutil.createAlert(`Objectmap Regularized ${share}% voxels changed`);
-      this.showEdit();
+      this.orthoviewer.updateobjectmapdisplay();
     });
   }
 }
