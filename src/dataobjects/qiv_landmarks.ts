@@ -2,6 +2,7 @@ import { axisOf, isOrientation } from "../core/orientationname.js";
 import * as util from "../core/qiv_util.js";
 import type { JsonRecord, Vec3 } from "../core/types.js";
 import { UndoStack } from "./qiv_undostack.js";
+import { isVoxelMatrix, type VoxelMatrix } from "./voxelmapping.js";
 
 /** A change of one point, by index: what is there now, and for changes what was there before. */
 type Edit =
@@ -28,6 +29,8 @@ export class LandmarkSet {
   size = 2;
   /** Where x, y and z lead in the patient, such as "RAS"; null when nobody said so. */
   orientation: string | null = null;
+  /** Leads from x, y and z to millimetres in the scanner; null when nobody said so. */
+  place: VoxelMatrix | null = null;
   private readonly undostack: UndoStack<Edit> | null;
   private isReplaying = false;
 
@@ -126,8 +129,8 @@ export class LandmarkSet {
   }
 
   serialize(): string {
-    const { points, names, color, size, orientation } = this;
-    const known = orientation ? { orientation } : {};
+    const { points, names, color, size, orientation, place } = this;
+    const known = { ...(orientation && { orientation }), ...(place && { place }) };
     return JSON.stringify({ qivformat: documentKind, points, names, color, size, ...known });
   }
 
@@ -169,13 +172,14 @@ export class LandmarkSet {
         `Bad JSON File ${filename} element qivformat does not equal "${documentKind}"`,
       );
 
-    const { points, names, color, size, orientation } = document;
+    const { points, names, color, size, orientation, place } = document;
     if (!Array.isArray(points) || !points.every(isPoint))
       throw new Error(`The points in ${filename} are not lists of three numbers.`);
     if (!Array.isArray(names) || points.some((_, i) => typeof names[i] !== "string"))
       throw new Error(`The points in ${filename} do not all have names.`);
     this.replace(points, names.slice(0, points.length) as string[]);
     this.orientation = isOrientation(orientation) ? orientation : null;
+    this.place = isVoxelMatrix(place) ? place : null;
     this.filename = filename;
     if (typeof color === "string" && /^#[0-9a-f]{6}$/i.test(color)) this.color = color;
     if (typeof size === "number" && size > 0 && size < Infinity) this.size = size;
@@ -200,6 +204,7 @@ export class LandmarkSet {
       points.map(() => "Pt"),
     );
     this.orientation = null;
+    this.place = null;
   }
 
   print(): void {

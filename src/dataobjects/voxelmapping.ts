@@ -14,6 +14,13 @@ export type VoxelMatrix = readonly [readonly number[], readonly number[], readon
  */
 export type MappingBasis = "headers" | "grid" | "centres";
 
+/** For matrices from files. */
+export function isVoxelMatrix(value: unknown): value is VoxelMatrix {
+  const isRow = (row: unknown) =>
+    Array.isArray(row) && row.length === 4 && row.every(Number.isFinite);
+  return Array.isArray(value) && value.length === 3 && value.every(isRow);
+}
+
 const identity: VoxelMatrix = [
   [1, 0, 0, 0],
   [0, 1, 0, 0],
@@ -149,7 +156,10 @@ function bringCentresTogether(from: QivWebImage, to: QivWebImage): VoxelMatrix {
   }) as unknown as VoxelMatrix;
 }
 
-/** The voxel of one grid that lies where a voxel of another does, by the places of both in the scanner. */
+/**
+ * The voxel of one grid that lies where a voxel of another does, by the places of both in the scanner.
+ * Places in millimetres go as well, if the matrices take these.
+ */
 export function carryByPlaces(
   voxel: ArrayLike<number> & Iterable<number>,
   from: VoxelMatrix,

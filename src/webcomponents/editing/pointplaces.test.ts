@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import type { Vec3 } from "../../core/types.js";
 import { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { followHead, placeInImage } from "./pointplaces.js";
 
 /** One head in five files, and at which voxels NiBabel finds its marks. */
@@ -45,7 +46,7 @@ test("points and undone ones stay on their marks, whichever file shows the head"
   let shown = loadHead(names[0]);
   for (const name of [...names.slice(1), names[0], names[3]]) {
     const image = loadHead(name);
-    followHead(set, shown, image);
+    followHead(set, mapVoxels(shown, image));
     shown = image;
     for (let i = 0; i < 3; i++) set.undo();
     const marks = marksIn(name);
@@ -53,26 +54,34 @@ test("points and undone ones stay on their marks, whichever file shows the head"
     for (let i = 0; i < 3; i++) set.redo();
     expectClose(set.points, [marks[0], marks[0]]);
   }
-  const before = set.serialize();
-  followHead(set, shown, loadHead("ras", "None", true));
-  expect(set.points).toEqual((JSON.parse(before) as LandmarkSet).points);
 });
 
-test("a saved set finds its marks in the same file, read in another order", () => {
+test("a saved set finds its marks in every file of the head, and in the same one without a place", () => {
   for (const name of names) {
-    const set = new LandmarkSet();
-    for (const point of marksIn(name)) set.addpoint(point);
-    placeInImage(set, loadHead(name));
-    for (const order of ["LPS", "RAS", "LAS", "None"]) {
-      const read = new LandmarkSet();
-      read.deserialize(set.serialize(), "marks.ljson");
-      const image = loadHead(name, order);
-      placeInImage(read, image);
-      const spacing = image.getSpacing();
-      const values = read.points.map((point) =>
-        image.getVoxel(point.map((mm, axis) => Math.round(mm / spacing[axis]))),
-      );
-      expect(values, `${name} in ${order}`).toEqual([250, 200, 150]);
+    for (const forget of [false, true]) {
+      const set = new LandmarkSet();
+      for (const point of marksIn(name)) set.addpoint(point);
+      placeInImage(set, loadHead(name, "None", forget));
+      const read = () => {
+        const copy = new LandmarkSet();
+        copy.deserialize(set.serialize(), "marks.ljson");
+        return copy;
+      };
+      for (const other of forget ? [] : names) {
+        const copy = read();
+        placeInImage(copy, loadHead(other));
+        expectClose(copy.points, marksIn(other));
+      }
+      for (const order of ["LPS", "RAS", "LAS", "None"]) {
+        const copy = read();
+        const image = loadHead(name, order, forget);
+        placeInImage(copy, image);
+        const spacing = image.getSpacing();
+        const values = copy.points.map((point) =>
+          image.getVoxel(point.map((mm, axis) => Math.round(mm / spacing[axis]))),
+        );
+        expect(values, `${name} in ${order}`).toEqual([250, 200, 150]);
+      }
     }
   }
 });

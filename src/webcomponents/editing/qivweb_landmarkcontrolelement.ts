@@ -15,9 +15,11 @@ import {
 } from "../../coreweb/unsavedwork.js";
 import { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { LandmarkEditor } from "../viewer/pagetools.js";
+import { warnOfGuess } from "../viewer/placewarning.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type {
   CursorInMm,
@@ -155,10 +157,7 @@ export class LandmarkControlElement
     sameSize = false,
   ): void {
     if (!image || !subviewers) return;
-    for (const { points } of this.sets) {
-      if (this.volume) followHead(points, this.volume, image);
-      else placeInImage(points, image);
-    }
+    this.followHead(image);
     this.subviewers = subviewers;
     this.volume = image;
     if (!sameSize) {
@@ -174,6 +173,15 @@ export class LandmarkControlElement
     this.cursor.show(this.pickmode);
     this.updatedisplay();
     this.updategui();
+  }
+
+  private followHead(image: QivWebImage): void {
+    const sets = this.getPointSets();
+    if (!this.volume) return sets.forEach((set) => placeInImage(set, image));
+    const mapping = mapVoxels(this.volume, image);
+    for (const set of sets) followHead(set, mapping);
+    const warning = warnOfGuess("The landmarks", mapping);
+    if (warning && !sets.every((set) => set.isEmpty())) webutil.createAlert(warning, true);
   }
 
   updatemousecoordinates([x, y, z]: CursorInMm, _plane: CursorPlane, state?: CursorState): void {
@@ -217,13 +225,20 @@ export class LandmarkControlElement
     if (doPick && !this.isvalidlandmarkselected()) return;
     this.pickmode = doPick && this.data.enabled;
     this.controls?.showPick(this.pickmode);
-    if (doPick) {
-      const spacing = this.volume!.getSpacing();
-      const place = this.points.points[this.currentpoint];
-      this.orthoviewer.setcoordinates(place.map((position, axis) => position / spacing[axis]));
-    }
+    if (doPick) this.lookAtPoint();
     this.cursor.show(this.pickmode);
     this.orthoviewer.requestDraw();
+  }
+
+  private lookAtPoint(): void {
+    const [counts, spacing] = [this.volume!.getDimensions(), this.volume!.getSpacing()];
+    const { points, names } = this.points;
+    const voxel = points[this.currentpoint].map((position, axis) => position / spacing[axis]);
+    if (voxel.some((index, axis) => !(index >= -0.5 && index <= counts[axis] - 0.5))) {
+      webutil.createAlert(`${names[this.currentpoint]} lies outside of the image.`);
+    } else {
+      this.orthoviewer.setcoordinates(voxel);
+    }
   }
 
   choosePoint(index: number): void {
@@ -393,7 +408,14 @@ export class LandmarkControlElement
 
   private readPoints(set: LandmarkSet, text: string, filename: string): void {
     set.deserialize(text, filename);
-    if (this.volume) placeInImage(set, this.volume);
+    if (!this.volume) return;
+    const knewPlace = set.place !== null && !set.isEmpty();
+    placeInImage(set, this.volume);
+    if (!knewPlace || set.place) return;
+    const warning =
+      `The header of ${this.volume.getFilename()} doesn't tell where it lies. The landmarks count as ` +
+      "measured in it: check where they are, and on which side.";
+    webutil.createAlert(warning, true);
   }
 
   /** In the older text form when the name says so. */

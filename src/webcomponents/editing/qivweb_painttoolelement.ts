@@ -18,6 +18,7 @@ import { untilCopied } from "../../modules/background/carriedobjects.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { PaintTool } from "../viewer/pagetools.js";
+import { warnOfGuess } from "../viewer/placewarning.js";
 import { carryRegions, createObjectmap } from "../viewer/regionplaces.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type {
@@ -152,12 +153,11 @@ export class PaintToolElement
     if (!image) return;
     const mapping = sameSize && this.volume ? mapVoxels(this.volume, image) : null;
     this.volume = image;
-    if (!mapping || !this.painter) {
-      this.createnewobjectmap();
-    } else {
-      if (mapping.isVoxelOnVoxel()) this.painter.setimage(image);
-      else this.followHead(mapping);
+    if (mapping && this.painter) {
+      this.followHead(this.painter, mapping);
       this.handOver();
+    } else {
+      this.createnewobjectmap();
     }
     this.onDemandCreateGUI();
     for (const module of this.modules) module.createOrUpdateGUI();
@@ -172,11 +172,17 @@ export class PaintToolElement
     this.controls.showimage(this.volume!);
   }
 
-  private followHead(mapping: VoxelMapping): void {
-    const objectmap = this.objectmap!;
-    const carried = carryRegions(objectmap, mapping);
-    copyMarks(objectmap, carried);
-    this.setnewobjectmap(carried);
+  private followHead(painter: ObjectmapPainter, mapping: VoxelMapping): void {
+    const { objectmap } = painter;
+    if (mapping.isVoxelOnVoxel()) {
+      painter.setimage(mapping.to);
+    } else {
+      const carried = carryRegions(objectmap, mapping);
+      copyMarks(objectmap, carried);
+      this.setnewobjectmap(carried);
+    }
+    const warning = warnOfGuess("The painted regions", mapping);
+    if (warning && objectmap.voxels.some(Boolean)) webutil.createAlert(warning, true);
   }
 
   /** Starts over with an objectmap of zeros. */

@@ -2,7 +2,7 @@ import { axisOf, isOrientation } from "../../core/orientationname.js";
 import type { Vec3 } from "../../core/types.js";
 import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { carryByPlaces, type VoxelMatrix } from "../../dataobjects/voxelmapping.js";
+import { carryByPlaces, isVoxelMatrix, type VoxelMatrix } from "../../dataobjects/voxelmapping.js";
 
 /** How the voxels of an image lie. Viewer states note it, since their places and cameras count in it. */
 export interface KeptGrid {
@@ -23,12 +23,6 @@ export function gridOf(image: QivWebImage): KeptGrid {
   return { orientation: image.getOrientationName(), dimensions, spacing, place };
 }
 
-function isPlace(value: unknown): value is VoxelMatrix {
-  const isRow = (row: unknown) =>
-    Array.isArray(row) && row.length === 4 && row.every(Number.isFinite);
-  return Array.isArray(value) && value.length === 3 && value.every(isRow);
-}
-
 /** Reads a record, perhaps of a file. */
 export function readGrid(value: unknown): KeptGrid | null {
   const { orientation, dimensions, spacing, place } = (value ?? {}) as Record<string, unknown>;
@@ -36,7 +30,12 @@ export function readGrid(value: unknown): KeptGrid | null {
     Array.isArray(numbers) && numbers.length === 3 && numbers.every((number) => number > 0);
   const isWhole = isOrientation(orientation) && isVector(dimensions) && isVector(spacing);
   if (!isWhole) return null;
-  return { orientation, dimensions, spacing, place: isPlace(place) ? place : null } as KeptGrid;
+  return {
+    orientation,
+    dimensions,
+    spacing,
+    place: isVoxelMatrix(place) ? place : null,
+  } as KeptGrid;
 }
 
 export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {

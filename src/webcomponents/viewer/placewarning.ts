@@ -30,3 +30,24 @@ export function warnOfPlace(image: QivWebImage, mapping: VoxelMapping | null): s
   const ofDirections = ofImage || warnOfDirections("overlay", mapping.to);
   return [ofDirections, warnOfFit(mapping)].filter(Boolean).join(" ");
 }
+
+/**
+ * What people must know when `things` have gone from one image to another by their centres; empty when
+ * the headers tell the places, or when neither does and one box fills the other.
+ */
+export function warnOfGuess(things: string, mapping: VoxelMapping): string {
+  if (mapping.basis !== "centres") return "";
+  const [isFromPlaced, isToPlaced] = [mapping.from, mapping.to].map(
+    (image) => placeInScanner(image.internal) !== null,
+  );
+  const counts = mapping.to.getDimensions();
+  const isSameBox = mapping
+    .map([0, 0, 0])
+    .every((index, axis) => Math.min(Math.abs(index), Math.abs(index - counts[axis] + 1)) <= 0.5);
+  if (isSameBox && !isFromPlaced && !isToPlaced) return "";
+  const { filename } = isToPlaced ? mapping.from : mapping.to;
+  return (
+    `The header of ${filename} doesn't tell where it lies. ${things} went from one image to the other ` +
+    "by their centres: check where they are, and on which side."
+  );
+}
