@@ -97,6 +97,34 @@ it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, 
   if (name !== "extractslice") expect(results[0]).toBe(results[1]);
 });
 
+it.each(moduleindex.getModuleNames())(
+  "%s refuses a wrong word for each input and option",
+  async (name) => {
+    const module = moduleindex.getModule(name)!;
+    const { inputs: items, params } = module.getDescription();
+    const known = items.map(({ varname }) => varname).join(", ");
+    const objects = items.map(({ varname, type }) => [varname, sample(type, images.series)]);
+    for (const [varname, object] of objects) {
+      const run = module.execute({ [`${varname}s`]: object as QivWebDataObject });
+      await expect(run).rejects.toThrow(`has no input ${varname}s: it takes ${known}.`);
+    }
+    for (const { varname, type, restrictAnswer: choices } of params) {
+      const isFreeText = type === "string" && !choices;
+      // Whatever is no number keeps the spacing there.
+      if (isFreeText || name === "changeimagespacing") continue;
+      const isFlag = type === "bool" || type === "boolean";
+      const wanted = choices
+        ? `one of ${choices.join(", ")}`
+        : isFlag
+          ? "true or false"
+          : "a number";
+      const wrong = choices && type !== "string" ? "77" : "wrong";
+      const run = module.execute(Object.fromEntries(objects), { [varname]: wrong });
+      await expect(run).rejects.toThrow(`(${varname}) must be ${wanted}, not "${wrong}".`);
+    }
+  },
+);
+
 it("finds each module by its key and by the name that it gives itself", () => {
   for (const key of moduleindex.getModuleNames()) {
     const module = moduleindex.getModule(key.toUpperCase())!;

@@ -65,7 +65,8 @@ describe("running a module", () => {
   it("completes the parameters, and notes in the result which of them the caller gave", async () => {
     const module = new OffsetModule();
     const given = JSON.parse('{"OFFSET":"2.5","debug":null,"unknown":3,"__proto__":{"offset":7}}');
-    await module.execute(inputs(), given);
+    const { input: INPUT, weights } = inputs();
+    await module.execute({ INPUT, weights, mask: null }, given);
     expect({ ...module.seen }).toEqual({ offSet: "2.5", debug: false });
     const output = module.getOutputObject() as QivWebImage;
     expect(output.voxels[0]).toBe(2);

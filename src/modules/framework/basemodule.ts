@@ -7,7 +7,7 @@ import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import * as baseutils from "./baseutils.js";
 import type { ModuleDescription, OutputItem, ParameterItem } from "./description.js";
 import { derivedName, nameBeside } from "./derivedname.js";
-import { isAcceptable, refuseNoNumber } from "./parametercheck.js";
+import { isAcceptable, readValue } from "./parametercheck.js";
 import { emptyRecord, type NamedObjects, type ParameterValues } from "./records.js";
 
 export type {
@@ -78,8 +78,9 @@ export abstract class BaseModule {
     params: ParameterValues = {},
   ): Promise<unknown> {
     const missing: string[] = [];
+    const given = this.findInputNames(inputs);
     for (const { varname, name, required } of this.getDescription().inputs) {
-      this.inputs[varname] = inputs[varname] ?? null;
+      this.inputs[varname] = given[varname] ?? null;
       if (required && !this.inputs[varname]) missing.push(`No/empty ${name} specified.`);
     }
     if (missing.length > 0) {
@@ -89,7 +90,6 @@ export abstract class BaseModule {
     for (const name of Object.keys(params).filter((each) => !this.findParameter(each)))
       console.log(`---- ${this.name} has no parameter ${name}, so its value is left out.`);
     const values = this.parseValuesAndAddDefaults(params, this.getFittingDefaults(params));
-    for (const item of this.getDescription().params) refuseNoNumber(item, values[item.varname]);
     const result = await this.directInvokeAlgorithm(values);
     this.storeCommentsInOutputs(
       baseutils.getExecutableArguments(this.name),
@@ -143,6 +143,25 @@ export abstract class BaseModule {
     throw new Error(`The input ${name} of ${this.name} is of the wrong kind.`);
   }
 
+  /**
+   * Puts what callers give for inputs under the names of the description, which they may write in any
+   * case. An input of another name is refused: without it the result would look right and be wrong.
+   */
+  private findInputNames<Given>(given: Record<string, Given>): Record<string, Given> {
+    const names = this.getDescription().inputs.map(({ varname }) => varname);
+    const found = emptyRecord<Given>();
+    for (const [name, value] of Object.entries(given)) {
+      if (!value) continue;
+      const known = names.find((each) => each.toLowerCase() === name.toLowerCase());
+      if (!known)
+        throw new Error(
+          `${this.name} has no input ${name}: it takes ${names.join(", ") || "none"}.`,
+        );
+      found[known] = value;
+    }
+    return found;
+  }
+
   /** Callers may write the names of parameters in any case. */
   private findParameter(name: string): ParameterItem | undefined {
     const wanted = name.toLowerCase();
@@ -153,8 +172,9 @@ export abstract class BaseModule {
   private getFittingDefaults(given: ParameterValues): ParameterValues {
     const defaults = emptyRecord<unknown>();
     const { params } = this.getDescription();
+    const isGiven = (name: string) => (given[name] ?? null) !== null && this.findParameter(name);
     // Panels give all; looking through a large image for nothing takes time.
-    if (Object.keys(given).length >= params.length) return defaults;
+    if (Object.keys(given).filter(isGiven).length >= params.length) return defaults;
     const changes = this.fitParameters(null);
     for (const { varname, default: usual } of params) {
       // A default of -1 leaves the choice to the work, which knows all parameters.
@@ -163,7 +183,10 @@ export abstract class BaseModule {
     return defaults;
   }
 
-  /** All parameters under the names of the description; callers may write them in any case. */
+  /**
+   * All parameters under the names of the description; callers may write these and choices in any
+   * case. Fails for values that a parameter doesn't allow.
+   */
   parseValuesAndAddDefaults(cmd: ParameterValues, extra: ParameterValues = {}): ParameterValues {
     const given = emptyRecord<unknown>();
     for (const [name, value] of Object.entries(cmd)) given[name.toLowerCase()] = value;
@@ -171,7 +194,7 @@ export abstract class BaseModule {
     for (const item of this.getDescription().params) {
       const name = item.varname.toLowerCase();
       const value = given[name] ?? extra[name] ?? item.default;
-      if (value !== undefined) values[item.varname] = value;
+      if (value !== undefined) values[item.varname] = readValue(item, value);
     }
     return values;
   }
@@ -340,7 +363,8 @@ export abstract class BaseModule {
     baseDirectory = "",
   ): Promise<void> {
     const { inputs } = this.getDescription();
-    const missing = inputs.find(({ varname, required }) => required && !inputparameters[varname]);
+    const given = this.findInputNames(inputparameters);
+    const missing = inputs.find(({ varname, required }) => required && !given[varname]);
     if (missing) {
       const reason = `Error no filename specified for input ${missing.varname} (of type:${missing.type})`;
       console.log(`---- ${reason}`);
@@ -348,8 +372,8 @@ export abstract class BaseModule {
     }
     await Promise.all(
       inputs.map(({ varname, type }) => {
-        if (!inputparameters[varname]) return undefined;
-        const filename = baseDirectory + inputparameters[varname];
+        if (!given[varname]) return undefined;
+        const filename = baseDirectory + given[varname];
         console.log(`.... Queuing reading of ${type} ${varname} from: ${filename}`);
         return this.loadSingleInput(varname, filename, type);
       }),

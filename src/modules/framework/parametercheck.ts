@@ -1,6 +1,13 @@
 import type { ParameterItem } from "./description.js";
 
-const flags: unknown[] = ["0", "1", "true", "false", "on", "off", true, false];
+const flags = new Map<unknown, boolean>([
+  ["true", true],
+  ["1", true],
+  ["on", true],
+  ["false", false],
+  ["0", false],
+  ["off", false],
+]);
 
 /** What can't be a value of its type, or lies outside the parameter's choices, is not acceptable. */
 export function isAcceptable(param: ParameterItem, value: unknown): boolean {
@@ -16,7 +23,7 @@ export function isAcceptable(param: ParameterItem, value: unknown): boolean {
   switch (type.toLowerCase()) {
     case "bool":
     case "boolean":
-      return flags.includes(value);
+      return typeof value === "boolean" || flags.has(value);
     case "float":
     case "int":
     case "integer":
@@ -36,11 +43,31 @@ export function isAcceptable(param: ParameterItem, value: unknown): boolean {
 }
 
 const numberTypes: (string | undefined)[] = ["float", "int", "integer"];
+const flagTypes: (string | undefined)[] = ["bool", "boolean"];
 
-/** Texts count as a whole: of "2,5" the module would take the 2. */
-export function refuseNoNumber({ name, varname, type }: ParameterItem, value: unknown): void {
-  if (!numberTypes.includes(type) || value === undefined) return;
+/**
+ * The value that a caller means: a choice as the description writes it, or true or false for a flag.
+ * Numbers may stay texts. Anything else is refused, as the module would go on with something else.
+ */
+export function readValue(param: ParameterItem, value: unknown): unknown {
+  const { name, varname, type } = param;
   const text = String(value);
-  if (Number.isNaN(Number.parseFloat(text)) || Number.isNaN(Number(text)))
-    throw new Error(`${name} (${varname}) must be a number, not "${text}".`);
+  const word = text.toLowerCase();
+  const refuse = (wanted: string) => {
+    throw new Error(`${name} (${varname}) must be ${wanted}, not "${text}".`);
+  };
+  if (flagTypes.includes(type)) {
+    // Callers who want more messages set the debug flag to 2.
+    const flag = typeof value === "number" ? value > 0 : flags.get(word);
+    return flag ?? refuse("true or false");
+  }
+  const isNumber = numberTypes.includes(type);
+  // The whole text counts: of "2,5" the module would take the 2.
+  if (isNumber && (Number.isNaN(Number.parseFloat(text)) || Number.isNaN(Number(text))))
+    refuse("a number");
+  const choices = param.restrict ?? param.restrictAnswer;
+  if (!choices) return value;
+  const isMeant = (choice: string | number) =>
+    isNumber ? Number(choice) === Number(text) : String(choice).toLowerCase() === word;
+  return choices.find(isMeant) ?? refuse(`one of ${choices.join(", ")}`);
 }

@@ -41,6 +41,18 @@ export class ChangeImageSpacingModule extends SpacingModule {
     };
   }
 
+  /** Texts without a number keep the spacing of their axes, as 0 does. */
+  override parseValuesAndAddDefaults(
+    cmd: ParameterValues,
+    extra?: ParameterValues,
+  ): ParameterValues {
+    const numbers = Object.entries(cmd).map(([name, value]) => [
+      name,
+      Number.isNaN(this.parseNumber(value ?? 0)) ? 0 : value,
+    ]);
+    return super.parseValuesAndAddDefaults(Object.fromEntries(numbers), extra);
+  }
+
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     console.log(`oooo invoking: changeImageSpacing with vals ${JSON.stringify(vals)}`);
     const input = this.findInput(QivWebImage);

@@ -10,7 +10,8 @@ import * as moduleindex from "../moduleindex.js";
 
 async function run(name: string, input: QivWebImage, parameters: ParameterValues = {}) {
   const module = moduleindex.getModule(name)!;
-  await module.execute({ input, xform: createLinearTransformation() }, parameters);
+  const xform = name === "resliceImage" ? createLinearTransformation() : null;
+  await module.execute({ input, xform }, parameters);
   return module.getOutputObject() as QivWebImage;
 }
 
@@ -125,7 +126,7 @@ describe("voxels", () => {
     ],
     [
       "flipImage",
-      { flipi: "1", flipk: true, flipj: "on" },
+      { flipi: "1", flipk: "On", flipj: 0 },
       [4, 3, 3, 2, 2],
       all((i, j, k, n) => 3 - i + 10 * j + 100 * (2 - k) + 1000 * n),
     ],

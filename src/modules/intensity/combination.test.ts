@@ -5,9 +5,10 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { NamedObjects, ParameterValues } from "../framework/basemodule.js";
 import * as moduleindex from "../moduleindex.js";
 
-async function run(name: string, inputs: NamedObjects, parameters: ParameterValues) {
+async function run(name: string, given: NamedObjects, parameters: ParameterValues) {
   const module = moduleindex.getModule(name)!;
-  await module.execute(inputs, parameters);
+  const taken = module.getDescription().inputs.map(({ varname }) => [varname, given[varname]]);
+  await module.execute(Object.fromEntries(taken), parameters);
   return module.getOutputObject() as QivWebImage;
 }
 
@@ -74,6 +75,10 @@ it("spacings change in the header only, on axes of any direction", async () => {
   Object.assign(struct, { srow_x: [0, 0, 4, 1], srow_y: [-2, 0, 0, 2], srow_z: [0, 3, 0, 3] });
   const output = await run("changeImageSpacing", { input }, { xsp: "0.5", ysp: 0 });
   expect(output.getSpacing().slice(0, 3)).toEqual([0.5, 3, 4]);
+  const kept = await run("changeImageSpacing", { input }, { xsp: "", ysp: "wide", zsp: null });
+  expect(kept.getSpacing().slice(0, 3)).toEqual([2, 3, 4]);
+  const unclear = run("changeImageSpacing", { input }, { xsp: "2,5" });
+  await expect(unclear).rejects.toThrow('must be a number, not "2,5"');
   expect(output.voxels).toEqual(input.voxels);
   const { srow_x, srow_y, srow_z } = output.getHeader().struct;
   expect([srow_x, srow_y, srow_z]).toEqual([[0, 0, 4, 1], [-0.5, 0, 0, 2], [0, 3, 0, 3]]); // prettier-ignore

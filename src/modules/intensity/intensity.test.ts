@@ -52,7 +52,7 @@ it.each<[string, ParameterValues, QivWebImage, (string | number)[]]>([
     ["float", -12, 3, 18, 33, 453],
   ],
   ["shiftScaleImage", { outtype: "UChar" }, ramp, ["uchar", 0, 0, 10, 20, 255]],
-  ["shiftScaleImage", { outtype: "float" }, ramp, ["sshort", -10, 0, 10, 20, 300]],
+  ["shiftScaleImage", { outtype: "float" }, ramp, ["float", -10, 0, 10, 20, 300]],
   ["normalizeImage", { perlow: 0, perhigh: 1, maxval: 31 }, ramp, ["sshort", 0, 1, 2, 3, 31]],
   ["clusterThreshold", { threshold: 5, size: 3 }, ramp, ["sshort", 0, 0, 10, 20, 300]],
   ["clusterThreshold", { threshold: 5, size: 4 }, ramp, ["sshort", 0, 0, 0, 0, 0]],
@@ -61,7 +61,7 @@ it.each<[string, ParameterValues, QivWebImage, (string | number)[]]>([
   ["process4DImage", { operation: "rms" }, series, ["float", 2.73861, 7, 3]],
   ["process4DImage", { operation: "max" }, series, ["float", 4, 7, 3]],
   ["process4DImage", { operation: "min" }, series, ["float", 1, 7, -3]],
-  ["process4DImage", { operation: "Mean" }, series, ["float", 0, 0, 0]],
+  ["process4DImage", { operation: "Mean" }, series, ["float", 2.5, 7, 0]],
   [
     "process4DImage",
     { operation: "meansigma" },
