@@ -173,6 +173,7 @@ test("whatever takes unsaved images away asks first", async () => {
   const tool = "Advanced Transfer Tool";
   await choose(page, "Edit", tool);
   const [image, overlay] = ["unsaved image", "unsaved overlay"];
+  const other = { name: "other.state", buffer: Buffer.from('{ "app": "editor", "params": {} }') };
   const acts: [lost: string, act: () => Promise<unknown>][] = [
     [image, () => choose(page, "File", "Load MNI T1 (2mm)")],
     [overlay, () => chooseFile(page, "Overlay", "Load Overlay", `src/${atlas}`)],
@@ -181,6 +182,13 @@ test("whatever takes unsaved images away asks first", async () => {
     [`${image}, ${overlay}`, () => dropFiles(page, [state])],
     [overlay, () => press(page, tool, "Copy Image → Overlay")],
     [image, () => press(page, tool, "Copy Overlay → Image")],
+    [
+      `${image}, ${overlay}`,
+      async () => {
+        await dropFiles(page, [other]);
+        await page.getByRole("link", { name: "here to close this application" }).click();
+      },
+    ],
   ];
   for (const [lost, act] of acts) {
     await act();

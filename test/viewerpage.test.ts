@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
+import type * as Clipboard from "../src/coreweb/qivweb_clipboard.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import {
   alertOf,
@@ -10,9 +11,10 @@ import {
   dropFiles,
   startReturningUser,
 } from "./applications.js";
-import { expectErrors, openPage } from "./browser.js";
+import { expectErrors, moduleUrl, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
+const clipboardUrl = moduleUrl("src/coreweb/qivweb_clipboard.ts");
 const template = "src/images/MNI_T1_2mm_stripped_ras.nii.gz";
 const atlas = "src/images/velmor_broadmann_2mm_ras.nii.gz";
 const fileOf = (path: string) => ({ name: path.split("/").at(-1)!, buffer: readFileSync(path) });
@@ -207,22 +209,29 @@ test("the state of another application leads there and is shown there, once", as
   await alert.filter({ hasText: reason }).waitFor();
   expect(await shownIn(page)).toMatchObject({ image: null });
 
-  const firstLink = (await alert.getByRole("link").getAttribute("href"))!;
-
-  // All pages share the place where a state waits.
-  await dropFiles(page, [fileOf("src/images/viewer.qivwebstate")]);
-  await expect.poll(() => alert.getByRole("link").getAttribute("href")).not.toBe(firstLink);
-  const late = await openPage(user, firstLink);
-  await late.getByText("Another state took its place; load the file again.").waitFor();
-  await late.close();
-  await alert.getByRole("link").click();
+  /** What waits in the browser for another page. */
+  const waiting = () =>
+    page.evaluate(async (url) => {
+      const clipboard: typeof Clipboard = await import(url);
+      return (await clipboard.getItem("lastappstate")) || null;
+    }, clipboardUrl);
+  expect(await waiting()).toBeNull();
+  await alert.getByRole("link").dblclick();
   await alertOf(page, "info").filter({ hasText: "Loaded application state from viewer" }).waitFor();
   // Files are often named for patients, and addresses end up in logs.
   expect(page.url()).toMatch(/\/overlayviewer.html\?restorestate=state-\d+$/);
   expect((await shownIn(page)).colors).toMatchObject({ funcmode: "Overlay", minth: 2, maxth: 6 });
 
+  expect(await waiting()).toBeNull();
   await page.reload();
   await alert.filter({ hasText: "It has been opened before; load the file again." }).waitFor();
+  // All pages share the place where a state waits.
+  await page.evaluate(async (url) => {
+    const clipboard: typeof Clipboard = await import(url);
+    await clipboard.setItem("lastappstate", { app: "editor", mark: "state-1" });
+  }, clipboardUrl);
+  await page.reload();
+  await alert.filter({ hasText: "Another state took its place; load the file again." }).waitFor();
   await page.close();
 
   // A link that somebody else has sent names a state that this browser never had.

@@ -14,35 +14,41 @@ interface HandedOver extends State {
 
 const markStart = "state-";
 
+/** Tells one state from the next. */
+export const createMark = () => `${markStart}${Date.now()}`;
+
 /**
  * Keeps the state for the application that wrote it, and gives the address that opens it there. Files
- * are named for patients, and addresses end up in logs and histories: they tell only the mark.
+ * are named for patients, and addresses end up in logs and histories: they tell only the mark. Call it
+ * right before going there, or the state of a patient would stay in the browser.
  */
-export async function handOverState(state: State, filename: string): Promise<string> {
-  const mark = `${markStart}${Date.now()}`;
+export async function handOverState(
+  state: State,
+  filename: string,
+  mark = createMark(),
+): Promise<string> {
   await clipboard.setItem("lastappstate", { ...state, mark, filename } satisfies HandedOver);
   return new URL(`${state.app}.html?restorestate=${mark}`, location.href).href;
 }
 
 /**
- * Finds the state that a link means. All pages share the place where it waits, so that another one may
- * have come since. In links written by hand stands a name in place of the mark.
+ * Takes the state that a link means out of the browser's store. All pages share the place where it
+ * waits, so that another one may have come since. In links written by hand stands a name in place of
+ * the mark.
  */
-export async function findHandedOver(
+export async function takeHandedOver(
   called: string,
 ): Promise<{ state: unknown; filename: string }> {
   const stored = (await clipboard.getItem("lastappstate")) as Partial<HandedOver> | null;
   const isOther = !!stored?.mark && stored.mark !== called;
-  if (stored?.app && !isOther) return { state: stored, filename: stored.filename ?? called };
+  if (stored?.app && !isOther) {
+    await clipboard.setItem("lastappstate", "");
+    return { state: stored, filename: stored.filename ?? called };
+  }
   const failure = "Failed to load application state";
   if (!called.startsWith(markStart)) throw new Error(`${failure} from ${called}`);
   const reason = isOther ? "Another state took its place" : "It has been opened before";
   throw new Error(`${failure}. ${reason}; load the file again.`);
-}
-
-/** Empties the place for the next state. */
-export function forgetHandedOver(): Promise<void> {
-  return clipboard.setItem("lastappstate", "");
 }
 
 /**

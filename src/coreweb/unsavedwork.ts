@@ -85,8 +85,10 @@ function heldWork(): Work[] {
 }
 
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
-  if (hasAgreedToLeave) return;
-  if (tasksUnderWay > 0 || heldWork().some(isUnsaved)) event.preventDefault();
+  const isLost = !hasAgreedToLeave && heldWork().some(isUnsaved);
+  // The user may stay after all.
+  hasAgreedToLeave = false;
+  if (tasksUnderWay > 0 || isLost) event.preventDefault();
 }
 
 /**
@@ -105,7 +107,7 @@ export function holdWork(
   signal.addEventListener("abort", () => holders.delete(holder));
 }
 
-/** Does not ask once more: the user has agreed to lose everything. */
+/** Does not ask once more: the user has agreed to lose all work. */
 export function leaveFor(address: string): void {
   hasAgreedToLeave = true;
   location.assign(address);
@@ -167,6 +169,11 @@ export async function replaceWork(getWork: WorkList, replace: () => unknown): Pr
   await answer;
   await replaced;
   return isFree;
+}
+
+/** Asks first when work would be lost; `getAddress` then prepares the way. */
+export async function askToLeaveFor(getAddress: () => Promise<string>): Promise<void> {
+  await replaceWork(heldWork, async () => leaveFor(await getAddress()));
 }
 
 /** The page asks before it closes until the task is done. */

@@ -6,13 +6,13 @@ import { reasonText } from "../../core/reasontext.js";
 import { takeWithPauses } from "../../core/steps.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import {
-  findHandedOver,
-  forgetHandedOver,
+  createMark,
   handOverState,
+  takeHandedOver,
   whyNotThere,
 } from "../../coreweb/statehandover.js";
 import { readImages, writeImages } from "../../coreweb/stateimages.js";
-import { markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import { askToLeaveFor, markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
 import {
   readApplicationDocument,
   type ApplicationDocument,
@@ -117,21 +117,26 @@ export class StateFiles {
     );
   }
 
-  /** Keeps the state for the application that wrote it, and shows the way there. */
+  /** Shows the way to the application that wrote the state, which waits there for those who go. */
   private async handOver(stored: ApplicationDocument, filename: string): Promise<void> {
     let way: string | TemplateResult = await whyNotThere(stored.app);
     if (!way) {
-      try {
-        const address = await handOverState(stored, filename);
-        way = html`Click
-          <a href=${address}
-            >here to close this application and open <strong>${stored.app}</strong></a
-          >
-          instead.`;
-      } catch (error) {
-        const reason = `Failed to hand ${filename} over to ${stored.app} (${reasonText(error)})`;
-        return webutil.createAlert(reason, true);
-      }
+      // A double click goes to one and the same place.
+      const mark = createMark();
+      const follow = async (event: Event) => {
+        event.preventDefault();
+        try {
+          await askToLeaveFor(() => handOverState(stored, filename, mark));
+        } catch (error) {
+          const reason = `Failed to hand ${filename} over to ${stored.app} (${reasonText(error)})`;
+          webutil.createAlert(reason, true);
+        }
+      };
+      way = html`Click
+        <a href="./${stored.app}.html" @click=${follow}
+          >here to close this application and open <strong>${stored.app}</strong></a
+        >
+        instead.`;
     }
     webutil.createAlert(
       html`
@@ -149,7 +154,7 @@ export class StateFiles {
   async restoreHandedOver(called: string): Promise<void> {
     let found;
     try {
-      found = await findHandedOver(called);
+      found = await takeHandedOver(called);
     } catch (error) {
       return webutil.createAlert(reasonText(error), true);
     }
@@ -160,7 +165,6 @@ export class StateFiles {
         `Loading application state from ${filename}`,
         async () => this.app.restoreState(await readImages(params), app),
       );
-      await forgetHandedOver();
       if (isRestored) webutil.createAlert(`Loaded application state from ${filename}`);
     } catch (error) {
       webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);
