@@ -92,33 +92,45 @@ test("only what fits the image becomes the objectmap, and else the painted one s
   };
   await choose(page, "Objectmap", "Load Velmor Brodmann Atlas (1mm)");
   await refused("has different dimensions or spacing (91,109,91,1,1 vs181,217,181,1,1)");
-  const turned = await page.evaluate(() => {
-    const image = new globalThis.qivaraweb.QivWebImage();
-    const shown = document.querySelector("qivweb-orthogonalviewer")!.getimage()!;
-    image.parseNII(shown.serializeToNII(), "LPS");
-    return [...image.serializeToNII()];
-  });
-  const file = { name: "turned.nii", mimeType: "", buffer: Buffer.from(turned) };
-  await page.evaluate(() => globalThis.qivaraweb.setPref("orientationOnLoad", "None"));
-  await chooseFile(page, "Objectmap", "Load Objectmap", file);
-  await refused("Objectmap turned.nii has different orientation LPS vs RAS");
   const broken = { name: "broken.nii", mimeType: "", buffer: Buffer.from("no image") };
   await chooseFile(page, "Objectmap", "Load Objectmap", broken);
   await refused("broken.nii");
 
-  const moved = await page.evaluate(() => {
-    const image = new globalThis.qivaraweb.QivWebImage();
-    const shown = document.querySelector("qivweb-orthogonalviewer")!.getimage()!;
-    image.cloneImage(shown, { type: "short" });
-    const { struct } = image.getHeader();
-    struct.qoffset_x += 30;
-    struct.srow_x[3] += 30;
-    return [...image.serializeToNII()];
-  });
-  const other = { name: "moved.nii", mimeType: "", buffer: Buffer.from(moved) };
-  await chooseFile(page, "Objectmap", "Load Objectmap", other);
+  /** The painted map as a file, in another order and from a box that begins further to the right. */
+  const load = async (order: string, voxels: number) => {
+    const map = await page.evaluate(
+      ({ order, voxels }) => {
+        const image = new globalThis.qivaraweb.QivWebImage();
+        const painted = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap()!;
+        image.parseNII(painted.serializeToNII(), "None");
+        const { struct } = image.getHeader();
+        struct.qoffset_x += 2 * voxels;
+        struct.srow_x[3] += 2 * voxels;
+        image.parseNII(image.serializeToNII(), order);
+        return [...image.serializeToNII()];
+      },
+      { order, voxels },
+    );
+    const file = { name: `${order}${voxels}.nii`, mimeType: "", buffer: Buffer.from(map) };
+    await chooseFile(page, "Objectmap", "Load Objectmap", file);
+  };
+  await page.evaluate(() => globalThis.qivaraweb.setPref("orientationOnLoad", "None"));
+  await load("LPS", 200);
+  await refused("Objectmap LPS200.nii lies at another place");
+  const labelAt = (i: number) =>
+    page.evaluate((i) => {
+      return document
+        .querySelector("qivweb-orthogonalviewer")!
+        .getobjectmap()!
+        .getVoxel([i, 50, 45]);
+    }, i);
+  await load("LPS", 10);
   await page.getByRole("button", { name: "Go on without saving" }).click();
-  await alertOf(page, "danger").filter({ hasText: "lies at another place" }).waitFor();
+  await expect.poll(() => labelAt(50)).toBe(1);
+  expect(await labelsOf(page)).toEqual({ 1: 9 });
+  await load("LAS", 40);
+  await alertOf(page, "danger").filter({ hasText: "lie beyond the image" }).waitFor();
+  expect(await labelsOf(page)).toEqual({ 1: 6 });
 
   await choose(page, "Tools", "Create Objectmap");
   await press(page, "Create Objectmap", "Create");

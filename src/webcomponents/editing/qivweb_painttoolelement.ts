@@ -10,6 +10,7 @@ import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { copyMarks, replaceWork } from "../../coreweb/unsavedwork.js";
+import { knowsOnlyOrder } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { getModule, type ModuleKey } from "../../modules/moduleindex.js";
@@ -19,7 +20,7 @@ import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { PaintTool } from "../viewer/pagetools.js";
 import { warnOfGuess } from "../viewer/placewarning.js";
-import { carryRegions, createObjectmap } from "../viewer/regionplaces.js";
+import { carryRegions, createObjectmap, hasRoomForRegions } from "../viewer/regionplaces.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type {
   CursorInMm,
@@ -66,6 +67,22 @@ const pluginModules: (ModuleEntry | null)[] = [
 /** A file, or the first one of the input that tells of a choice. */
 function fileOf(source: FileHandle | Event): FileHandle | undefined {
   return source instanceof Event ? (source.target as HTMLInputElement).files?.[0] : source;
+}
+
+/** The objectmap itself if its voxels are those of the image, else its regions where they lie there. */
+function bringRegions(objectmap: QivWebImage, mapping: VoxelMapping): QivWebImage {
+  if (mapping.isVoxelOnVoxel()) return objectmap;
+  const carried = carryRegions(objectmap, mapping);
+  copyMarks(objectmap, carried);
+  return carried;
+}
+
+/** Numbers and sizes of an objectmap's voxels along the axes of an image. */
+function gridAlong(image: QivWebImage, objectmap: QivWebImage): number[] {
+  const { axis } = objectmap.getOrientation();
+  const order = image.getOrientation().invaxis.map((world) => axis[world]);
+  const sizes = [objectmap.getDimensions(), objectmap.getSpacing()];
+  return sizes.flatMap((values) => order.map((along) => values[along]));
 }
 
 /**
@@ -174,13 +191,9 @@ export class PaintToolElement
 
   private followHead(painter: ObjectmapPainter, mapping: VoxelMapping): void {
     const { objectmap } = painter;
-    if (mapping.isVoxelOnVoxel()) {
-      painter.setimage(mapping.to);
-    } else {
-      const carried = carryRegions(objectmap, mapping);
-      copyMarks(objectmap, carried);
-      this.setnewobjectmap(carried);
-    }
+    const carried = bringRegions(objectmap, mapping);
+    if (carried === objectmap) painter.setimage(mapping.to);
+    else this.setnewobjectmap(carried);
     const warning = warnOfGuess("The painted regions", mapping);
     if (warning && objectmap.voxels.some(Boolean)) webutil.createAlert(warning, true);
   }
@@ -305,42 +318,45 @@ export class PaintToolElement
 
   /** Why an image can't be the objectmap, unless it can. */
   private objectionTo(image: QivWebImage): string | null {
-    if (!this.objectmap || !this.volume) {
-      return "No image in memory can not load/accept objectmap";
-    }
-    const [current, other] = [this.objectmap, image].map((map) => ({
-      dimensions: map.getDimensions(),
-      grid: [map.getDimensions(), map.getSpacing()].flatMap((sizes) => sizes.slice(0, 3)),
-    }));
-    const difference = other.grid.reduce(
-      (sum, size, i) => sum + Math.abs(size - current.grid[i]),
+    const { objectmap, volume } = this;
+    if (!objectmap || !volume) return "No image in memory can not load/accept objectmap";
+    const present = gridAlong(volume, objectmap);
+    const difference = gridAlong(volume, image).reduce(
+      (sum, size, i) => sum + Math.abs(size - present[i]),
       0,
     );
     const name = `Objectmap ${image.getFilename()}`;
     if (!(difference <= 0.001)) {
+      const [current, other] = [objectmap, image].map((map) => map.getDimensions().join());
       return (
         `${name} has different dimensions or spacing ` +
-        `(${current.dimensions.join()} vs${other.dimensions.join()}) than currently loaded image`
+        `(${current} vs${other}) than currently loaded image`
       );
     }
-    const orientations = [image, this.volume].map((map) => map.getOrientationName());
-    if (orientations[0] === orientations[1]) return null;
-    return `${name} has different orientation ${orientations.join(" vs ")} than currently loaded image`;
+    const mapping = mapVoxels(image, volume);
+    const orientations = [image, volume].map((map) => map.getOrientationName());
+    const canTurn =
+      mapping.basis !== "centres" || [image, volume].some((map) => knowsOnlyOrder(map.internal));
+    if (orientations[0] !== orientations[1] && !canTurn) {
+      return `${name} has different orientation ${orientations.join(" vs ")} than currently loaded image`;
+    }
+    if (mapping.doImagesMeet()) return null;
+    return `${name} lies at another place than the currently loaded image`;
   }
 
-  /** Makes an image the objectmap, or fails and tells why it doesn't fit. */
+  /** Makes an image the objectmap, turned to the viewer's image, or fails and tells why it doesn't fit. */
   async safeSetNewObjectmap(image: QivWebImage): Promise<"all set"> {
     const objection = this.objectionTo(image);
     if (objection) throw new Error(objection);
-    const isElsewhere = mapVoxels(this.volume!, image).basis === "headers";
-    this.setnewobjectmap(image);
-    this.setViewerObjectmap(image, true);
-    if (isElsewhere) {
-      const warning =
-        `By its header ${image.getFilename()} lies at another place than the image. Here each of its ` +
-        "voxels lies on the same voxel of the image: check that the regions are where they belong.";
-      webutil.createAlert(warning, true);
-    }
+    const mapping = mapVoxels(image, this.volume!);
+    const objectmap = bringRegions(image, mapping);
+    this.setnewobjectmap(objectmap);
+    this.setViewerObjectmap(objectmap, true);
+    const name = image.getFilename();
+    const warning = hasRoomForRegions(image, mapping)
+      ? warnOfGuess(`The regions of ${name}`, mapping)
+      : `Some regions of ${name} lie beyond the image, and are left out.`;
+    if (warning) webutil.createAlert(warning, true);
     this.setObjectmapOpacity(0.8);
     return "all set";
   }
