@@ -177,22 +177,16 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   const page = await openConnections();
   await choose(page, "Help", "Load Sample Matrices");
   await says(page, "Sample connectivity matrices loaded.");
+  const asksBeforeClosing = () =>
+    page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const create = page.getByRole("button", { name: "Create Lines" });
   await create.click();
   await page.locator("select").filter({ hasText: "Single Lobe" }).selectOption("Single Lobe");
   await create.click();
   expect((await stateOf(page)).linestack).toHaveLength(2);
-  await choose(page, "Edit", "Undo");
-  const before = await stateOf(page);
-  expect(before.linestack).toHaveLength(1);
-  expect(before.parameters.mode).toBe("Single Node");
 
-  // N goes on, also where text has the focus it stays text.
-  await page.keyboard.press("n");
-  expect((await stateOf(page)).parameters.node).toBe(before.parameters.node + 1);
-  await page.keyboard.press("p");
-
-  // Whoever draws lines is asked before they go; what can't be used takes nothing.
+  // Whoever draws lines is asked before they go, but not about what one click makes again.
+  expect(await asksBeforeClosing()).toBe(true);
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
   for (const [menu, entry] of [
     ["File", "Clear Matrices"],
@@ -203,6 +197,26 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
     await question.getByRole("button", { name: "Cancel" }).click();
     await question.waitFor({ state: "detached" });
   }
+
+  await choose(page, "Edit", "Undo");
+  expect(await asksBeforeClosing()).toBe(false);
+  const before = await stateOf(page);
+  expect(before.linestack).toHaveLength(1);
+  expect(before.parameters.mode).toBe("Single Node");
+
+  // N goes on, also where text has the focus it stays text.
+  await page.keyboard.press("n");
+  expect((await stateOf(page)).parameters.node).toBe(before.parameters.node + 1);
+
+  // Who only wants the view back is not asked about lines that stay, and are still in no file.
+  await choose(page, "Edit", "Store Application State");
+  const other = await stateOf(page);
+  await page.evaluate(() =>
+    document.querySelector("qivweb-connectivityapplication")!.stateFiles.retrieve(),
+  );
+  expect([await asksBeforeClosing(), await stateOf(page)]).toEqual([true, other]);
+  await page.keyboard.press("p");
+
   const small = textFile("small.csv", "1,2\n3,4");
   await chooseFile(page, "File", "Load Positive Matrix", small);
   await says(page, "Matrix has 2 rows, while parcellation has 268 nodes. This is a problem!");
@@ -210,14 +224,6 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   await page.locator(".modal.show", { hasText: "Bad JSON File bad.parc" }).waitFor();
   await page.getByRole("button", { name: "OK" }).click();
   expect(await stateOf(page)).toEqual(before);
-
-  // Who only wants the view back is not asked about lines that stay, and are still in no file.
-  await choose(page, "Edit", "Store Application State");
-  const asks = await page.evaluate(async () => {
-    await document.querySelector("qivweb-connectivityapplication")!.stateFiles.retrieve();
-    return !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
-  });
-  expect([asks, await stateOf(page)]).toEqual([true, before]);
 
   const download = page.waitForEvent("download");
   await choose(page, "File", "Save Application State");

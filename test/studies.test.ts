@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import { alertOf } from "./applications.js";
 import { copyPages } from "./browser.js";
 import { Desktop } from "./desktop/desktop.js";
+import { press } from "./dock.js";
 import { choose } from "./gallery.js";
 import { counting, list, writeStudy } from "./paravisionstudy.js";
 
@@ -31,6 +32,9 @@ async function open(name: string): Promise<Page> {
   await page.getByRole("button", { name: "Do not show this next time" }).click();
   return page;
 }
+
+const asksBeforeClosing = (page: Page) =>
+  page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
 /** The dimensions of the image in a viewer, counted from 0. */
 function dimensions(page: Page, viewer: number): Promise<number[] | undefined> {
@@ -83,6 +87,14 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await page.getByRole("button", { name: "Load Existing Job" }).click();
   await page.getByRole("button", { name: "Go on without saving" }).click();
   await expect.poll(chosen).toEqual(["3DAnatomical", "EPI"]);
+  for (const [tag, asks] of [
+    ["None", true],
+    ["3DAnatomical", false],
+  ] as const) {
+    // prettier-ignore
+    await kinds.first().selectOption(tag);
+    expect(await asksBeforeClosing(page)).toBe(asks);
+  }
 
   await choose(page, "Registration", "MISAC Tool");
   const slot = (name: string) =>
@@ -108,10 +120,29 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
     await slot(name).getByRole("button", { name: "Load" }).click();
     await expect.poll(() => slot(name).getByText("Empty").count()).toBe(0);
   }
+  // What was inverted elsewhere is no longer the file that its slot names.
+  const saveSetup = async () => {
+    void desktop.answerDialog(setup);
+    await page.getByRole("button", { name: "Save Setup" }).click();
+  };
+  expect(await asksBeforeClosing(page)).toBe(true);
+  await saveSetup();
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
+  const invert = () => press(page, "Transformation Manager", "Invert");
+  await choose(page, "Registration", "Transformation Manager");
+  await slot("RotOptical2Optical").getByRole("button", { name: "Send to Manager" }).click();
+  await invert();
+  expect(await asksBeforeClosing(page)).toBe(true);
+  await saveSetup();
+  await page.getByText("does not hold what is new in RotOptical2Optical.").waitFor();
+  expect(await asksBeforeClosing(page)).toBe(true);
+  await invert();
+  expect(await asksBeforeClosing(page)).toBe(false);
+
   void desktop.answerDialog(null);
   await page.getByRole("button", { name: "Angio->Optical" }).click();
   await expect.poll(() => slot("Angio2Optical").getByText("Empty").count()).toBe(0);
-  const question = page.locator(".modal.show", { hasText: "combined_angio_optical.matr has not" });
+  const question = page.locator(".modal.show", { hasText: "combined_angio_optical.matr" });
   for (const [file, button] of [
     [setup, page.getByRole("button", { name: "Load Setup" })],
     [matrix, slot("Angio2Optical").getByRole("button", { name: "Load" })],
@@ -169,6 +200,7 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
   fs.copyFileSync(image, path.join(source, "func/t2_20190305140709.nii.gz"));
   await node("t1_2019").dragTo(node("func"));
   await expect.poll(() => fs.readdirSync(path.join(source, "func")).length).toBe(3);
+  expect(await asksBeforeClosing(page)).toBe(true);
   await node("t2_2019").dragTo(node("func"));
   await alertOf(page, "danger").filter({ hasText: "t2_2019" }).waitFor();
   expect(fs.readdirSync(path.join(source, "anat"))).toEqual(["t2_20190305140709.nii.gz"]);
@@ -195,10 +227,16 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
     },
   ]);
 
+  expect(await asksBeforeClosing(page)).toBe(false);
+  await node("t1_2019").dragTo(node("anat"));
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
+  await node("t1_2019").dragTo(node("func"));
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
+
   await node("rest_bold").click();
   await page.getByLabel("Tag Selected Element").selectOption({ index: 1 });
   void desktop.answerDialog(file);
   await page.getByRole("button", { name: "Import study", exact: true }).click();
-  await page.getByText("The tagging of the study has not been saved").waitFor();
+  await page.getByText("The list of the study has not been saved").waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
 });

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
+import { openPage } from "./browser.js";
 import { controlOf, openImages, panelOf, press } from "./dock.js";
 import { drag, labelsOf, openEditor } from "./editor.js";
 import { choose } from "./gallery.js";
@@ -256,6 +257,46 @@ test("what was painted and marked belongs to what may be lost", async () => {
   });
   expect(labels).toEqual([0, 0]);
   await page.close();
+});
+
+test("small work is unsaved while it differs from what was saved last", async () => {
+  const [editor, dual] = [await openEditor(user, coarse), await openPage(user, "dualviewer.html")];
+  const [points, manager] = ["Landmark Editor", "Transformation Manager"];
+  await choose(editor, "Tools", points);
+  await controlOf(editor, points, "Enable Mouse").locator("input").check();
+  await choose(dual, "Registration", manager);
+  const setPoint = () => drag(editor, 2, [[40, 60, 45]]);
+  const save = async (page: Page, panel: string) => {
+    const saved = page.waitForEvent("download");
+    await press(page, panel, "Save");
+    await saved;
+  };
+  const addMatrix = async () => {
+    const chooser = dual.waitForEvent("filechooser");
+    await press(dual, manager, "Add");
+    const buffer = Buffer.from("0.9 0.1 0 5\n0.3 2 0 0\n0 0 0.7 0\n0 0 0 1\n");
+    await (await chooser).setFiles({ name: "turn.matr", mimeType: "", buffer });
+    await panelOf(dual, manager).getByText("turn.matr").first().waitFor({ state: "attached" });
+  };
+  const steps: [page: Page, what: string, act: () => Promise<unknown>, asks: boolean][] = [
+    [editor, "a point", setPoint, true],
+    [editor, "an emptied set", () => press(editor, points, "Undo"), false],
+    [editor, "a point again", setPoint, true],
+    [editor, "a saved point", () => save(editor, points), false],
+    [editor, "a second point", () => drag(editor, 2, [[30, 60, 45]]), true],
+    [editor, "the saved point", () => press(editor, points, "Undo"), false],
+    [dual, "the identity inverted", () => press(dual, manager, "Invert"), false],
+    [dual, "a matrix out of a file", addMatrix, false],
+    [dual, "its inverse", () => press(dual, manager, "Invert"), true],
+    [dual, "the inverse of that", () => press(dual, manager, "Invert"), false],
+    [dual, "the inverse again", () => press(dual, manager, "Invert"), true],
+    [dual, "a saved inverse", () => save(dual, manager), false],
+  ];
+  for (const [page, what, act, asks] of steps) {
+    await act();
+    await expect.poll(() => asksBeforeClosing(page), { message: what }).toBe(asks);
+  }
+  await Promise.all([editor, dual].map((page) => page.close()));
 });
 
 test("a result whose viewer got another scan meanwhile is not shown in its place", async () => {

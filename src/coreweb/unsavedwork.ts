@@ -67,6 +67,13 @@ export function markAsSaved(work: object, revision = revisionOf(work)): void {
   savedRevisions.set(work, revision);
 }
 
+/** Work that has nothing new yet, for what people say or arrange rather than make as an object. */
+export function startWork(filename: string, getContent: () => string): MadeObject {
+  const work = { filename, getContent };
+  markAsSaved(work);
+  return work;
+}
+
 /** `copy` has the same content as `work`, and is as unsaved. */
 export function copyMarks(work: object, copy: object): void {
   revisions.set(copy, revisionOf(work));

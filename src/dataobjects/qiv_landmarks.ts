@@ -47,6 +47,11 @@ export class LandmarkSet {
     return this.points.length === 0;
   }
 
+  /** The points and their names as a text; how they are shown is no part of it. */
+  getContent(): string {
+    return JSON.stringify([this.points, this.names]);
+  }
+
   resetundo(): void {
     this.undostack?.initialize();
   }

@@ -132,6 +132,11 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     return util.SHA256(Float64Array.from(this.matrix.flat()));
   }
 
+  /** The matrix as a text, without the rounding errors of inverting it twice. */
+  getContent(): string {
+    return this.matrix.flat().map((value) => util.scaledround(value, 1e9)).join(); // prettier-ignore
+  }
+
   override getMemorySize(): number {
     return 256;
   }

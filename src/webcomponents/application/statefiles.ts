@@ -12,7 +12,7 @@ import {
   whyNotThere,
 } from "../../coreweb/statehandover.js";
 import { readImages, writeImages } from "../../coreweb/stateimages.js";
-import { askToLeaveFor, markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import { askToLeaveFor, markAsSaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
 import {
   readApplicationDocument,
   type ApplicationDocument,
@@ -22,9 +22,6 @@ import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js
 
 /** Keeps the state of an application in files, and hands the states of others over to them. */
 export class StateFiles {
-  /** The stored state that also lies in a file. */
-  private savedState: ApplicationState | null = null;
-
   constructor(private readonly app: ViewerApplicationElement) {}
 
   /** Writes the state, which is then also the one that `restoreState` brings back. */
@@ -41,9 +38,7 @@ export class StateFiles {
       const pieces = stringifyInPieces(document, 4, undefined, await writeImages(state));
       const name = app.getApplicationStateFilename(storeImages);
       const target = genericio.getFixedSaveFileName(handle, name);
-      const saved = await genericio.write(target, pieces);
-      this.savedState = state;
-      return saved;
+      return genericio.write(target, pieces);
     };
     const work = [...(storeImages ? app.getShownImages() : []), ...app.getOtherWork()];
     try {
@@ -91,7 +86,7 @@ export class StateFiles {
       let isRestored = false;
       await replaceWork(
         () => this.app.getWorkReplacedBy(state),
-        () => (isRestored = this.app.restoreState(state, stored.app)),
+        () => (isRestored = this.restoreSaved(state, stored.app)),
       );
       if (isRestored) webutil.createAlert(`Application state loaded from ${name}`);
       return "Done";
@@ -101,6 +96,15 @@ export class StateFiles {
     }
   }
 
+  /** For a state out of a file, where landmarks and lines then lie as well. */
+  private restoreSaved(state: Partial<ApplicationState>, name: string): boolean {
+    const { app } = this;
+    const changed = app.getWorkReplacedBy(state);
+    const isRestored = app.restoreState(state, name);
+    for (const work of app.getOtherWork()) if (changed.includes(work)) markAsSaved(work);
+    return isRestored;
+  }
+
   /** Brings back the state that was stored last. */
   async retrieve(): Promise<void> {
     const { app } = this;
@@ -108,12 +112,7 @@ export class StateFiles {
     if (!state) return;
     await replaceWork(
       () => app.getWorkReplacedBy(state),
-      () => {
-        const replaced = app.getWorkReplacedBy(state);
-        app.restoreState();
-        // Without a file there are no images in it, but landmarks and lines.
-        if (state !== this.savedState) for (const work of replaced) markAsUnsaved(work!);
-      },
+      () => app.restoreState(),
     );
   }
 
@@ -163,7 +162,7 @@ export class StateFiles {
       const { app, params } = readApplicationDocument(state);
       const isRestored = await webutil.withProgress(
         `Loading application state from ${filename}`,
-        async () => this.app.restoreState(await readImages(params), app),
+        async () => this.restoreSaved(await readImages(params), app),
       );
       if (isRestored) webutil.createAlert(`Loaded application state from ${filename}`);
     } catch (error) {

@@ -6,7 +6,7 @@ import { reasonText } from "../../core/reasontext.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { holdWork, markAsSaved, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
+import { holdWork, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { qiv_mni2tal } from "../../algorithms/connectivity/qiv_mni2tal.js";
@@ -31,7 +31,7 @@ import {
 } from "./connectivityparameters.js";
 import { createKeyNodePanel } from "./keynodes.js";
 import type { MniPoint } from "./legends.js";
-import { createLineSet, parametersOf, type LineSets } from "./linesets.js";
+import { createLineSet, isOneClick, parametersOf } from "./linesets.js";
 import { createMatrixPictures } from "./matrixpictures.js";
 import { importPoints, importRegions, saveNodes } from "./nodeimport.js";
 import { gui_Lobes, gui_Networks } from "./vocabulary.js";
@@ -77,6 +77,12 @@ function isTyping(event: KeyboardEvent): boolean {
 export class ConnectivityControl {
   private readonly data = new ConnectivityData();
   private readonly parameters = { ...defaultParameters };
+  /** What people have made here; nodes and matrices come from files. */
+  readonly work = {
+    filename: "The picture of connections",
+    getContent: () => JSON.stringify(this.data.lines.getAll()),
+    isEmpty: () => isOneClick(this.data.lines.getAll(), this.parameters),
+  };
   private readonly form: ConnectivityForm;
   private readonly circle: ConnectionCircle;
   private brain: BrainScene | null = null;
@@ -120,7 +126,7 @@ export class ConnectivityControl {
     this.orthoviewer.addMouseObserver(this, signal);
     this.orthoviewer.addResizeObserver(this, signal);
     this.circle.connect(signal);
-    holdWork(() => [this.getWork()], signal);
+    holdWork(() => [this.work], signal);
     this.surface.addEventListener("pointerdown", this.handleMouseEvent, { signal });
     window.addEventListener("keydown", this.handleKeyEvent, { capture: true, signal });
   }
@@ -299,36 +305,25 @@ export class ConnectivityControl {
 
   // Lines
 
-  /** What people have made here; nodes and matrices come from files. */
-  getWork(): LineSets {
-    return this.data.lines;
-  }
-
   /** Lines that a state holds as well stay as they are. */
-  getWorkReplacedBy({ linestack = [] }: { linestack?: unknown }): LineSets[] {
-    const { lines } = this.data;
-    return JSON.stringify(linestack) === JSON.stringify(lines.getAll()) ? [] : [lines];
+  getWorkReplacedBy({ linestack = [] }: { linestack?: unknown }): { filename: string }[] {
+    return JSON.stringify(linestack) === this.work.getContent() ? [] : [this.work];
   }
 
   /** For what takes the lines away. Check it before: what fails must not ask. */
   private replaceLines(replace: () => void): Promise<boolean> {
-    return replaceWork(() => [this.getWork()], replace);
+    return replaceWork(() => [this.work], replace);
   }
 
   private createLines(): void {
     if (!this.hasMatrices()) return;
     this.data.lines.add(createLineSet(this.parameters));
-    this.showEdit();
+    this.showLines();
   }
 
   private removeLines(): void {
     if (!this.hasMatrices()) return;
     this.data.lines.clear();
-    this.showEdit();
-  }
-
-  private showEdit(): void {
-    markAsUnsaved(this.data.lines);
     this.showLines();
   }
 
@@ -344,7 +339,7 @@ export class ConnectivityControl {
     const last = this.data.lines.getAll().at(-1);
     if (last) Object.assign(this.parameters, parametersOf(last, this.parameters));
     this.form.show();
-    this.showEdit();
+    this.showLines();
   }
 
   // Drawing
@@ -555,9 +550,7 @@ export class ConnectivityControl {
   }
 
   private restore(state: Partial<Record<keyof ConnectivityState, unknown>>): void {
-    const replaced = this.getWorkReplacedBy(state);
     this.data.restore(state);
-    for (const lines of replaced) markAsSaved(lines);
     this.forgetKeyNodes();
     const { nodes, matrices } = this.data;
     if (!nodes) return;

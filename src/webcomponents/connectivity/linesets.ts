@@ -77,10 +77,17 @@ export function readLineSets(stored: unknown): LineSet[] {
     );
 }
 
+/** What a line set shows, as a text. Its node, lobe and network may be those of other modes. */
+const pictureOf = (set: LineSet) => JSON.stringify({ ...set, node: 0, lobe: "", network: "" });
+
+/** Whether one press of "Create Lines" gives all of the picture. */
+export function isOneClick(sets: readonly LineSet[], parameters: ConnectivityParameters): boolean {
+  const next = pictureOf(createLineSet(parameters));
+  return sets.every((set) => pictureOf(set) === next);
+}
+
 /** The line sets on show, in the order in which they were made, and what was on show before. */
 export class LineSets {
-  /** What people call it who are asked whether it may go. */
-  readonly filename = "The picture of connections";
   private readonly history = new UndoStack<readonly LineSet[]>(50);
   private sets: readonly LineSet[] = [];
   /** Undoing ends at the first set; only "Clear Lines" leads to none. */
@@ -91,10 +98,6 @@ export class LineSets {
     this.history.initialize();
     this.sets = sets;
     this.hasBegun = sets.length > 0;
-  }
-
-  isEmpty(): boolean {
-    return this.sets.length === 0;
   }
 
   /** The list is never changed, but replaced by another one. */

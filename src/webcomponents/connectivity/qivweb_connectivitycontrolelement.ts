@@ -55,7 +55,7 @@ export class ConnectivityControlElement extends HTMLElement {
   }
 
   getWork(): { filename: string } {
-    return this.control.getWork();
+    return this.control.work;
   }
 
   getWorkReplacedBy(state: object): { filename: string }[] {

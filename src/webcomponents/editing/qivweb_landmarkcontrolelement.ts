@@ -8,8 +8,8 @@ import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import {
   holdWork,
+  isUnsaved,
   markAsSaved,
-  markAsUnsaved,
   replaceWork,
   saveWork,
 } from "../../coreweb/unsavedwork.js";
@@ -157,7 +157,10 @@ export class LandmarkControlElement
     sameSize = false,
   ): void {
     if (!image || !subviewers) return;
+    const saved = this.getPointSets().filter((set) => !isUnsaved(set));
     this.followHead(image);
+    // The same places in other millimetres are nothing new.
+    for (const set of saved) markAsSaved(set);
     this.subviewers = subviewers;
     this.volume = image;
     if (!sameSize) {
@@ -262,7 +265,6 @@ export class LandmarkControlElement
   }
 
   private showEdit(): void {
-    markAsUnsaved(this.points);
     this.updatedisplay(true);
     this.updategui();
   }
@@ -472,10 +474,8 @@ export class LandmarkControlElement
   /** The set keeps its file name, which would also say how to read the text. */
   private restoreSet(set: LandmarkSet, text: unknown): void {
     const { filename } = set;
-    const isChange = text !== set.serialize();
     try {
       this.readPoints(set, String(text), defaultName);
-      if (isChange) markAsSaved(set);
     } catch (error) {
       console.log("---- Failed to restore landmarks", error);
     }

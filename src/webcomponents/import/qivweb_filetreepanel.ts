@@ -6,13 +6,14 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { holdWork, markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import { holdWork, replaceWork, saveWork, startWork } from "../../coreweb/unsavedwork.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { ImageLoader } from "../viewer/pagetools.js";
 import "./import.css";
 import {
   asStudyFile,
+  describeTree,
   formatSize,
   parseDate,
   readStudy,
@@ -34,8 +35,9 @@ const icons: Record<string, string> = {
   root: "house-fill",
 };
 
-/** What the user has said about the files of a tree, which only a study file keeps. */
-const newTagging = () => ({ filename: "The tagging of the study" });
+/** Where the files of a tree lie and what is said about them, which only a study file keeps. */
+const startStudy = (contents: StudyNode[]) =>
+  startWork("The list of the study", () => describeTree(contents));
 
 const tagEvent = "qivweb.tag.changed";
 
@@ -66,7 +68,7 @@ export class FileTreePanel extends HTMLElement {
   private baseDirectory = "";
   private contents: StudyNode[] = [];
   private fileTree: webutil.TreeView<StudyNode> | null = null;
-  private tagging = newTagging();
+  private study = startStudy(this.contents);
   private connection = new AbortController();
   private readonly treeArea = webutil.creatediv({ classname: "qivstudytree" });
   private readonly elementsMenu = webutil.creatediv();
@@ -78,7 +80,7 @@ export class FileTreePanel extends HTMLElement {
     this.connection = new AbortController();
     const { signal } = this.connection;
     document.addEventListener(tagEvent, () => this.showTag(), { signal });
-    holdWork(() => [this.tagging], signal);
+    holdWork(() => [this.study], signal);
     webutil.runAfterAllLoaded(() => {
       if (this.panel || !this.isConnected) return;
       const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
@@ -162,7 +164,7 @@ export class FileTreePanel extends HTMLElement {
 
   private replaceTree(files: string[] | StudyNode[], baseDirectory: string): Promise<boolean> {
     return replaceWork(
-      () => [this.tagging],
+      () => [this.study],
       () => this.updateFileTree(files, baseDirectory),
     );
   }
@@ -172,7 +174,7 @@ export class FileTreePanel extends HTMLElement {
     this.baseDirectory = inTreeForm(baseDirectory);
     const isNames = (list: string[] | StudyNode[]): list is string[] => typeof list[0] === "string";
     this.contents = isNames(files) ? treeOfFiles(files, this.baseDirectory) : files;
-    this.tagging = newTagging();
+    this.study = startStudy(this.contents);
     webutil.removeallchildren(this.treeArea);
     this.fillElementsMenu();
     this.fileTree = new webutil.TreeView<StudyNode>({
@@ -296,7 +298,6 @@ export class FileTreePanel extends HTMLElement {
         const selected = this.fileTree?.getSelected();
         if (!selected) return;
         selected.tag = Object.keys(tags)[menu.selectedIndex];
-        markAsUnsaved(this.tagging);
         document.dispatchEvent(new CustomEvent(tagEvent, { bubbles: true }));
       },
     });
@@ -344,7 +345,7 @@ export class FileTreePanel extends HTMLElement {
         contents: this.contents,
       };
       const text = JSON.stringify(study, null, 2);
-      await saveWork([this.tagging], () => genericio.write(file, text));
+      await saveWork([this.study], () => genericio.write(file, text));
     } catch (error) {
       console.log("The study was not saved:", error);
       webutil.createAlert("An error occured while saving the study files to disk.", true);

@@ -4,7 +4,15 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { holdWork, markAsUnsaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import {
+  holdWork,
+  markAsSaved,
+  replaceWork,
+  revisionOf,
+  saveWork,
+  startWork,
+  type Revision,
+} from "../../coreweb/unsavedwork.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { asImageFile } from "../../dataobjects/imagefilename.js";
@@ -39,11 +47,16 @@ type ViewerSlot = "viewer1" | "viewer2";
 interface Slot {
   kind: SlotKind;
   obj: QivWebDataObject | null;
-  /** What the slot last loaded or saved, and from where or to where. */
+  /** What the slot last loaded or saved, from where or to where, and what it was then. */
   stored: QivWebDataObject | null;
   filename: string;
+  revision: Revision;
   information: HTMLElement;
 }
+
+/** Whether the slot holds what lies in the file that it names. */
+const isStored = ({ obj, stored, revision }: Slot) =>
+  obj === stored && (!obj || revisionOf(obj) === revision);
 
 /** How choosers ask for the files of each kind. */
 const files: Record<SlotKind, webfileutil.FileOptions> = {
@@ -68,11 +81,13 @@ export class MisacTool extends HTMLElement implements SideTool {
   private algorithms!: AlgorithmTool;
   private panel: QivWebPanel | null = null;
   private readonly slots = new Map<string, Slot>();
+  /** Which file stands in which slot, as a set-up file keeps it. */
+  private readonly setup = startWork("The set-up", () => this.describeSetup());
   private connection = new AbortController();
 
   connectedCallback(): void {
     this.connection = new AbortController();
-    holdWork(() => [...this.slots.values()].map(({ obj }) => obj), this.connection.signal);
+    holdWork(() => this.getWork(), this.connection.signal);
     webutil.runAfterAllLoaded(() => {
       if (this.panel || !this.isConnected) return;
       this.algorithms = requirePartner(this, "qiv-algorithmcontrollerid");
@@ -114,6 +129,15 @@ export class MisacTool extends HTMLElement implements SideTool {
     this.addtomenu(webutil.createTopMenuBarMenu("MISAC", menubar));
   }
 
+  private getWork() {
+    return [...[...this.slots.values()].map(({ obj }) => obj), this.setup];
+  }
+
+  private describeSetup(): string {
+    const slots = [...this.slots].filter(([, { obj, stored }]) => obj ?? stored);
+    return slots.map(([name, slot]) => [name, isStored(slot), slot.filename].join()).join("\n");
+  }
+
   // The panel
 
   private createObjectGUI(parent: HTMLElement, name: string, kind: SlotKind): void {
@@ -123,7 +147,14 @@ export class MisacTool extends HTMLElement implements SideTool {
     const information = webutil.creatediv({ classname: "qivslotinformation" });
     information.append("Empty");
     section.append(document.createElement("hr"), heading, information);
-    this.slots.set(name, { kind, obj: null, stored: null, filename: "", information });
+    this.slots.set(name, {
+      kind,
+      obj: null,
+      stored: null,
+      filename: "",
+      revision: "",
+      information,
+    });
 
     const bar = webutil.createbuttonbar({ parent: section });
     webfileutil.createFileButton(
@@ -206,9 +237,14 @@ export class MisacTool extends HTMLElement implements SideTool {
   }
 
   /** With a file name for what lies there. */
-  private fill(slot: Slot, obj: QivWebDataObject | null, filename?: string): void {
+  private fill(
+    slot: Slot,
+    obj: QivWebDataObject | null,
+    filename?: string,
+    revision: Revision = obj ? revisionOf(obj) : "",
+  ): void {
     slot.obj = obj;
-    if (filename !== undefined) Object.assign(slot, { stored: obj, filename });
+    if (filename !== undefined) Object.assign(slot, { stored: obj, filename, revision });
     slot.information.textContent = obj?.getDescription(true) ?? "Empty";
   }
 
@@ -216,7 +252,7 @@ export class MisacTool extends HTMLElement implements SideTool {
 
   async loadItem(file: FileHandle, name: string): Promise<void> {
     const slot = this.slots.get(name)!;
-    const object = await QivWebDataObjectCollection.loadObject(file, slot.kind);
+    const object = await loadSaved(file, slot.kind);
     await replaceWork(
       () => [slot.obj],
       () => this.fill(slot, object, object.getFilename()),
@@ -234,8 +270,9 @@ export class MisacTool extends HTMLElement implements SideTool {
     const filename = genericio.getFixedLoadFileName(target);
     try {
       obj.setFilename(filename);
+      const revision = revisionOf(obj);
       await saveWork([obj], () => obj.save(target));
-      if (slot.obj === obj) this.fill(slot, obj, filename);
+      if (slot.obj === obj) this.fill(slot, obj, filename, revision);
     } catch (error) {
       obj.setFilename(before);
       showFailure(error);
@@ -312,7 +349,6 @@ export class MisacTool extends HTMLElement implements SideTool {
       const result = new QivWebLinearTransformation(0);
       result.setMatrix(composeMatrices(composition, matrices as number[][][]));
       result.setFilename(filename);
-      markAsUnsaved(result);
       await this.setItem(result, slot);
     } catch (error) {
       showFailure(error);
@@ -323,10 +359,11 @@ export class MisacTool extends HTMLElement implements SideTool {
 
   async saveSetup(file?: FileHandle): Promise<void> {
     const names = [...this.slots].map(([name, { filename }]) => [name, filename]);
-    const unsaved = [...this.slots].filter(([, { obj, stored }]) => obj !== stored);
+    const unsaved = [...this.slots].filter(([, slot]) => !isStored(slot));
     try {
       const target = genericio.getFixedSaveFileName(file, "setup.misac");
-      console.log(await genericio.write(target, formatSetup(Object.fromEntries(names))));
+      const write = () => genericio.write(target, formatSetup(Object.fromEntries(names)));
+      console.log(await saveWork(unsaved.length > 0 ? [] : [this.setup], write));
       if (unsaved.length === 0) return;
       const list = unsaved.map(([name]) => name).join(", ");
       const advice = "Save them, and then the set-up again.";
@@ -344,16 +381,16 @@ export class MisacTool extends HTMLElement implements SideTool {
       const slots = [...this.slots].map(([name, slot]) => ({ slot, filename: names[name] }));
       // Slots of two animals must never stand side by side: either all change or none.
       const objects = await Promise.all(
-        slots.map(({ slot, filename }) =>
-          filename ? QivWebDataObjectCollection.loadObject(filename, slot.kind) : null,
-        ),
+        slots.map(({ slot, filename }) => (filename ? loadSaved(filename, slot.kind) : null)),
       );
       const isTaken = await replaceWork(
-        () => slots.map(({ slot }) => slot.obj),
-        () =>
+        () => this.getWork(),
+        () => {
           slots.forEach(({ slot }, i) => {
             this.fill(slot, objects[i], objects[i]?.getFilename() ?? "");
-          }),
+          });
+          markAsSaved(this.setup);
+        },
       );
       if (!isTaken) return;
       webutil.createAlert(`Read setup from ${setup} (including images) `);
@@ -362,6 +399,12 @@ export class MisacTool extends HTMLElement implements SideTool {
       throw error;
     }
   }
+}
+
+async function loadSaved(file: FileHandle, kind: SlotKind): Promise<QivWebDataObject> {
+  const object = await QivWebDataObjectCollection.loadObject(file, kind);
+  markAsSaved(object);
+  return object;
 }
 
 async function showInstead(viewer: Viewer, image: QivWebImage): Promise<void> {

@@ -10,9 +10,9 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import {
   finishBeforeLeaving,
   holdWork,
-  markAsUnsaved,
   replaceWork,
   saveWork,
+  startWork,
 } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { misacUtil } from "../../modules/import/misacutil.js";
@@ -43,10 +43,15 @@ interface Series {
   /** A text about the series; empty without one. */
   details: string;
   tag: string;
+  /** The tag with which the image came into the list. */
+  firstTag: string;
 }
 
 /** What the user has said about the images of a list, which only a job file keeps. */
-const newTagging = () => ({ filename: "The tagging of the images" });
+const startTagging = (list: Series[]) =>
+  startWork("The tagging of the images", () =>
+    list.map(({ tag, firstTag }, i) => (tag === firstTag ? "" : `${i}:${tag};`)).join(""),
+  );
 
 /** Time for the page to close one dialog of the system before the next, in milliseconds. */
 const pause = 100;
@@ -85,7 +90,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   private joblist: Series[] = [];
   /** The folder of the list's images; empty before there is a list. */
   private folder = "";
-  private tagging = newTagging();
+  private tagging = startTagging(this.joblist);
   private connection = new AbortController();
   private readonly table = webutil.creatediv({ classname: "qivserieslist" });
 
@@ -175,15 +180,16 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       () => {
         this.folder = folder;
         this.joblist = [];
-        this.tagging = newTagging();
+        this.tagging = startTagging(this.joblist);
         this.showList();
         this.listPanel!.show();
       },
     );
   }
 
-  private addTableRow(name: string, image: string, details: string, tag = ""): void {
-    this.joblist.push({ name, image, details, tag: tag || guessLabel(name) });
+  private addTableRow(name: string, image: string, details: string, givenTag = ""): void {
+    const tag = givenTag || guessLabel(name);
+    this.joblist.push({ name, image, details, tag, firstTag: tag });
     this.showList();
   }
 
@@ -212,7 +218,6 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   private drawSeries(series: Series, number: number) {
     const setTag = ({ target }: Event) => {
       series.tag = imagelabels[(target as HTMLSelectElement).selectedIndex];
-      markAsUnsaved(this.tagging);
     };
     const shown = imagelabels.includes(series.tag) ? series.tag : imagelabels[0];
     const button = (text: string, action: () => unknown) =>

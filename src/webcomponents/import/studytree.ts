@@ -53,6 +53,19 @@ export function treeOfFiles(files: string[], baseDirectory: string): StudyNode[]
   return top.length === 1 && top[0].text === "" ? (top[0].children ?? []) : top;
 }
 
+/**
+ * Where each file lies and what its tag says, as a text. The order of the nodes is no part of it, nor is
+ * the tag that files have when nobody has said anything.
+ */
+export function describeTree(nodes: StudyNode[]): string {
+  const describe = (node: StudyNode, path: string): string[] => {
+    const name = `${path}/${node.text}`;
+    const below = (node.children ?? []).flatMap((child) => describe(child, name));
+    return [`${name}/${node.tag ?? "image"}`, ...below];
+  };
+  return nodes.flatMap((node) => describe(node, "")).sort().join("\n"); // prettier-ignore
+}
+
 /** What a study file gives as a name leads to a file: it must not lead elsewhere. */
 function isFileName(name: unknown): name is string {
   return typeof name === "string" && !/[/\\]|&&/.test(name) && name !== "..";

@@ -6,7 +6,7 @@ import * as util from "../../core/qiv_util.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { holdWork, markAsUnsaved, saveWork } from "../../coreweb/unsavedwork.js";
+import { holdWork, markAsSaved, saveWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import {
   QivWebDataObjectCollection,
@@ -60,7 +60,10 @@ export class CollectionElement extends HTMLElement {
     if (this.content.hasChildNodes()) return;
     const isTransform = this.getAttribute("qiv-elementtype") === "transform";
     this.createGUI(isTransform ? "transform" : "matrix");
-    if (isTransform) this.addItem(new QivWebLinearTransformation(), "identity");
+    if (!isTransform) return;
+    const identity = new QivWebLinearTransformation();
+    markAsSaved(identity);
+    this.addItem(identity, "identity");
   }
 
   disconnectedCallback(): void {
@@ -128,7 +131,9 @@ export class CollectionElement extends HTMLElement {
   async addItemFromFile(file: FileHandle): Promise<void> {
     const name = genericio.getFixedLoadFileName(file);
     try {
-      this.addItem(await QivWebDataObjectCollection.loadObject(file, this.elementType));
+      const object = await QivWebDataObjectCollection.loadObject(file, this.elementType);
+      markAsSaved(object);
+      this.addItem(object);
     } catch (error) {
       const reason =
         util.fileExtension(name) === "matr"
@@ -185,7 +190,6 @@ export class CollectionElement extends HTMLElement {
     const matrix = new LuDecomposition(new Matrix(data.getMatrix()));
     if (matrix.isSingular()) return webutil.alertDialog("This transformation has no inverse.");
     data.setMatrix(matrix.solve(Matrix.eye(4)).to2DArray());
-    markAsUnsaved(data);
     const filename = data.getFilename();
     const stem = filename.slice(0, Math.max(filename.lastIndexOf("."), 0)) || "matrix";
     this.renameItem(item, `${stem}_inverse.matr`);
