@@ -1,13 +1,15 @@
-import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { build } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { QivWebDataObjectCollection } from "../src/dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
 import { getModule } from "../src/modules/moduleindex.js";
+import { startFileServer } from "./fileserver.js";
 import { sampleImage } from "./sampleimage.js";
 
 const folder = mkdtempSync(join(tmpdir(), "script-"));
@@ -21,9 +23,10 @@ beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
 
-function runScript(text: string): string {
+async function runScript(text: string): Promise<string> {
   writeFileSync(join(folder, "script.mjs"), text);
-  return execFileSync(process.execPath, ["script.mjs"], { cwd: folder, encoding: "utf8" });
+  const { stdout } = await promisify(execFile)(process.execPath, ["script.mjs"], { cwd: folder });
+  return stdout;
 }
 
 const steps = `
@@ -46,7 +49,7 @@ await image.save(image.getFilename());
 `;
 
 it("gives scripts in Node all that they need in one folder", async () => {
-  runScript(steps);
+  await runScript(steps);
   const [template, result] = [new QivWebImage(), new QivWebImage()];
   await template.load(join(folder, "library/images/MNI_T1_2mm_stripped_ras.nii.gz"));
   await result.load(join(folder, "brain__sm__thr__rsp.nii.gz"));
@@ -84,7 +87,7 @@ it("holds a series still on all cores as on one, over a blank frame too", async 
     { dimensions: [16, 18, 13, 11], spacing: [4, 4, 4], type: "float" },
   );
   await target.save(join(folder, "moving.nii.gz"));
-  expect(runScript(motionCorrection)).toContain(`Frame ${blank} is blank`);
+  expect(await runScript(motionCorrection)).toContain(`Frame ${blank} is blank`);
 
   const module = getModule("motionCorrection")!;
   await module.execute({ reference: target, target });
@@ -99,4 +102,36 @@ it("holds a series still on all cores as on one, over a blank frame too", async 
   const still = new QivWebImage();
   await still.load(join(folder, "still.nii.gz"));
   expect(still.voxels).toEqual((module.getOutputObject("resliced") as QivWebImage).voxels);
+});
+
+it("knows files by their names, says which module is meant, and reaches jobs and servers", async () => {
+  const series = sampleImage((i, j, k) => 9 * i + j * k, { dimensions: [9, 8, 7, 2] });
+  await series.save(join(folder, "epi.nii.gz"));
+  const entry = { name: "EPI", filename: "epi.nii.gz", details: "", tag: "EPI" };
+  const job = JSON.stringify({ qivformat: "ParavisionJob", job: [entry] });
+  writeFileSync(join(folder, "job.json"), job);
+  writeFileSync(join(folder, "design.csv"), "1, 2, 3\n4, 5, 6");
+  const server = await startFileServer(folder, { password: "secret" });
+  const said = await runScript(`
+    import WebSocket from ${JSON.stringify(import.meta.resolve("ws"))};
+    import * as library from "./library/qivaraweb.mjs";
+    const { createModule, listModules, loadObject, misacUtil, QivFileServerClient } = library;
+
+    console.log((await loadObject("design.csv")).getDescription());
+    console.log(createModule("smoothimages"), listModules().butterworthFilter.parameters.type);
+    console.log(await misacUtil.mainFunction("job.json", "still", "motion"));
+    const client = new QivFileServerClient(WebSocket);
+    await client.authenticate("secret", "localhost:${server.port}");
+    console.log("Served", await client.getServerBaseDirectory());
+    client.closeConnection();
+  `).finally(() => server.stop());
+  for (const expected of [
+    "Matrix: [2*3]",
+    "There is no module smoothimages. The nearest is smoothImage",
+    "null band (low, band, high)",
+    "Done motion",
+    `Served ${folder}`,
+  ])
+    expect(said).toContain(expected);
+  expect(existsSync(join(folder, "still_epi.nii_mot.nii.gz"))).toBe(true);
 });

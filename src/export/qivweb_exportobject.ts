@@ -1,9 +1,12 @@
 /** What scripts outside the library work with: data objects, modules, files and preferences. */
-import type { FileHandle } from "../core/qiv_genericio.js";
+import { getFixedLoadFileName, type FileHandle } from "../core/qiv_genericio.js";
+import { fileExtension } from "../core/qiv_util.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../dataobjects/qivweb_dataobjectcollection.js";
+import type { BaseModule } from "../modules/framework/basemodule.js";
+import { findNearestName, getModule } from "../modules/moduleindex.js";
 
-export { getModule as createModule } from "../modules/moduleindex.js";
+export { listModules } from "../modules/moduleindex.js";
 export {
   printUserPreferences as printUserPrefs,
   setItem as setPref,
@@ -24,8 +27,33 @@ export { QivWebDataObjectCollection } from "../dataobjects/qivweb_dataobjectcoll
 export { QivWebTransformationCollection } from "../dataobjects/qivweb_transformationcollection.js";
 export * as qivxformutil from "../dataobjects/qiv_transformationutil.js";
 export * as qivnnutil from "../modules/networks/qiv_nnutil.js";
+export { misacUtil } from "../modules/import/misacutil.js";
+export { QivFileServerClient } from "../cloud/fileserver/qiv_fileserverclient.js";
 
-/** An object of the kind that `objecttype` names, out of a file. */
-export function loadObject(filename: FileHandle, objecttype = "image"): Promise<QivWebDataObject> {
-  return QivWebDataObjectCollection.loadObject(filename, objecttype);
+/** A new module, or null for a name that is none; the log then says which is nearest. */
+export function createModule(modulename: string): BaseModule | null {
+  const module = getModule(modulename);
+  if (!module) {
+    const nearest = findNearestName(String(modulename));
+    console.log(`---- There is no module ${modulename}. The nearest is ${nearest}; listModules() gives all.`); // prettier-ignore
+  }
+  return module;
+}
+
+/** The kinds of objects that files hold by their names; all others are taken for images. */
+const typesByExtension = new Map([
+  ["csv", "matrix"],
+  ["matr", "matrix"],
+  ["qivmatr", "matrix"],
+  ["qivxform", "transformation"],
+  ["grd", "transformation"],
+  ["qivtxt", "text"],
+  ["jsondb", "collection"],
+]);
+
+/** An object out of a file. Its kind follows from the name of the file unless `objecttype` tells. */
+export function loadObject(filename: FileHandle, objecttype?: string): Promise<QivWebDataObject> {
+  const extension = fileExtension(getFixedLoadFileName(filename));
+  const type = objecttype ?? typesByExtension.get(extension) ?? "image";
+  return QivWebDataObjectCollection.loadObject(filename, type);
 }

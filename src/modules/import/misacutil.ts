@@ -109,7 +109,6 @@ async function motionCorrectImages(
   if (!series) throw new Error("No image has the tag EPI.");
   const image = await loadEntry(series)();
   const parameters = {
-    mode: "Rigid",
     debug: false,
     levels: 1,
     steps: 1,
