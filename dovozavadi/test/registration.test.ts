@@ -67,6 +67,12 @@ describe("linear registration", () => {
     ].map((pose) => {
       const way = aboutCentre(still, pose);
       const moved = seeThrough(library, still, wayBack(way), 1);
+      const back = mappingOf(wayBack(way));
+      moved.data.forEach((_, n, data) => {
+        const voxel = [n % 60, Math.floor(n / 60) % 72, Math.floor(n / 60 / 72)];
+        const [, , height] = back(voxel.map((index, axis) => index * grid.spacing[axis]) as Point);
+        if (height < 0 || height > 95) data[n] = 0;
+      });
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, still, moved, 0, motion);
       return meanDistance(pointsOf(still), mappingOf(result), mappingOf(way));

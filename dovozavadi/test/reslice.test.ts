@@ -104,7 +104,8 @@ test.each(surfaces)("values between voxels, code $interpolation", ({ interpolati
           .map((r) => r[3] + r[0] * point[0] + r[1] * point[1] + r[2] * point[2]);
         const voxels = places.map((place, axis) => place / input.spacing[axis]);
         const last = input.dimensions.map((size) => size - 1);
-        if (voxels.some((v, axis) => v < 0 || v > last[axis])) {
+        // Voxels reach half their size beyond their centres, and a bit is let pass as rounding.
+        if (voxels.some((v, axis) => v < -0.5005 || v > last[axis] + 0.5005)) {
           outside++;
           return -1000;
         }
@@ -112,7 +113,10 @@ test.each(surfaces)("values between voxels, code $interpolation", ({ interpolati
         if (interpolation === 3 && voxels.some((v, axis) => v < 1 || v > last[axis] - 1))
           return NaN;
         inside++;
-        return value(places[0], places[1], places[2]);
+        const [x, y, z] = voxels.map(
+          (v, axis) => Math.min(Math.max(v, 0), last[axis]) * input.spacing[axis],
+        );
+        return value(x, y, z);
       },
       output.dimensions,
       output.spacing,
@@ -142,18 +146,31 @@ test("a row between steep edges: overshoot is kept in floats and clamped in inte
       0,
     ).data,
   ];
-  expect(resliced(Float32Array.from(row), 3)).toEqual([0, -6.25, 50, 106.25, 100, 0]);
-  expect(resliced(Uint8Array.from(row), 3)).toEqual([0, 0, 50, 106, 100, 0]);
-  expect(resliced(Uint8Array.from(row), 0)).toEqual([0, 0, 100, 100, 100, 0]);
-  // A thousandth of a voxel beyond the last one is outside.
-  const beyond = matrix([
-    [1, 0, 0, 0.001],
-    [0, 1, 0, 0],
-    [0, 0, 1, 0],
-  ]);
-  const image = { data: Float32Array.from(row), dimensions: [6, 1, 1] };
-  const result = call(library, "resliceImageWASM", image, beyond, { backgroundValue: -1 }, 0);
-  expect(result.data[5]).toBe(-1);
+  expect(resliced(Float32Array.from(row), 3)).toEqual([0, -6.25, 50, 106.25, 100, 100]);
+  expect(resliced(Uint8Array.from(row), 3)).toEqual([0, 0, 50, 106, 100, 100]);
+  expect(resliced(Uint8Array.from(row), 0)).toEqual([0, 0, 100, 100, 100, 100]);
+});
+
+test("an image ends half a voxel beyond its outermost centres, whatever lies between them", () => {
+  const dimensions = [4, 4, 4];
+  const unbent = new QivWebGridTransformation([4, 4, 4], [9, 9, 9], [-9, -9, -9]);
+  for (const type of [Float32Array, Float64Array])
+    for (const interpolation of [0, 1, 3])
+      for (const isBent of [false, true])
+        for (const axis of [0, 1, 2]) {
+          const image = imageOf((...place) => 5 ** place[axis], dimensions, [1, 1, 1], type);
+          const ends = [-0.501, -0.499, -0.3, 0.3, 0.499, 0.501].map((shift) => {
+            const way = new QivWebLinearTransformation();
+            way.setParameterVector([0, 0, 0].with(axis, shift));
+            const { data } = withBlock(
+              isBent ? collection(way, unbent) : way,
+              (block) =>
+              call(library, "resliceImageWASM", image, block, { interpolation, backgroundValue: -1 }, 0), // prettier-ignore
+            );
+            return data[shift < 0 ? 0 : 63];
+          });
+          expect(ends).toEqual([-1, 1, 1, 125, 125, -1]);
+        }
 });
 
 test("points that are endlessly far apart are outside but for the first", () => {

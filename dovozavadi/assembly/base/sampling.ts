@@ -8,8 +8,12 @@ import { allocate } from "./memory";
 /** Copies of the border voxels on every side. */
 const MARGIN: usize = 2;
 
-/** Points up to this far outside, in voxels, still count as inside: matrices come as floats. */
-const EDGE: f64 = 0.0005;
+/**
+ * Voxels reach half their size beyond their centres: points up to this many voxels outside of the
+ * outermost centres have the nearest of these as their place. The bit above a half lets rounding
+ * pass, as matrices come as floats.
+ */
+const REACH: f64 = 0.5005;
 
 /** Along longer axes floats couldn't place the points of a line well enough. */
 const LONGEST_AXIS: i32 = 1 << 20;
@@ -191,13 +195,28 @@ export class SampleLine {
         pz = f32x4.add(pz, stepZ);
       }
     }
+    // Only the ends of the line can lie outside of the outermost centres.
+    let start = this.first;
+    let last = this.end - 1;
+    while (
+      start <= last &&
+      this.placeNear(source, start - this.first, x + start * dx, y + start * dy, z + start * dz)
+    ) {
+      start++;
+    }
+    while (
+      start < last &&
+      this.placeNear(source, last - this.first, x + last * dx, y + last * dy, z + last * dz)
+    ) {
+      last--;
+    }
     this.fillUp();
   }
 
   /** Narrows the line to the points whose coordinate on one axis lies inside. */
   private clip(start: f64, step: f64, size: i32): void {
-    const low = -EDGE - start;
-    const high = size - 1 + EDGE - start;
+    const low = -REACH - start;
+    const high = size - 1 + REACH - start;
     let first: f64 = this.first;
     let end: f64 = this.end;
     if (step === 0) {
@@ -220,17 +239,17 @@ export class SampleLine {
     this.holeCount = 0;
     const row = i32x4.splat(source.row);
     const slice = i32x4.splat(source.slice);
-    const lastX = source.nx - 1 + EDGE;
-    const lastY = source.ny - 1 + EDGE;
-    const lastZ = source.nz - 1 + EDGE;
+    const lastX = source.nx - 1;
+    const lastY = source.ny - 1;
+    const lastZ = source.nz - 1;
     let place = this.places;
     for (let i = 0; i < count; i += 4) {
-      const areInside =
+      const areBetween =
         i + 4 <= count &&
-        areWithin(points, lastX) &&
-        areWithin(points + bytes, lastY) &&
-        areWithin(points + 2 * bytes, lastZ);
-      if (areInside) {
+        areBetweenCentres(points, lastX) &&
+        areBetweenCentres(points + bytes, lastY) &&
+        areBetweenCentres(points + 2 * bytes, lastZ);
+      if (areBetween) {
         const x = splitFour(points, place + 16);
         const y = splitFour(points + bytes, place + 32);
         const z = splitFour(points + 2 * bytes, place + 48);
@@ -242,15 +261,9 @@ export class SampleLine {
           const x = load<f64>(at);
           const y = load<f64>(at + bytes);
           const z = load<f64>(at + 2 * bytes);
-          if (x >= -EDGE && x <= lastX && y >= -EDGE && y <= lastY && z >= -EDGE && z <= lastZ) {
-            const bx = Math.floor(x);
-            const by = Math.floor(y);
-            const bz = Math.floor(z);
-            this.place(source, n, <i32>bx, <i32>by, <i32>bz, x - bx, y - by, z - bz);
-          } else {
-            store<i32>(this.holes + 4 * this.holeCount++, n);
-            this.place(source, n, 0, 0, 0, 0, 0, 0);
-          }
+          this.placeNear(source, n, x, y, z);
+          const isReached = isWithin(x, lastX) && isWithin(y, lastY) && isWithin(z, lastZ);
+          if (!isReached) store<i32>(this.holes + 4 * this.holeCount++, n);
         }
       }
       place += 64;
@@ -266,6 +279,21 @@ export class SampleLine {
     store<f32>(place, <f32>x, 16);
     store<f32>(place, <f32>y, 32);
     store<f32>(place, <f32>z, 48);
+  }
+
+  /**
+   * Point `i` lies between the outermost centres where that is nearest to (x, y, z). Tells whether
+   * that is somewhere else.
+   */
+  private placeNear(source: SourceVolume, i: i32, x: f64, y: f64, z: f64): bool {
+    const nearX = nearestIn(x, source.nx);
+    const nearY = nearestIn(y, source.ny);
+    const nearZ = nearestIn(z, source.nz);
+    const bx = Math.floor(nearX);
+    const by = Math.floor(nearY);
+    const bz = Math.floor(nearZ);
+    this.place(source, i, <i32>bx, <i32>by, <i32>bz, nearX - bx, nearY - by, nearZ - bz);
+    return nearX !== x || nearY !== y || nearZ !== z;
   }
 
   placeOf(i: i32): usize {
@@ -288,11 +316,21 @@ export class SampleLine {
   }
 }
 
-/** Whether four doubles lie inside an axis that ends at `last`. */
-function areWithin(values: usize, last: f64): bool {
+/** The nearest coordinate between the first and the last voxel of an axis; 0 for what is no number. */
+function nearestIn(coordinate: f64, size: i32): f64 {
+  return coordinate > 0 ? min(coordinate, size - 1) : 0;
+}
+
+/** Whether a voxel coordinate is reached by the voxels of an axis whose last one is `last`. */
+function isWithin(coordinate: f64, last: f64): bool {
+  return coordinate >= -REACH && coordinate <= last + REACH;
+}
+
+/** Whether four voxel coordinates lie between the centres of the first and the last voxel. */
+function areBetweenCentres(values: usize, last: f64): bool {
   const low = v128.load(values);
   const high = v128.load(values, 16);
-  const first = f64x2.splat(-EDGE);
+  const first = f64x2.splat(0);
   const end = f64x2.splat(last);
   const above = v128.and(f64x2.ge(low, first), f64x2.ge(high, first));
   const below = v128.and(f64x2.le(low, end), f64x2.le(high, end));

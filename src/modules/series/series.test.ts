@@ -150,11 +150,14 @@ it.each([
 const moves = [[0], [1, -2, 0.5, 2, 0, -1], null, [-1.5, 0.5, 1, -1, 1.5, 2], null, [0.5, 1, -1]];
 const blankFrames = [2, 4];
 
-async function movingBrain(): Promise<[QivWebImage, QivWebLinearTransformation[]]> {
+async function movingBrain(
+  moves: (number[] | null)[],
+  dimensions: number[],
+  spacing: number[],
+): Promise<[QivWebImage, QivWebLinearTransformation[]]> {
   const brain = new QivWebImage();
   await brain.load(`${platform.imagepath()}/MNI_T1_2mm_stripped_ras.nii.gz`);
   const smooth = imagesmoothreslice.smoothImage(brain, [3, 3, 3], true, 3);
-  const [dimensions, spacing] = [[50, 60, 45], [4, 4, 4]]; // prettier-ignore
   const result = deriveImage(brain, {
     dimensions,
     spacing,
@@ -177,7 +180,7 @@ async function movingBrain(): Promise<[QivWebImage, QivWebLinearTransformation[]
 }
 
 it("finds how a head moves, over frames without one too, and holds it still", async () => {
-  const [target, ways] = await movingBrain();
+  const [target, ways] = await movingBrain(moves, [50, 60, 45], [4, 4, 4]);
   const [blank, noisy] = blankFrames;
   const volume = target.voxels.length / moves.length;
   const noise = target.voxels.subarray(noisy * volume, (noisy + 1) * volume);
@@ -240,6 +243,25 @@ it("finds how a head moves, over frames without one too, and holds it still", as
   expect(output.hasSameSizeAndOrientation(wanted)).toBe(true);
   const differences = Array.from(output.voxels, (value, n) => Math.abs(value - wanted.voxels[n]));
   expect(differences.filter((difference) => difference > 1)).toEqual([]);
+});
+
+it("keeps the ends of a slab that cuts a brain as bright as they were", async () => {
+  const small = [[], [0.3, -0.2, 0.5, 0.3, -0.3, 0.4], [-0.2, 0.4, -0.5, -0.4, 0.3, 0.2]];
+  const dimensions = [50, 60, 12];
+  const [target] = await movingBrain(small, dimensions, [4, 4, 5]);
+  const module = await run("motionCorrection", { reference: target, target }, { levels: 2 });
+  const { voxels } = module.getOutputObject("resliced") as QivWebImage;
+  const slice = 50 * 60;
+  const sumOf = (frame: number, k: number) => {
+    let sum = 0;
+    const start = (12 * frame + k) * slice;
+    for (let n = start; n < start + slice; n++) sum += voxels[n];
+    return sum;
+  };
+  const changes = [1, 2].flatMap((frame) =>
+    [0, 11].map((k) => Math.abs(sumOf(frame, k) / sumOf(0, k) - 1)),
+  );
+  expect(Math.max(...changes)).toBeLessThan(0.02);
 });
 
 it("makes room for one slice at least, and takes transformations only", async () => {
