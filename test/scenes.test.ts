@@ -177,6 +177,11 @@ test("near its surface an overlay's volume has the colours of its slices", async
   const colors = await page.evaluate(() => {
     const { QivWebImage, Stage, util } = scenes;
     const size = 20;
+    const colorOf = (value: number, mapper: ColorMapperFunction) => {
+      const color = [0, 0, 0, 0];
+      mapper([value], -1, color);
+      return color.slice(0, 3);
+    };
     /** Shows a cube whose halves have these values, beside the border between them. */
     const look = (
       values: [number, number],
@@ -206,13 +211,42 @@ test("near its surface an overlay's volume has the colours of its slices", async
       positive: look([5, 5], signed, true),
       negative: look([-5, -5], signed, true),
       label: look([3, 90], util.mapobjectmapfactory(), false),
+      // Atlases have labels that don't fit into a byte.
+      largeLabel: look([300, 90], util.mapobjectmapfactory(), false),
+      largeLabelInSlices: colorOf(300, util.mapobjectmapfactory()),
     };
   });
-  expect(colors).toEqual({
+  expect(colors.largeLabel).toEqual(colors.largeLabelInSlices);
+  expect(colors).toMatchObject({
     positive: [255, 255, 163],
     negative: [255, 0, 255],
     label: [255, 255, 0],
   });
+});
+
+test("an overlay of a part of the head is drawn nowhere else, whatever colour 0 has", async () => {
+  const colors = await page.evaluate(() => {
+    const { QivWebImage, Stage, util } = scenes;
+    const [image, overlay] = [20, 6].map((size) => {
+      const image = new QivWebImage();
+      image.createImage({ type: "float", dimensions: [size, size, size] });
+      return image;
+    });
+    // The first voxels of both lie at the same place.
+    overlay.voxels.set([5]);
+    const stage = new Stage(image, true);
+    stage.setOverlay(overlay);
+    const volumerendering = {
+      ...{ mip: false, isothreshold: 1, min: 0, max: 1, quality: 2 },
+      crop: [0, 19, 0, 19, 0, 19] as [number, number, number, number, number, number],
+    };
+    const grey = util.mapstepcolormapfactory(-5, 5);
+    const payload = { ...stage.plainPayload, objinterpolate: true, volumerendering };
+    stage.layers[1].element.updateColormap(payload, grey);
+    const places = [3, 12].map((i) => stage.placeOf(3, [i, 10, 3]));
+    return stage.colorsAt(places).map(([red]) => red > 0);
+  });
+  expect(colors).toEqual([true, false]);
 });
 
 test("a volume is seen however small its voxels are", async () => {

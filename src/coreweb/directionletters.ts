@@ -19,12 +19,19 @@ const letters = [
   ["S", "I"],
 ];
 
-/** That of the letters around slices. */
+/** The colour of the letters around slices, too. */
 const letterColor = 0xcc6600;
 
+/** Pixels along a side of a drawn letter, enough for the largest snapshots. */
+const letterSize = 256;
+
 function drawLetter(letter: string): CanvasTexture {
-  const canvas = Object.assign(document.createElement("canvas"), { width: 64, height: 64 });
+  const canvas = Object.assign(document.createElement("canvas"), {
+    width: letterSize,
+    height: letterSize,
+  });
   const context = canvas.getContext("2d")!;
+  context.scale(letterSize / 64, letterSize / 64);
   context.font = "bold 52px Arial";
   context.textAlign = "center";
   context.textBaseline = "middle";
@@ -37,17 +44,21 @@ function drawLetter(letter: string): CanvasTexture {
 }
 
 /**
- * Always of the same size and upright. A letter that would stand before the image or behind it fades.
+ * Upright, and of the same size on the page however the image is magnified; in a picture that is drawn
+ * more finely it grows with the picture. A letter that would stand before the image or behind it fades.
  * One that lies beyond the view stands at its edge, upon the picture and with a rim.
  */
 function createLetter(letter: string, direction: Vec3): Mesh {
   const viewport = new Vector4();
+  /** Pixels of the picture along one pixel of the page. */
+  const fineness = { value: 1 };
   const material = new ShaderMaterial({
     uniforms: {
       letter: { value: drawLetter(letter) },
       diffuse: { value: new Color(letterColor) },
       direction: { value: direction },
       viewport: { value: viewport },
+      fineness,
     },
     transparent: true,
     depthWrite: false,
@@ -56,6 +67,7 @@ function createLetter(letter: string, direction: Vec3): Mesh {
     vertexShader: `
       uniform vec3 direction;
       uniform vec4 viewport;
+      uniform float fineness;
       varying vec2 place;
       varying float opacity;
       varying float rim;
@@ -63,7 +75,8 @@ function createLetter(letter: string, direction: Vec3): Mesh {
         place = uv;
         vec3 seen = normalize((modelViewMatrix * vec4(direction, 0.0)).xyz);
         opacity = 1.0 - smoothstep(0.8, 0.95, abs(seen.z));
-        float pixels = clamp(0.06 * min(viewport.z, viewport.w), 14.0, 28.0);
+        float room = 0.06 * min(viewport.z, viewport.w);
+        float pixels = clamp(room, 14.0 * fineness, 28.0 * fineness);
         gl_Position = projectionMatrix * modelViewMatrix * vec4(0.0, 0.0, 0.0, 1.0);
         vec2 edge = 1.0 - 1.2 * pixels / viewport.zw;
         rim = any(greaterThan(abs(gl_Position.xy), edge)) ? 1.0 : 0.0;
@@ -88,7 +101,10 @@ function createLetter(letter: string, direction: Vec3): Mesh {
       }`,
   });
   const mesh = new Mesh(new PlaneGeometry(1, 1), material);
-  mesh.onBeforeRender = (renderer) => renderer.getCurrentViewport(viewport);
+  mesh.onBeforeRender = (renderer) => {
+    renderer.getCurrentViewport(viewport);
+    fineness.value = renderer.getPixelRatio();
+  };
   mesh.frustumCulled = false;
   return mesh;
 }

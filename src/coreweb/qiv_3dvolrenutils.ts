@@ -90,14 +90,22 @@ export const VolumeRenderShader = {
     const int REFINEMENT_STEPS = 4;
     const float ALPHA_CUT = 0.05;
 
+    bool is_between(vec3 low, vec3 place, vec3 high) {
+      return all(greaterThanEqual(place, low)) && all(lessThanEqual(place, high));
+    }
+
+    vec3 place_in_data(vec3 place) {
+      return (u_todata * vec4(place, 1.0)).xyz;
+    }
+
+    /** Whether the data reach there, and the part of them that shows. */
     bool is_inside(vec3 place) {
-      return all(greaterThanEqual(place, u_boundsmin)) && all(lessThanEqual(place, u_boundsmax));
+      return is_between(u_boundsmin, place, u_boundsmax) &&
+        is_between(vec3(0.0), place_in_data(place), vec3(1.0));
     }
 
     float sample_3d_texture(vec3 place) {
-      vec3 found = (u_todata * vec4(place, 1.0)).xyz;
-      bool isInData = all(greaterThanEqual(found, vec3(0.0))) && all(lessThanEqual(found, vec3(1.0)));
-      return isInData && is_inside(place) ? texture(u_data, found).r : u_zero;
+      return is_inside(place) ? texture(u_data, place_in_data(place)).r : u_zero;
     }
 
     vec4 apply_colormap(float value) {

@@ -28,7 +28,13 @@ import { getVolumeLimit, VolumeRenderShader } from "./qiv_3dvolrenutils.js";
 import { createAlert } from "./qiv_webutil.js";
 import { createImageFrame, disposeMeshes } from "./sceneparts.js";
 import type { Viewer3DElement } from "./viewer3delement.js";
-import { chooseByteMapping, cropBounds, makeVolumeBytes, type ByteMapping } from "./volumebytes.js";
+import {
+  chooseByteMapping,
+  cropBounds,
+  makeLabelBytes,
+  makeVolumeBytes,
+  type ByteMapping,
+} from "./volumebytes.js";
 
 /** Voxels in a step of a ray. */
 function stepSizeOf(quality: number): number {
@@ -69,8 +75,9 @@ export class Qiv3DVolume implements Viewer3DElement {
   private readonly fineness: number[];
   private mapping!: ByteMapping;
   private data!: Data3DTexture;
-  /** Those that `data` was made from. */
+  /** The voxels from which `data` was made, and whether it holds the colours of labels. */
   private voxels!: VoxelArray;
+  private showsLabels = false;
   private colors!: DataTexture;
   private material!: ShaderMaterial;
   private box!: Mesh;
@@ -193,14 +200,11 @@ export class Qiv3DVolume implements Viewer3DElement {
       uniforms.u_clim.value.set(low, high > low ? high : low + 1 / 255);
       uniforms.u_renderthreshold.value = threshold;
     }
-    uniforms.u_haslabels.value = this.isoverlay && !payload.objinterpolate;
     uniforms.u_stepsize.value = stepSizeOf(quality) / Math.max(...this.fineness, 1);
     const [low, high] = cropBounds(crop, this.dimensions);
     uniforms.u_boundsmin.value.set(...low);
     uniforms.u_boundsmax.value.set(...high);
-    if (this.isoverlay && transferfunction) {
-      this.recolor(transferfunction, payload.isfunctional);
-    }
+    if (this.isoverlay && transferfunction) this.recolor(transferfunction, payload);
   }
 
   /** An intensity as the shader reads it from the volume's bytes. */
@@ -208,25 +212,43 @@ export class Qiv3DVolume implements Viewer3DElement {
     return ((intensity - this.mapping.minintensity) * this.mapping.intensityscale) / 255;
   }
 
-  /** Small clusters may be left out of those that show. */
-  private showvoxels(voxels: VoxelArray): void {
-    if (voxels === this.voxels) return;
-    this.voxels = voxels;
-    this.data.image.data = makeVolumeBytes(this.volume, this.mapping, voxels);
+  /**
+   * Makes the bytes of the volume anew when other voxels show, since small clusters may be left out, or
+   * when they have become labels. The number of a label may not fit into a byte; that of its colour does.
+   */
+  private fill(transferfunction: ColorMapperFunction, showsLabels: boolean): void {
+    const { mapping } = transferfunction;
+    const voxels = mapping.voxels ?? this.volume.voxels;
+    if (voxels === this.voxels && showsLabels === this.showsLabels) return;
+    Object.assign(this, { voxels, showsLabels });
+    this.data.image.data = showsLabels
+      ? makeLabelBytes(this.volume, mapping)
+      : makeVolumeBytes(this.volume, this.mapping, voxels);
     this.data.needsUpdate = true;
+    const { uniforms } = this.material;
+    uniforms.u_haslabels.value = showsLabels;
+    uniforms.u_zero.value = showsLabels ? 0 : this.toValue(0);
   }
 
-  private recolor(transferfunction: ColorMapperFunction, isfunctional: boolean): void {
+  private recolor(
+    transferfunction: ColorMapperFunction,
+    { isfunctional, objinterpolate }: ColorMapControllerPayload,
+  ): void {
     if (transferfunction === this.lastTransferFunction) return;
     this.lastTransferFunction = transferfunction;
-    this.showvoxels(transferfunction.mapping.voxels ?? this.volume.voxels);
+    this.fill(transferfunction, !objinterpolate);
     const { minintensity, intensityscale } = this.mapping;
+    const { palette } = transferfunction.mapping;
     const table = this.colors.image.data as Uint8Array;
     const color = [0, 0, 0, 0];
-    for (let byte = 0; byte < 256; byte++) {
+    const colorOf = (byte: number): Iterable<number> => {
+      if (this.showsLabels) return palette.subarray(4 * byte, 4 * byte + 3);
       // The index below 0 asks for the colour of a value, wherever it may stand.
       transferfunction([byte / intensityscale + minintensity], -1, color);
-      const [red, green, blue] = color;
+      return color;
+    };
+    for (let byte = 0; byte < 256; byte++) {
+      const [red = 0, green = 0, blue = 0] = colorOf(byte);
       table.set([red, green, blue, red + green + blue > 0 ? 255 : 0], 4 * byte);
     }
     this.colors.magFilter = this.colors.minFilter = isfunctional ? LinearFilter : NearestFilter;

@@ -1,3 +1,4 @@
+import type { ColorMapping } from "../core/qiv_util.js";
 import type { Vec3 } from "../core/types.js";
 import { forEachBlock } from "../core/voxelblocks.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
@@ -39,6 +40,20 @@ export function makeVolumeBytes(
     for (let i = 0; i < values.length; i++) {
       bytes[start + i] = Math.ceil((values[i] - minintensity) * intensityscale - 0.5);
     }
+  });
+  return bytes;
+}
+
+/** The first frame of a label map, as the places of the labels' colours in the palette. */
+export function makeLabelBytes(
+  image: QivWebImage,
+  mapping: ColorMapping,
+): Uint8ClampedArray<ArrayBuffer> {
+  const [x, y, z] = image.getDimensions();
+  const bytes = new Uint8ClampedArray(x * y * z);
+  const voxels = mapping.voxels ?? image.voxels;
+  forEachBlock([voxels.subarray(0, bytes.length)], ([values], start) => {
+    for (let i = 0; i < values.length; i++) bytes[start + i] = mapping.entryOf(values[i]);
   });
   return bytes;
 }

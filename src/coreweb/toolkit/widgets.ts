@@ -276,6 +276,9 @@ function readComma({ target }: Event): void {
 export function createForm(container?: HTMLElement): GUI {
   const form = new GUI({ autoPlace: false, injectStyles: false, container });
   form.domElement.addEventListener("input", readComma, { capture: true });
+  // The wheel scrolls the page. One notch of it would throw a slider to its end.
+  const keep = (event: WheelEvent) => event.stopPropagation();
+  form.domElement.addEventListener("wheel", keep, { capture: true, passive: true });
   return form;
 }
 

@@ -1,6 +1,7 @@
 import type { GUI } from "lil-gui";
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
+import { holdsLabels } from "../../dataobjects/labelmap.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
@@ -36,8 +37,6 @@ interface Overlay {
   range: Range;
   /** Shown as labels, with no control but the opacity. */
   plainmode: boolean;
-  /** It was added as a label map, whatever people choose later. */
-  isLabelMap: boolean;
 }
 
 /** An overlay and how it is shown, for showing it again after a new image. */
@@ -64,9 +63,9 @@ export class ColormapControllerElement extends HTMLElement {
   private receiver: PayloadReceiver | null = null;
   private form: ColormapForm | null = null;
 
-  /** Whether the overlay was added as a label map. */
+  /** Whether the overlay's values are shown as labels, which are never blended. */
   inObjectmapMode(): boolean {
-    return this.overlay?.isLabelMap ?? false;
+    return this.overlay !== null && this.settings.funcmode === "Objectmap";
   }
 
   inFunctionalOverlayMode(): boolean {
@@ -176,14 +175,13 @@ export class ColormapControllerElement extends HTMLElement {
     if (!image || !range || !form) return;
     const mode = plainmode
       ? "Objectmap"
-      : chooseOverlayMode(colormapmode, image.getDataType(), range);
+      : chooseOverlayMode(colormapmode, image.getDataType(), range, () => holdsLabels(image));
     settings.funcmode = mode;
-    const isLabelMap = mode === "Objectmap";
-    this.overlay = { image, range, plainmode, isLabelMap };
+    this.overlay = { image, range, plainmode };
     form.addOpacity();
     if (!plainmode) {
       this.createOverlayGUI(form.overlayFolder);
-      if (!isLabelMap) this.updateFunctionalSliders();
+      if (!this.inObjectmapMode()) this.updateFunctionalSliders();
     }
     this.lastUsed.opacity = -1;
     this.updateTransferFunctions();

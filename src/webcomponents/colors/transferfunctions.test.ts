@@ -23,16 +23,20 @@ const settingsWith = (changes: Partial<ColormapSettings>) => ({
   ...changes,
 });
 
-test.each<[VoxelTypeName, number, number, string | undefined, string]>([
+test.each<[VoxelTypeName, number, number, string | undefined, string, isAtlas?: boolean]>([
   ["float", -1, 1, "Auto", "Overlay"],
   ["float", 0, 1, undefined, "Orange"],
   ["uchar", 0, 160, "Auto", "Objectmap"],
   ["uchar", 0, 161, "Auto", "Orange"],
+  ["sshort", 0, 268, "Auto", "Objectmap", true],
   ["sshort", -1, 20, "overlay2", "Overlay"],
   ["uchar", 0, 20, "Overlay2", "Overlay2"],
-])("an overlay of %s from %d to %d, wanted as %s, shows as %s", (type, low, high, wanted, mode) => {
-  expect(chooseOverlayMode(wanted, type, [low, high])).toBe(mode);
-});
+])(
+  "an overlay of %s from %d to %d, wanted as %s, shows as %s",
+  (type, low, high, wanted, mode, isAtlas = false) => {
+    expect(chooseOverlayMode(wanted, type, [low, high], () => isAtlas)).toBe(mode);
+  },
+);
 
 test("thresholds begin where they suit signed and other values", () => {
   expect(usualThresholds("Overlay", [-4, 6])).toEqual({ limits: [0, 6], minth: 3, maxth: 5.4 });

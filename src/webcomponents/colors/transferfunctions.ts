@@ -31,15 +31,16 @@ export function looksLikeLabels(type: VoxelTypeName, [low, high]: Range, limit: 
   return type !== "float" && type !== "double" && low >= 0 && high <= limit;
 }
 
-/** The mode that was asked for, or one that suits the values. */
+/** The mode that was asked for, or one that suits the values. Atlases may have more than 160 regions. */
 export function chooseOverlayMode(
   wanted: string | undefined,
   type: VoxelTypeName,
   range: Range,
+  isAtlas: () => boolean,
 ): OverlayMode {
   const known = overlayModes.find((mode) => mode === wanted);
   if (known) return known;
-  if (looksLikeLabels(type, range, 160)) return "Objectmap";
+  if (looksLikeLabels(type, range, 160) || isAtlas()) return "Objectmap";
   return range[0] < 0 ? "Overlay" : "Orange";
 }
 
@@ -74,14 +75,14 @@ export function imageColors(
 /** A payload that has no colours yet. */
 export function createPayload(
   settings: ColormapSettings,
-  isLabelMap: boolean,
+  showsLabels: boolean,
 ): ColorMapControllerPayload {
   const { minintensity: min, maxintensity: max, mip, isothreshold, volquality } = settings;
   return {
     image: null,
     interpolate: settings.interpolate,
     objectmap: null,
-    objinterpolate: !isLabelMap,
+    objinterpolate: !showsLabels,
     isfunctional: false,
     volumerendering: {
       mip,

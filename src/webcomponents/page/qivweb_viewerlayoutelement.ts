@@ -40,14 +40,6 @@ function placeBox(element: HTMLElement, box: Box): void {
   }
 }
 
-/** Where there is more to scroll to, the wheel must not turn the slider that lies below the mouse. */
-function keepWheelForScrolling(part: HTMLElement): void {
-  const keep = (event: WheelEvent) => {
-    if (part.scrollHeight > part.clientHeight) event.stopPropagation();
-  };
-  part.addEventListener("wheel", keep, { capture: true, passive: true });
-}
-
 /**
  * Divides a page into a viewer area, a dock and a sidebar. Viewers draw with the surface that fills the
  * first. The attributes are read once, when the element is connected.
@@ -121,8 +113,6 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.setDarkMode(dark);
     this.sidebar.append(this.sidebarElements.header, this.sidebarElements.widget);
     this.fillDock();
-    keepWheelForScrolling(this.dockbarcontent);
-    keepWheelForScrolling(this.sidebarElements.widget);
     const canDraw = this.surface.start(() => this.askForLayout());
     this.allowsVolumes = canDraw && this.readNumber("qiv-webgl") === 2;
     if (this.readNumber("qiv-fixed") === 0) this.createLines();

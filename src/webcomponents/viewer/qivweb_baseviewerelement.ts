@@ -685,7 +685,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       if (stored.image) this.clearobjectmap();
       if (stored.image) this.setimage(stored.image);
       if (stored.overlay) {
-        this.setobjectmap(stored.overlay, stored.colortype === "Objectmap", stored.colortype);
+        this.setobjectmap(stored.overlay, false, stored.colortype);
       }
     });
     const controller = internal.cmapcontroller;
