@@ -103,8 +103,17 @@ test("a stored copy works without a network, and an update waits for the user", 
   expectErrors(/503/);
   const context = await browser.newContext();
   const page = await openLauncher(context);
+  // Pages of others may know the worker by its texts.
+  const texts = await page.evaluateHandle(() => {
+    const texts: unknown[] = [];
+    navigator.serviceWorker.addEventListener("message", ({ data }) => texts.push(data));
+    return texts;
+  });
   await choose(page, "Help", "Enable Offline Mode");
   await page.getByText("The application cache has been updated").waitFor();
+  const [first, ...others] = await texts.jsonValue();
+  expect(first).toBe(`Updating Cache. Downloaded file 1/${others.length}`);
+  expect(others.at(-1)).toBe("Cache Updated");
   const viewer = await openViewer(context);
   const missing = (name: string) =>
     viewer.evaluate(async (name) => {

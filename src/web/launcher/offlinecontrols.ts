@@ -4,7 +4,7 @@ import { createMenuItem } from "../../coreweb/toolkit/menus.js";
 import { showDialog, type DialogButton } from "../../coreweb/toolkit/modals.js";
 import type { BuildRecord } from "../../wasm/qivdate.js";
 import { getCachedVersion, getCacheState, getOfflineMode } from "../offline/storedstate.js";
-import { recordFile, type WorkerCommand, type WorkerReport } from "../offline/workertexts.js";
+import { eventOf, recordFile, type WorkerCommand } from "../offline/workertexts.js";
 import { isInstalled } from "./applicationlinks.js";
 import { inform } from "./inform.js";
 
@@ -68,7 +68,7 @@ export class OfflineControls {
 
   private async register(): Promise<void> {
     const { serviceWorker } = navigator;
-    serviceWorker.addEventListener("message", ({ data }) => this.receive(data as WorkerReport));
+    serviceWorker.addEventListener("message", ({ data }) => this.receive(String(data)));
     serviceWorker.startMessages();
     // Registering waits for the server, which may be silent. Browsers look for a newer worker anyway.
     this.registration =
@@ -178,9 +178,9 @@ export class OfflineControls {
     inform(`${text}. ${rest}`, true);
   }
 
-  private receive({ event, text }: WorkerReport): void {
-    if (this.debug) console.log(".... Received", event, text);
-    switch (event) {
+  private receive(text: string): void {
+    if (this.debug) console.log(".... Received", text);
+    switch (eventOf(text)) {
       case "stored":
         return inform(text);
       case "complete":

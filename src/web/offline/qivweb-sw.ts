@@ -13,7 +13,7 @@ import {
   workerTexts,
   type OfflineList,
   type WorkerCommand,
-  type WorkerReport,
+  type WorkerEvent,
 } from "./workertexts.js";
 
 /** What the worker needs of its global scope; the types of pages don't know it. */
@@ -22,7 +22,7 @@ interface WorkerScope {
   clients: {
     matchAll(options?: {
       includeUncontrolled?: boolean;
-    }): Promise<{ postMessage(report: WorkerReport): void }[]>;
+    }): Promise<{ postMessage(text: string, transfer: Transferable[]): void }[]>;
     claim(): Promise<void>;
   };
   skipWaiting(): Promise<void>;
@@ -61,11 +61,14 @@ function log(...values: unknown[]): void {
   console.log(`qivweb-sw: ${getTime()}.`, ...values);
 }
 
-async function report(event: WorkerReport["event"], text: string): Promise<void> {
-  for (const page of await scope.clients.matchAll()) page.postMessage({ event, text });
+/** Pages may answer, which only the log shows. */
+async function tell(event: WorkerEvent, details = ""): Promise<void> {
+  for (const page of await scope.clients.matchAll()) {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = ({ data }) => log("Received Message:", data);
+    page.postMessage(workerTexts[event] + details, [port2]);
+  }
 }
-
-const tell = (event: keyof typeof workerTexts) => report(event, workerTexts[event]);
 
 /** An address that no cache on the way has an answer for. */
 const fresh = (name: string) => `${new URL(name, folder).href}?t=${Date.now()}`;
@@ -150,7 +153,7 @@ async function populateCache(signal: AbortSignal): Promise<void> {
     await cache.put(new URL(file, folder).href, answer);
     signal.throwIfAborted();
     count += 1;
-    await report("stored", `Updating Cache. Downloaded file ${count}/${files.length}`);
+    await tell("stored", `${count}/${files.length}`);
   };
   try {
     await Promise.all(files.map(store));
