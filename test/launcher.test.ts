@@ -4,8 +4,9 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { buildSettings } from "../src/core/buildsettings.js";
 import { alertOf, dropFiles } from "./applications.js";
-import { copyPages, expectErrors, launchBrowser } from "./browser.js";
+import { copyPages, expectErrors, launchBrowser, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const types: Record<string, string> = {
@@ -96,6 +97,59 @@ test("the launcher opens applications, and the states that they have saved", asy
   network = "fine";
   await page.waitForURL(/dualviewer\.html\?restorestate=state-\d+$/);
   await alertOf(page, "info").filter({ hasText: "Loaded application state from a&b" }).waitFor();
+  await context.close();
+});
+
+test("what the makers publish elsewhere appears once the build has its address", async () => {
+  const filled = Object.fromEntries(
+    Object.keys(buildSettings).map((name) => [name, `https://example.org/${name}`]),
+  );
+  // The policy of the pages is made with the build, and lets the player's host in.
+  const context = await browser.newContext({ bypassCSP: true });
+  await context.route("**/core/buildsettings.ts*", (route) =>
+    route.fulfill({
+      contentType: "text/javascript",
+      body: `export const buildSettings = ${JSON.stringify(filled)}`,
+    }),
+  );
+  await context.route("https://example.org/*", (route) =>
+    route.fulfill({ contentType: "text/html", body: "Elsewhere" }),
+  );
+  const page = await openPage(context, "sources/index.html");
+  const addressOpenedBy = async (act: () => Promise<unknown>) => {
+    const opened = context.waitForEvent("page");
+    await act();
+    const other = await opened;
+    await other.waitForURL("https://example.org/*");
+    await other.close();
+    return new URL(other.url()).pathname.slice(1);
+  };
+  for (const [menu, item, setting] of [
+    ["Download", "Legacy Qivara Webpage", "earlierSoftware"],
+    ["Documentation", "User Manual", "manual"],
+    ["Documentation", "Overview Presentation", "presentation"],
+    ["Documentation", "Qivara YouTube Channel", "videos"],
+    ["Documentation", "Developer Documentation", "developerManual"],
+  ]) {
+    expect(await addressOpenedBy(() => choose(page, menu, item)), item).toBe(setting);
+  }
+  const legacy = page.getByRole("link", { name: "Legacy Qivara Webpage" });
+  expect(await addressOpenedBy(() => legacy.click())).toBe("earlierSoftware");
+  for (const [name, caption, setting] of [
+    ["You Tube Channel", "1. The Qivara Web YouTube Channel", "videos"],
+    ["Qivara Web Manual", "2. The Qivara Web Online Manual", "manual"],
+  ]) {
+    const slide = page.locator(".carousel-item.active", { hasText: caption });
+    await page.getByRole("button", { name, exact: true }).first().click();
+    await slide.waitFor();
+    expect(await addressOpenedBy(() => slide.getByRole("button").click())).toBe(setting);
+  }
+  await choose(page, "Help", "Show Introductory Video");
+  const player = page.frameLocator("iframe[title='Qivara Web Introductory Video']");
+  await player.getByText("Elsewhere").waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Close" }).last().click();
+  // It would go on playing.
+  await page.locator("iframe").waitFor({ state: "detached" });
   await context.close();
 });
 

@@ -5,6 +5,11 @@ export const buildSettings: Record<
   | "funding"
   | "contrastToNoise"
   | "manual"
+  | "presentation"
+  | "videos"
+  | "introduction"
+  | "developerManual"
+  | "earlierSoftware"
   | "regions"
   | "parcellations"
   | "support"
@@ -24,6 +29,16 @@ export const buildSettings: Record<
   contrastToNoise: "",
   /** The address of the manual's start page. */
   manual: "",
+  /** The address of slides that give an overview. */
+  presentation: "",
+  /** The address of the channel with videos about the system. */
+  videos: "",
+  /** The https address of a player for the introductory video, which begins at once. */
+  introduction: "",
+  /** The address of the documentation for developers. */
+  developerManual: "",
+  /** The home page of the software that came before this system. */
+  earlierSoftware: "",
   /** The regions that the connectivity viewer starts with: a label image among the system's images. */
   regions: "Tovan_1mm_ras.nii.gz",
   /** An address with further files of regions. */

@@ -1,3 +1,5 @@
+import { buildSettings } from "../core/buildsettings.js";
+
 /**
  * What a page may load and run. It shows scans of patients, and in the desktop program it reaches the
  * disk: nothing runs there that doesn't come with the program, and no script or style is written into
@@ -33,11 +35,15 @@ const driveHosts: Record<string, { script: string; frames: string[] }> = {
   OneDriveKey: { script: "https://js.live.net", frames: [] },
 };
 
-/** The policy of pages on the web, whose installation has these keys. */
-export function webPolicy(keys: Record<string, string>): string[] {
+/** The policy of pages on the web, whose installation has these keys and this player for videos. */
+export function webPolicy(
+  keys: Record<string, string>,
+  player = buildSettings.introduction,
+): string[] {
   const drives = Object.keys(driveHosts).filter((key) => keys[key]);
   const hosts = drives.map((key) => driveHosts[key]);
   const frames = hosts.flatMap((host) => host.frames);
+  if (player) frames.push(new URL(player).origin);
   return [
     ...contentPolicy.map((rule) =>
       rule.startsWith("script-src") ? [rule, ...hosts.map(({ script }) => script)].join(" ") : rule,

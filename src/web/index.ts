@@ -3,7 +3,7 @@ import { html, render } from "lit-html";
 import { buildSettings } from "../core/buildsettings.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as colormode from "../coreweb/qivweb_css.js";
-import { createCarousel } from "../coreweb/toolkit/carousel.js";
+import { createCarousel, type Slide } from "../coreweb/toolkit/carousel.js";
 import { createMenuItem, createTopMenuBarMenu } from "../coreweb/toolkit/menus.js";
 import { showDialog } from "../coreweb/toolkit/modals.js";
 import { qivdate } from "../wasm/qivdate.js";
@@ -33,7 +33,7 @@ type Entry = [name: string, address: string] | null;
 function addLinks(menubar: HTMLElement, name: string, entries: Entry[]): void {
   const shown = entries.filter((entry) => !entry || entry[1]);
   const clean = shown.filter(
-    (entry, i) => entry || (i > 0 && shown[i - 1] && i < shown.length - 1),
+    (entry, i) => entry || (shown[i + 1] && shown.slice(0, i).some(Boolean)),
   );
   if (clean.length === 0) return;
   const menu = createTopMenuBarMenu(name, menubar);
@@ -72,6 +72,22 @@ async function aboutApplication(controls: OfflineControls): Promise<void> {
   });
 }
 
+/** Pages that reach the disk have no frames of others in them: there the browser plays it. */
+function showHelpVideo(): void {
+  const { introduction } = buildSettings;
+  if (isDesktop) return openPage(introduction);
+  const title = "Qivara Web Introductory Video";
+  const player = html`<iframe
+    class="d-block mx-auto mw-100"
+    src=${introduction}
+    title=${title}
+    width="550"
+    height="310"
+    allow="autoplay; fullscreen"
+  ></iframe>`;
+  showDialog({ title, message: player, buttons: [{ name: "Close" }], size: "modal-lg" });
+}
+
 async function toggleColor(): Promise<void> {
   try {
     userpreferences.setItem("darkmode", await colormode.toggleColorMode(), true);
@@ -93,6 +109,32 @@ async function showVersion(): Promise<void> {
   inform(html`${early} ${isOffline ? html`<strong>Running in offline mode.</strong>` : ""}`);
 }
 
+/** Slides that lead out of the program, before those of the applications. */
+function createOutsideSlides(): Slide[] {
+  const slides = [
+    {
+      address: buildSettings.videos,
+      picture: "./images/videos.svg",
+      name: "You Tube Channel",
+      caption: "The Qivara Web YouTube Channel",
+    },
+    {
+      address: buildSettings.manual,
+      picture: "./images/manual.svg",
+      name: "Qivara Web Manual",
+      caption: "The Qivara Web Online Manual",
+    },
+  ];
+  return slides
+    .filter(({ address }) => address)
+    .map(({ address, picture, name, caption }, i) => ({
+      picture,
+      name,
+      caption: `${i + 1}. ${caption}`,
+      open: () => openPage(address),
+    }));
+}
+
 async function start(): Promise<void> {
   colormode.setAutoColorMode();
   const menubar = find("#menubar");
@@ -101,12 +143,23 @@ async function start(): Promise<void> {
   for (const application of applications) {
     createMenuItem(menu, application.title, () => openApplication(application));
   }
-  const { manual, support, sources, pluginSources } = buildSettings;
-  addLinks(menubar, "Download", [["Download Desktop Apps", "./binaries.html"]]);
-  addLinks(menubar, "Documentation", [["User Manual", manual], null, ["Support Forum", support]]);
+  addLinks(menubar, "Download", [
+    ["Download Desktop Apps", "./binaries.html"],
+    null,
+    ["Legacy Qivara Webpage", buildSettings.earlierSoftware],
+  ]);
+  addLinks(menubar, "Documentation", [
+    ["User Manual", buildSettings.manual],
+    null,
+    ["Overview Presentation", buildSettings.presentation],
+    ["Qivara YouTube Channel", buildSettings.videos],
+    ["Support Forum", buildSettings.support],
+    null,
+    ["Developer Documentation", buildSettings.developerManual],
+  ]);
   addLinks(menubar, "Developer Info", [
-    ["Main Repository", sources],
-    ["Plugin Repository", pluginSources],
+    ["Main Repository", buildSettings.sources],
+    ["Plugin Repository", buildSettings.pluginSources],
     null,
     ["Dev Example 1 - Simple Viewer", "./viewerexample.html"],
     ["Dev Example 2 - Resample Image", "./exportexample.html"],
@@ -123,6 +176,9 @@ async function start(): Promise<void> {
   createMenuItem(help, "About Application", () => aboutApplication(controls));
   createMenuItem(help, "Toggle Dark/Bright Mode", toggleColor);
   createMenuItem(help);
+  if (buildSettings.introduction) {
+    createMenuItem(help, "Show Introductory Video", showHelpVideo);
+  }
   const sample = isDesktop
     ? "images/viewer.qivwebstate"
     : new URL("./images/viewer.qivwebstate", location.href).href;
@@ -138,7 +194,7 @@ async function start(): Promise<void> {
       caption: `${i + 1}. ${application.description}`,
       open: () => openApplication(application),
     }));
-  createCarousel(find("#carousel"), slides, slideTime);
+  createCarousel(find("#carousel"), [...createOutsideSlides(), ...slides], slideTime);
   const opener = menu.parentElement!.querySelector<HTMLElement>('[data-bs-toggle="dropdown"]')!;
   // The click must have ended, or it closes the menu again.
   find("#openapplications").addEventListener("click", () => setTimeout(() => opener.click(), 10));
@@ -182,6 +238,17 @@ render(
         </li>
         ${buildSettings.funding ? html`<li>${buildSettings.funding}</li>` : ""}
       </ul>
+      ${
+        buildSettings.earlierSoftware
+          ? html`<hr />
+              <p>
+                The software that came before this system has a page of its own:
+                <a href=${buildSettings.earlierSoftware} target="_blank" rel="noopener"
+                  >Legacy Qivara Webpage</a
+                >.
+              </p>`
+          : ""
+      }
     </main>
   `,
   document.body,
