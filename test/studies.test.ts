@@ -165,6 +165,16 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await alertOf(page, "danger").filter({ hasText: "Failed to load setup" }).waitFor();
   await slot("Optical").getByText("optical.nii.gz").waitFor();
   await slot("Anatomical").getByText("Empty").waitFor();
+
+  // Two letters stand for a slot that stays as it is.
+  images.Optical = "..";
+  fs.writeFileSync(setup, JSON.stringify(other));
+  void desktop.answerDialog(setup);
+  await page.getByRole("button", { name: "Load Setup" }).click();
+  await question.getByRole("button", { name: "Go on without saving" }).click();
+  await slot("Anatomical").getByText("optical.nii.gz").waitFor();
+  await slot("Optical").getByText("optical.nii.gz").waitFor();
+  await slot("Angio2Optical").getByText("Empty").waitFor();
 });
 
 test("DICOM files become a tree of images, which keeps order on the disk", async () => {

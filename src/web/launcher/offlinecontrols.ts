@@ -205,6 +205,8 @@ export class OfflineControls {
       case "cutOff":
         this.setOfflineMode(true, false);
         return inform("Operating in offline mode. There is no network connection.");
+      case undefined:
+        return;
     }
   }
 

@@ -378,18 +378,21 @@ export class MisacTool extends HTMLElement implements SideTool {
     try {
       const { data } = await genericio.readJSON(file, setupFormat);
       const names = readSetup(data);
-      const slots = [...this.slots].map(([name, slot]) => ({ slot, filename: names[name] }));
+      // No file has a name of one or two letters: it leaves the slot as it is.
+      const slots = [...this.slots]
+        .map(([name, slot]) => ({ slot, filename: names[name] }))
+        .filter(({ filename }) => filename === "" || filename.length > 2);
       // Slots of two animals must never stand side by side: either all change or none.
       const objects = await Promise.all(
         slots.map(({ slot, filename }) => (filename ? loadSaved(filename, slot.kind) : null)),
       );
       const isTaken = await replaceWork(
-        () => this.getWork(),
+        () => [...slots.map(({ slot }) => slot.obj), this.setup],
         () => {
           slots.forEach(({ slot }, i) => {
             this.fill(slot, objects[i], objects[i]?.getFilename() ?? "");
           });
-          markAsSaved(this.setup);
+          if (slots.length === this.slots.size) markAsSaved(this.setup);
         },
       );
       if (!isTaken) return;
