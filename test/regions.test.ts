@@ -133,3 +133,28 @@ test("clusters of an overlay are listed, found, and kept in a file and in the st
   await expect.poll(table).toEqual(rows);
   await page.close();
 });
+
+test("clusters are found in a frame of a series of maps", async () => {
+  const page = await openImages(user, `overlayviewer.html?image=${template}`);
+  await choose(page, "Edit", "Cluster Info Tool");
+  await page.evaluate(() => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const maps = new globalThis.qivaraweb.QivWebImage();
+    maps.cloneImage(viewer.getimage()!, { type: "float", numframes: 3 });
+    const [width, height, depth] = maps.getDimensions();
+    const second = width * height * depth;
+    maps.voxels.fill(-4, second, second + 12);
+    viewer.setobjectmap(maps);
+    viewer.setcoordinates([20, 20, 20, 1]);
+  });
+  const panel = page.locator(".qivlayoutsidebar");
+  await panel.getByRole("button", { name: "Show This Frame Alone" }).click();
+  await panel.getByText("Cluster the functional overlay by setting the Cluster Size").waitFor();
+  await page.locator(".lil-title", { hasText: "Overlay Color Mapping" }).first().click();
+  const size = page.locator(".lil-controller", { hasText: "Cluster Size" }).first();
+  await size.locator("input").fill("5");
+  await size.locator("input").press("Enter");
+  const table = panel.locator(".qivtbody tr");
+  await expect.poll(() => table.allInnerTexts()).toEqual([expect.stringMatching(/\t12\t-4.000$/)]);
+  await page.close();
+});

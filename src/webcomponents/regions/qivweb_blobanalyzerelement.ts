@@ -8,8 +8,10 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { savedPlace } from "../../coreweb/qivweb_apputilities.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
+import { markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
+import { getModule } from "../../modules/moduleindex.js";
 import type { SignChoice } from "../colors/colormapsettings.js";
 import { findPartner, requirePartner } from "../page/partners.js";
 import { createPlaceTable } from "../page/placetable.js";
@@ -48,6 +50,17 @@ const help = html`
       greater than zero. If there is no Cluster Size, choose "Overlay" as the Overlay Type first.
     </li>
   </ol>
+`;
+
+/** For overlays of several frames, where no setting leads to clusters. */
+const seriesHelp = (takeFrame: () => unknown) => html`
+  <p>
+    The overlay has several frames, and clusters are those of a single one. Choose it by
+    "Frame/Comp" in the "Viewer Controls".
+  </p>
+  <button type="button" class="btn btn-sm btn-primary" @click=${takeFrame}>
+    Show This Frame Alone
+  </button>
 `;
 
 /** The clusters of the overlay that is on show, and which of them show. */
@@ -142,7 +155,32 @@ export class BlobAnalyzerElement
   private cleanCache(): void {
     this.shown = null;
     this.csv = "";
-    this.panel!.getWidget().replaceChildren(webutil.contentNode(help));
+    const [, , , frames = 1, components = 1] = this.viewer.getobjectmap()?.getDimensions() ?? [];
+    const isSeries = frames * components > 1;
+    const advice = isSeries ? seriesHelp(() => this.showFrameAlone()) : help;
+    this.panel!.getWidget().replaceChildren(webutil.contentNode(advice));
+  }
+
+  /** Puts the frame on show in the place of the overlay, in colours that know clusters. */
+  private async showFrameAlone(): Promise<void> {
+    const { viewer } = this;
+    const input = viewer.getobjectmap();
+    if (!input) return;
+    const frames = input.getDimensions()[3];
+    const shown = viewer.getframe();
+    const place = { frame: shown % frames, component: Math.floor(shown / frames) };
+    try {
+      const module = getModule("extractFrame")!;
+      await module.execute({ input }, place);
+      const frame = module.getOutputObject() as QivWebImage;
+      markAsUnsaved(frame);
+      await replaceWork(
+        () => [viewer.getobjectmap()],
+        () => viewer.setobjectmap(frame, false, "Overlay"),
+      );
+    } catch (error) {
+      webutil.createAlert(reasonText(error), true);
+    }
   }
 
   // The table
