@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import { ConnMatrix } from "./qiv_connmatrix.js";
 import { QivParcellation } from "./qiv_parcellation.js";
 
@@ -55,6 +56,24 @@ test("matrices are read, and refused, one after the other", () => {
     expect.stringContaining("not square"),
     'Row 2 of m.txt holds "4O", which is no number.',
     "Reading a new positive matrix clears the old negative matrix from memory",
+  ]);
+});
+
+test("a matrix that a module has saved is read, and values below 0 are told of", () => {
+  const correlations = new QivWebMatrix("matrix", [
+    [0, 0.5, -0.25],
+    [0.5, 0, 0],
+    [-0.25, 0, 0],
+  ]);
+  expect(read(correlations.serializeToText("cor.qivmatr"), 0)).toBe(3);
+  expect(matrix.statMatrix!.map(([positive]) => positive)).toEqual([0.75, 0.5, 0.25]);
+  const column = new QivWebMatrix("matrix", [[1], [2]]);
+  expect(read(column.serializeToJSON(), 0)).toBe(0);
+  expect(read('{"qivformat": "QivImage"}', 0)).toBe(0);
+  expect(errors).toEqual([
+    "m.txt has negative values, which are drawn as positive connections.",
+    "Cannot parse matrix from m.txt as it is not square 2*1",
+    "m.txt does not hold a matrix",
   ]);
 });
 

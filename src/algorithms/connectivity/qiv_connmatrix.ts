@@ -1,6 +1,8 @@
 import * as util from "../../core/qiv_util.js";
 import { reasonText } from "../../core/reasontext.js";
 import type { Vec3 } from "../../core/types.js";
+import { expectContent } from "../../dataobjects/filecontent.js";
+import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import { qiv_mni2tal } from "./qiv_mni2tal.js";
 import type { ParcellationNode, QivParcellation } from "./qiv_parcellation.js";
 
@@ -49,6 +51,20 @@ function degreeOf(row: readonly number[]): number {
   return row.reduce((sum, value) => sum + strength(value), 0);
 }
 
+/** The rows of a square matrix: of lines of numbers, or of a document that a module has saved. */
+function readRows(text: string, filename: string): number[][] {
+  if (!text.trimStart().startsWith("{")) {
+    const rows = util.parseMatrix(text, filename, true);
+    return rows.map((row, i) => util.numbersIn(row, `Row ${i + 1} of ${filename}`));
+  }
+  const matrix = new QivWebMatrix();
+  expectContent(filename, "matrix", () => matrix.parseFromJSON(text));
+  const [rows, columns] = matrix.getDimensions();
+  if (rows !== columns)
+    throw new Error(`Cannot parse matrix from ${filename} as it is not square ${rows}*${columns}`);
+  return matrix.getNumericMatrix();
+}
+
 /** How strongly the regions of the brain are connected, positively and negatively. */
 export class ConnMatrix {
   /** Rows and columns follow the node file. */
@@ -95,14 +111,16 @@ export class ConnMatrix {
     }
     let matrix: number[][];
     try {
-      matrix = util
-        .parseMatrix(text, filename, true)
-        .map((row, i) => util.numbersIn(row, `Row ${i + 1} of ${filename}`));
+      matrix = readRows(text, filename);
     } catch (error) {
       doerror(reasonText(error));
       return 0;
     }
-    if (mode === 0) return this.takePositive(matrix, doerror);
+    if (mode === 0) {
+      if (matrix.some((row) => row.some((value) => value < 0)))
+        doerror(`${filename} has negative values, which are drawn as positive connections.`);
+      return this.takePositive(matrix, doerror);
+    }
 
     const rows = matrix.length;
     const expected = this.posMatrix!.length;

@@ -25,8 +25,8 @@ declare global {
 
 const matrixFiles = (title: string): FileOptions => ({
   title,
-  filters: [{ name: "Text or CSV formatted matrix file", extensions: ["txt", "csv"] }],
-  suffix: ".csv,.txt",
+  filters: [{ name: "Text or CSV formatted matrix file", extensions: ["txt", "csv", "qivmatr"] }],
+  suffix: ".csv,.txt,.qivmatr",
 });
 
 /** Directions from which the brain can be looked at: plane and whether from behind. */
@@ -222,6 +222,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
         break;
       case "txt":
       case "csv":
+      case "qivmatr":
         void this.control.loadmatrix(-1, file);
     }
   }
