@@ -245,3 +245,23 @@ test("a run that fails says why, and its panel can be used again", async () => {
   await alertOf(page, "info").filter({ hasText: "Module Linear Registration done" }).waitFor();
   await page.close();
 });
+
+test("people are told that the face is still in the image below a defaced head", async () => {
+  const page = await openImages(user, `viewer.html?image=${coarse}`);
+  await choose(page, "Segmentation", "Deface Head Image");
+  const notice = page.locator(".modal.show", { hasText: "The image still shows the face." });
+  await press(page, "Deface Head Image", "Deface");
+  await notice.getByText("the overlay, images/MNI_T1_2mm_stripped_ras__defaced.nii.gz").waitFor();
+  await notice.getByRole("button", { name: "OK" }).click();
+  await notice.waitFor({ state: "detached" });
+
+  await panelOf(page, "Deface Head Image").locator(".lil-title", { hasText: "Outputs" }).click();
+  const place = controlOf(page, "Deface Head Image", "Output Image").locator("select");
+  await place.selectOption("image");
+  await press(page, "Deface Head Image", "Deface");
+  await page.waitForFunction(() =>
+    document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getFilename().includes("deface"),
+  );
+  expect(await notice.count()).toBe(0);
+  await page.close();
+});

@@ -359,7 +359,7 @@ export class CustomModule {
     const { outputVars = {} } = this.generatedContent ?? {};
     const sendings: (() => void)[] = [];
     let report: QivWebTextObject | null = null;
-    for (const { varname, guiviewer, colortype } of items) {
+    for (const { varname, guiviewer, colortype, caution } of items) {
       const output = outputs[varname];
       if (!output) continue;
       const savename = output.getFilename();
@@ -373,7 +373,13 @@ export class CustomModule {
           saveinput: false,
           inputinfo,
         };
-        const send = () => this.sendOutput(output, options);
+        const send = () => {
+          this.sendOutput(output, options);
+          if (caution && options.viewersource === "overlay")
+            void webutil.alertDialog(
+              `${caution} The result is the overlay, ${savename}: save that one to pass it on.`,
+            );
+        };
         const before = this.before[viewername];
         const objection = this.algocontroller.objectionTo(output, options, before);
         sendings.push(objection ? () => offerResult(output, objection, send) : send);

@@ -46,6 +46,8 @@ export interface InputItem {
 
 export interface OutputItem extends InputItem {
   extension?: string;
+  /** What people must know of the image below, when the result shows as an overlay. */
+  caution?: string;
 }
 
 interface ParameterBase {

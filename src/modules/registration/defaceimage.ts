@@ -20,6 +20,8 @@ export class DefaceImageModule extends BaseModule {
   outputmask = false;
 
   override createDescription(): ModuleDescription {
+    const [output] = baseutils.getImageToImageOutputs("", "viewer1", "overlay");
+    if (!this.outputmask) output.caution = "The image still shows the face.";
     return {
       name: "Deface",
       description:
@@ -29,7 +31,7 @@ export class DefaceImageModule extends BaseModule {
       buttonName: "Deface",
       shortname: "defaced",
       inputs: baseutils.getImageToImageInputs(),
-      outputs: baseutils.getImageToImageOutputs("", "viewer1", "overlay"),
+      outputs: [output],
       params: [
         ...baseutils.getTemplateSearchParams(),
         {
