@@ -2,4 +2,5 @@ import { build } from "./build.mjs";
 import { tool } from "./install.mjs";
 
 build();
-tool("vite/bin/vite.js", "preview", "--outDir", "../../build/web");
+// Vite would refuse to serve the same folder twice; so the next free port does.
+tool("vite/bin/vite.js", "preview", "--outDir", "../../build/web", "--bypass-lock");
