@@ -1,4 +1,11 @@
+import { holdsLabels } from "../../dataobjects/labelmap.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ParameterItem } from "./description.js";
+
+/** How an image is looked at between its voxels: between two labels there is no third one. */
+export function suitableInterpolation(image: QivWebImage): 0 | 1 {
+  return holdsLabels(image) ? 0 : 1;
+}
 
 export function getInterpolationParam(
   description: string,

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { gunzipSync } from "node:zlib";
 import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { startLibrary } from "../../../dovozavadi/test/library.js";
 import { sampleImage } from "../../../test/sampleimage.js";
@@ -287,4 +289,34 @@ describe("parameters", () => {
     await module.execute({ input });
     expect((module.getOutputObject() as QivWebImage).voxels[0]).toBe(4);
   });
+});
+
+/** Shrinks, or turns and shrinks. */
+const turn = createLinearTransformation(1);
+turn.setParameterVector([0.7, 0.7, 0.7, 20, 0, 0, 93], { scale: true });
+it.each([
+  { name: "resampleImage", others: {}, parameters: { xsp: 3, ysp: 3, zsp: 3 } },
+  { name: "resliceImage", others: { xform: turn }, parameters: {} },
+])("$name makes no labels that an atlas lacks", async ({ name, others, parameters }) => {
+  const module = moduleindex.getModule(name)!;
+  const load = (file: string) => {
+    const input = new QivWebImage();
+    input.parseNII(gunzipSync(readFileSync(`src/images/${file}_ras.nii.gz`)), "None");
+    return input;
+  };
+  // The scan is so dark that it has few grey values too.
+  const [atlas, scan] = [load("velmor_broadmann_2mm"), load("MNI_T1_2mm_stripped")];
+  await module.execute({ input: atlas, ...others }, parameters);
+  const labels = new Set<number>(atlas.voxels);
+  const found = (module.getOutputObject() as QivWebImage).voxels;
+  expect(found.every((label) => labels.has(label))).toBe(true);
+
+  const values: ParameterValues = { interpolation: 1 };
+  for (const input of [scan, atlas, scan]) {
+    module.updateOnChangedInput({ input }, values);
+    expect(values.interpolation).toBe(input === atlas ? 0 : 1);
+  }
+  values.interpolation = 3;
+  module.updateOnChangedInput({ input: scan }, values);
+  expect(values.interpolation).toBe(3);
 });

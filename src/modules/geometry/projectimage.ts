@@ -3,6 +3,7 @@ import { placeSlice } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ModuleDescription, ParameterValues } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
+import { bringToGrid } from "../framework/secondimage.js";
 import {
   axisOf,
   getAxisParam,
@@ -124,9 +125,10 @@ export class ProjectImageModule extends ProjectionModule {
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    return this.makeOutput(vals, (library) => {
+    return this.makeOutput(vals, async (library) => {
       const image = this.getInput(QivWebImage);
-      const mask = this.parseBoolean(vals.usemask) ? this.findInput(QivWebImage, "mask") : null;
+      const given = this.parseBoolean(vals.usemask) ? this.findInput(QivWebImage, "mask") : null;
+      const mask = given && (await bringToGrid(image, given, "mask"));
       const named = axisOf(vals.axis);
       const axis = named >= 0 ? named : thinnestAxis(image);
       const parameters = {

@@ -2,11 +2,12 @@ import { toRecordedSpacing } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
+  NamedObjects,
   ParameterChange,
   ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { getInterpolationParam } from "../framework/interpolationparam.js";
+import { getInterpolationParam, suitableInterpolation } from "../framework/interpolationparam.js";
 import { getSpacingParam, SpacingModule } from "./spacingmodule.js";
 
 /** Lets an axis keep the spacing of the input. */
@@ -21,6 +22,7 @@ function stepFor(spacing: number): number {
 
 export class ResampleImageModule extends SpacingModule {
   override name = "resampleImage";
+  private lastInterpolation = 1;
 
   override createDescription(): ModuleDescription {
     return {
@@ -57,6 +59,21 @@ export class ResampleImageModule extends SpacingModule {
 
   protected override getRange(spacing: number): ParameterChange {
     return { low: 0.33 * spacing, high: 3.0 * spacing, step: stepFor(spacing) };
+  }
+
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
+    const image = this.findInput(QivWebImage, "input", inputs);
+    if (!image) return {};
+    const interpolation = { default: suitableInterpolation(image) };
+    return { ...super.fitParameters(inputs), interpolation };
+  }
+
+  /** An atlas in the place of a scan wants another interpolation. */
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const image = this.findInput(QivWebImage, "input", inputs);
+    const before = this.lastInterpolation;
+    if (image) this.lastInterpolation = suitableInterpolation(image);
+    return super.isNewInput(inputs) || this.lastInterpolation !== before;
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

@@ -3,15 +3,18 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import {
   BaseModule,
   type ModuleDescription,
+  type NamedObjects,
+  type ParameterChange,
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import type { ViewerHint, ViewerLayer } from "../framework/description.js";
-import { getResliceParams } from "../framework/interpolationparam.js";
+import { getResliceParams, suitableInterpolation } from "../framework/interpolationparam.js";
 import { chainTransformations } from "../framework/transformationchain.js";
 
 export class ResliceImageModule extends BaseModule {
   override name = "resliceImage";
+  private lastInterpolation = 1;
   /** Where a panel takes the image to reslice from. */
   targetGUIInput: ViewerLayer = "image";
   targetGUIViewer: ViewerHint = "viewer2";
@@ -135,6 +138,19 @@ export class ResliceImageModule extends BaseModule {
         baseutils.getDebugParam(),
       ],
     };
+  }
+
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
+    const image = this.findInput(QivWebImage, "input", inputs);
+    return image ? { interpolation: { default: suitableInterpolation(image) } } : {};
+  }
+
+  /** What was chosen by hand stays until labels take the place of intensities, or the other way round. */
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const image = this.findInput(QivWebImage, "input", inputs);
+    const before = this.lastInterpolation;
+    if (image) this.lastInterpolation = suitableInterpolation(image);
+    return this.lastInterpolation !== before;
   }
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

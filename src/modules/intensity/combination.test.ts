@@ -48,8 +48,12 @@ describe("two images", () => {
     expect(output.getCommentList()[0]).toBe("made here");
   });
 
-  it("must lie on the same grid, and fit into one image together", async () => {
-    const shifted = (size: number) => sampleImage(() => 1, { spacing: [1, 1, size] });
+  it("must have the same voxels when no header places them, and fit into one image together", async () => {
+    const shifted = (size: number) => {
+      const image = sampleImage(() => 1, { spacing: [1, 1, size] });
+      image.getHeader().struct.sform_code = 0;
+      return image;
+    };
     const near = { input: shifted(1), second: shifted(1.005), mask: shifted(1.005) };
     const far = { input: shifted(1), second: shifted(1.02), mask: shifted(1.02) };
     const long = sampleImage(() => 1, { dimensions: [1, 1, 1, 5000] });
@@ -66,6 +70,19 @@ describe("two images", () => {
     await expect(run("combineImages", { input, second: line("float", [1, 2, 3, 4]) }, {})).rejects.toThrow(different); // prettier-ignore
     for (const mode of ["append", "scaledappend"])
       await expect(run("combineImages", { input: long, second: long }, { mode })).rejects.toThrow("10000 volumes"); // prettier-ignore
+  });
+
+  it("keep what their values stand for when one follows the other", async () => {
+    const scaled = (scl_slope: number, scl_inter: number) => {
+      const image = line("sshort", [10, -20, 30, 40]);
+      Object.assign(image.getHeader().struct, { scl_slope, scl_inter });
+      return image;
+    };
+    const inputs = { input: scaled(2, 100), second: scaled(0.5, -7) };
+    const output = await run("combineImages", inputs, { mode: "append" });
+    const { scl_slope, scl_inter } = output.getHeader().struct;
+    const meant = Array.from(output.voxels, (value) => scl_slope * value + scl_inter);
+    expect(meant).toEqual([120, 60, 160, 180, -2, -17, 8, 13]);
   });
 });
 

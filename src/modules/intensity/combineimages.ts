@@ -7,6 +7,8 @@ import {
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import type { InputItem } from "../framework/description.js";
+import { suitableInterpolation } from "../framework/interpolationparam.js";
+import { bringToGrid } from "../framework/secondimage.js";
 import { appendImages, combineImages } from "./imagearithmetic.js";
 
 const modes = ["add", "subtract", "multiply", "divide", "append", "scaledappend"];
@@ -76,7 +78,8 @@ export class CombineImageModule extends BaseModule {
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     console.log(`oooo invoking: combineImages with vals ${JSON.stringify(vals)}`);
     const first = this.getInput(QivWebImage);
-    const second = this.getInput(QivWebImage, "second");
+    const given = this.getInput(QivWebImage, "second");
+    const second = await bringToGrid(first, given, "second image", suitableInterpolation(given));
     const weights = [this.parseNumber(vals.weight1), this.parseNumber(vals.weight2)] as const;
     if (vals.mode === "append") this.outputs.output = appendImages(first, second);
     else if (vals.mode === "scaledappend")

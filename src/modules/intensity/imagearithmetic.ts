@@ -40,19 +40,31 @@ function scale(values: Float64Array, factor: number): void {
   for (let i = 0; i < values.length; i++) values[i] *= factor;
 }
 
-function requireSameGrid(first: QivWebImage, second: QivWebImage, spaceonly: boolean): void {
-  if (!first.hasSameSizeAndOrientation(second, 0.01, spaceonly))
-    throw new Error("Images have different sizes");
+function requireSameFrames(first: QivWebImage, second: QivWebImage): void {
+  const [counts, others] = [first, second].map((image) => image.getDimensions().slice(3));
+  const [spacing, other] = [first, second].map((image) => image.getSpacing().slice(3));
+  const isSeries = counts[0] * counts[1] > 1;
+  const fits = counts.every((count, axis) => {
+    const isSameSpacing = Math.abs(spacing[axis] - other[axis]) <= 0.01;
+    return count === others[axis] && (isSameSpacing || !isSeries);
+  });
+  if (!fits) throw new Error("Images have different sizes: their frames don't belong together.");
 }
 
-/** `weights` multiply the images first. Divisors as good as 0 give 0. */
+/** What the stored values stand for, as the header says. */
+function scaleOf(image: QivWebImage): { slope: number; inter: number } {
+  const { scl_slope, scl_inter } = image.getHeader().struct;
+  return scl_slope ? { slope: scl_slope, inter: scl_inter } : { slope: 1, inter: 0 };
+}
+
+/** The images share a grid. `weights` multiply them first. Divisors as good as 0 give 0. */
 export function combineImages(
   first: QivWebImage,
   second: QivWebImage,
   operation: unknown,
   weights: readonly [number, number],
 ): QivWebImage {
-  requireSameGrid(first, second, false);
+  requireSameFrames(first, second);
   const combine = operations.get(operation) ?? divide;
   const result = forgetIntensities(deriveImage(first, { type: "float" }));
   forEachBlock([first.voxels, second.voxels], ([values, others], start) => {
@@ -64,26 +76,31 @@ export function combineImages(
   return result;
 }
 
-/** All volumes of the first image and then those of the second, each image times its weight. */
+/**
+ * All volumes of the first image and then those of the second on the same grid, each image times its
+ * weight. There is one header for both, so that the second image's values go to the first one's scale.
+ */
 export function appendImages(
   first: QivWebImage,
   second: QivWebImage,
   weights: readonly [number, number] = [1, 1],
 ): QivWebImage {
-  requireSameGrid(first, second, true);
   const [x, y, z] = first.getDimensions();
   const numframes = (first.voxels.length + second.voxels.length) / (x * y * z);
   if (numframes > mostVolumes)
     throw new Error(`An image can't hold ${numframes} volumes, only ${mostVolumes}.`);
   const result = deriveImage(first, { type: "float", numframes, numcomponents: 1 });
   if (weights.some((weight) => weight !== 1)) forgetIntensities(result);
+  const [{ slope, inter }, other] = [scaleOf(first), scaleOf(second)];
+  const factors = [weights[0], (weights[1] * other.slope) / slope];
+  const shifts = [0, (weights[1] * (other.inter - inter)) / slope];
   let end = 0;
-  [first, second].forEach(({ voxels }, i) => {
-    if (weights[i] === 1) {
+  [first, second].forEach(({ voxels }, n) => {
+    if (factors[n] === 1 && shifts[n] === 0) {
       result.voxels.set(voxels, end);
     } else {
       forEachBlock([voxels], ([values], start) => {
-        scale(values, weights[i]);
+        for (let i = 0; i < values.length; i++) values[i] = values[i] * factors[n] + shifts[n];
         result.voxels.set(values, end + start);
       });
     }

@@ -7,6 +7,7 @@ import type {
 import * as baseutils from "../framework/baseutils.js";
 import { applyMask, makeMask } from "./masking.js";
 import { RangeBoundModule } from "../framework/rangeboundmodule.js";
+import { bringToGrid } from "../framework/secondimage.js";
 
 export class maskModule extends RangeBoundModule {
   override name = "maskImage";
@@ -82,9 +83,7 @@ export class maskModule extends RangeBoundModule {
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     console.log(`oooo invoking: maskImage ${JSON.stringify(vals)}`);
     const image = this.getInput(QivWebImage);
-    const mask = this.getInput(QivWebImage, "mask");
-    if (!image.hasSameSizeAndOrientation(mask, 0.01, true))
-      throw new Error("Images have different sizes");
+    const mask = await bringToGrid(image, this.getInput(QivWebImage, "mask"), "mask");
     const threshold = this.parseNumber(vals.threshold);
     const allowed = makeMask(mask, threshold, this.parseBoolean(vals.inverse));
     console.log(`oooo Beginning ${allowed.length} thr=${threshold}`);

@@ -7,7 +7,8 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { checkGrid, checkRegressors } from "./sizechecks.js";
+import { bringToGrid } from "../framework/secondimage.js";
+import { checkRegressors } from "./sizechecks.js";
 
 export class ComputeGLMModule extends BaseModule {
   override name = "computeGLM";
@@ -54,11 +55,11 @@ export class ComputeGLMModule extends BaseModule {
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const series = this.getInput(QivWebImage);
     const regressor = this.getInput(QivWebMatrix, "regressor");
-    const mask = this.findInput(QivWebImage, "mask");
+    const givenMask = this.findInput(QivWebImage, "mask");
     checkRegressors(regressor, series.getDimensions()[3]);
     const columns = regressor.getDimensions()[1];
     if (columns === 0) throw new Error("The regressor matrix has no column to fit.");
-    if (mask) checkGrid(series, mask, "mask");
+    const mask = givenMask && (await bringToGrid(series, givenMask, "mask"));
     const wanted = this.parseInteger(vals.numtasks);
     const numtasks = wanted > 0 && wanted < columns ? wanted : columns;
     const parameters = { numtasks, usemask: mask !== null };

@@ -5,7 +5,7 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { checkGrid } from "./sizechecks.js";
+import { bringToGrid } from "../framework/secondimage.js";
 
 export class ComputeROIModule extends BaseModule {
   override name = "computeROI";
@@ -38,8 +38,7 @@ export class ComputeROIModule extends BaseModule {
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const series = this.getInput(QivWebImage);
-    const regions = this.getInput(QivWebImage, "roi");
-    checkGrid(series, regions, "region image");
+    const regions = await bringToGrid(series, this.getInput(QivWebImage, "roi"), "region image");
     await this.makeOutput(vals, (library) =>
       library.computeROIWASM(series, regions, this.parseBoolean(vals.debug)),
     );

@@ -7,6 +7,7 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
+import { bringToGrid } from "../framework/secondimage.js";
 import { checkCutoff, filterSeries, getBandParams } from "./bandfilter.js";
 import { removeRegressors } from "./regression.js";
 
@@ -108,18 +109,14 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const input = this.getInput(QivWebImage);
-    const parcellation = this.getInput(QivWebImage, "parcellation");
-    const nuisance = this.findInput(QivWebImage, "nuisance");
+    const givenRegions = this.getInput(QivWebImage, "parcellation");
+    const givenNuisance = this.findInput(QivWebImage, "nuisance");
     const motion = this.findInput(QivWebMatrix, "motion");
     const weight = this.findInput(QivWebMatrix, "weight");
     const debug = this.parseBoolean(vals.debug);
     const [low, high, tr] = [vals.low, vals.high, vals.tr].map((value) => this.parseNumber(value));
 
     const frames = input.getDimensions()[3];
-    if (!input.hasSameSizeAndOrientation(parcellation, 0.01, true))
-      throw new Error("Parcellation and Image have different dimensions");
-    if (nuisance && !input.hasSameSizeAndOrientation(nuisance, 0.01, true))
-      throw new Error("Nuisance parcellation and Image have different dimensions");
     if (weight && weight.getDimensions()[0] !== frames)
       throw new Error("Weight vector does not have the same number of rows as timeseries frames");
     if (motion && motion.getDimensions()[0] !== frames)
@@ -127,6 +124,8 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
     // Before a long series is averaged for nothing.
     checkCutoff("low", low, tr);
     checkCutoff("high", high, tr);
+    const parcellation = await bringToGrid(input, givenRegions, "parcellation");
+    const nuisance = givenNuisance && (await bringToGrid(input, givenNuisance, "nuisance mask"));
 
     await this.makeOutput(vals, (library) => {
       console.log("oooo ROI analysis on parcellation");

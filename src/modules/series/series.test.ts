@@ -102,11 +102,9 @@ it("lets pass the frequencies that are asked for, and refuses what would make a 
   await expect(filter({ ...band, tr: 0 })).rejects.toThrow("time between two frames");
 });
 
-it("takes no weights, regressors or regions that don't fit the series", async () => {
+it("takes no weights or regressors that don't fit the series", async () => {
   const input = new QivWebMatrix("matrix", motion);
   const short = new QivWebMatrix("matrix", [[1], [2]]);
-  const turned = sampleImage(() => 1, shape);
-  turned.createImage({ dimensions: shape.dimensions, orientation: "LPS" });
   const none = new QivWebMatrix();
   none.allocate(frames, 0);
   expect(await runToMatrix("regressOut", { input, regressor: none })).toEqual(input.getNumericMatrix()); // prettier-ignore
@@ -119,16 +117,6 @@ it("takes no weights, regressors or regions that don't fit the series", async ()
     ["regressOut", { input }, "needs an input regressor"],
     ["regressGlobal", { input, weight: short }, "one weight for each of the 80 frames, not 2"],
     ["computeCorrelation", { input, weight: short }, "one weight for each of the 80 frames, not 2"],
-    [
-      "computeGLM",
-      { input: series, regressor: input, mask: turned },
-      "run LPS, but those of the image RAS",
-    ],
-    [
-      "computeROI",
-      { input: series, roi: sampleImage(() => 1) },
-      "6 × 5 × 4 voxels, but the image has 5 × 4 × 3",
-    ],
   ] as const)
     // prettier-ignore
     await expect(run(name, inputs)).rejects.toThrow(reason);
