@@ -1,8 +1,13 @@
 import { readFileSync } from "node:fs";
+import { gunzipSync } from "node:zlib";
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Vec3 } from "../src/core/types.js";
+import { moveFirstVoxel } from "../src/dataobjects/imageorientation.js";
+import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
+import { returningUser } from "./applications.js";
 import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { openImages } from "./dock.js";
 import { openViewer } from "./orthogonalpage.js";
 import type { MosaicPage } from "./pages/mosaic.js";
 import type { ViewerPage } from "./pages/orthogonal.js";
@@ -89,6 +94,145 @@ test("marks of an overlay show where the headers put them, however both images a
     expect(misplaced, name).toEqual([]);
     expect(distances.length).toBe(5 * 12 + 9);
   }
+  await page.close();
+});
+
+interface Head {
+  name: string;
+  file: number[];
+  spacing: number[];
+  /** The middle of the left ear, in voxels. */
+  ear: number[];
+}
+
+/**
+ * One of the heads as a file. `moves` lets its box begin so many voxels further out at the left ear,
+ * and `order` turns it. Without a place the header only tells how this program has turned it.
+ */
+function storeHead(name: string, { moves = 0, order = "None", isPlaced = true } = {}): Head {
+  const bytes = new Uint8Array(gunzipSync(readFileSync(`test/fixtures/heads/${name}.nii.gz`)));
+  // The codes of both matrices.
+  if (!isPlaced) bytes.fill(0, 252, 256);
+  const head = new QivWebImage();
+  head.parseNII(bytes, order);
+  const counts = head.getDimensions();
+  const shift = heads[name].leftear.map((index, axis) => {
+    return index < counts[axis] / 2 ? moves : -moves;
+  });
+  const image = new QivWebImage();
+  image.cloneImage(head);
+  const ears: number[][] = [];
+  for (let n = 0; n < image.voxels.length; n++) {
+    const row = Math.floor(n / counts[0]);
+    const voxel = [n % counts[0], row % counts[1], Math.floor(row / counts[1])];
+    const from = voxel.map((index, axis) => index - shift[axis]);
+    if (from.some((index, axis) => index < 0 || index >= counts[axis])) continue;
+    image.voxels[n] = head.getVoxel(from);
+    if (image.voxels[n] === 200) ears.push(voxel);
+  }
+  if (moves)
+    moveFirstVoxel(
+      image.internal,
+      shift.map((index) => -index),
+    );
+  return {
+    name: `${name} ${order} ${moves}`,
+    file: [...image.serializeToNII()],
+    spacing: image.getSpacing(),
+    ear: [0, 1, 2].map((axis) => ears.reduce((sum, voxel) => sum + voxel[axis], 0) / ears.length),
+  };
+}
+
+test("what marks the left ear stays there in the next image of the head, or people are told", async () => {
+  const page = await openImages(
+    await returningUser(browser),
+    "editor.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz",
+  );
+  const pairs = names.flatMap((name) => [
+    ...names.map((other) => [storeHead(name), storeHead(other, { moves: 3 })]),
+    ...["RAS", "LPS", "LAS"].map((order) => [
+      storeHead(name, { isPlaced: false }),
+      storeHead(name, { isPlaced: false, order }),
+    ]),
+  ]);
+  const outcomes: Record<string, Set<string>> = {};
+  for (const [before, next] of pairs) {
+    const arrivals = await page.evaluate(
+      async ({ before, next }) => {
+        const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+        const painter = document.querySelector("qivweb-painttoolelement")!;
+        const editor = document.querySelector("qivweb-landmarkcontrolelement")!;
+        const open = ({ file }: { file: number[] }) => {
+          const image = new globalThis.qivaraweb.QivWebImage();
+          image.parseNII(new Uint8Array(file), "None");
+          return image;
+        };
+        const objectmap = async () => {
+          while (!viewer.getobjectmap()) await new Promise((resolve) => setTimeout(resolve, 10));
+          return viewer.getobjectmap()!;
+        };
+        const findLabel = async () => {
+          const map = await objectmap();
+          const [x, y] = map.getDimensions();
+          const n = map.voxels.indexOf(1);
+          return n < 0 ? null : [n % x, Math.floor(n / x) % y, Math.floor(n / x / y)];
+        };
+        const findPoint = () => {
+          const spacing = viewer.getimage()!.getSpacing();
+          return editor.getPointSets()[0].points[0].map((mm, axis) => mm / spacing[axis]);
+        };
+        const [image, other] = [open(before), open(next)];
+        const [x, y] = image.getDimensions();
+        const [i, j, k] = before.ear.map(Math.round);
+        viewer.clearobjectmap();
+        viewer.setimage(image);
+        const painted = await objectmap();
+        painted.voxels[i + x * (j + y * k)] = 1;
+        const file = painted.serializeToNII();
+        const points = editor.getPointSets()[0];
+        points.clear();
+        points.addpoint(before.ear.map((index, axis) => index * image.getSpacing()[axis]) as never);
+        const marks = editor.getElementState();
+        viewer.setcoordinates([i, j, k]);
+        const { data, grid } = viewer.getElementState();
+
+        const arrivals: Record<string, number[] | null | "told"> = {};
+        // A page asks about what the next image replaces.
+        const isAskedAbout = viewer.getImagesReplacedBy(other).includes(painted);
+        viewer.setimage(other);
+        arrivals.region = isAskedAbout ? "told" : await findLabel();
+        arrivals.landmark = findPoint();
+        editor.setElementState(marks);
+        arrivals["stored landmark"] = findPoint();
+        viewer.setElementState({ data, grid });
+        arrivals["stored cross-hairs"] = [...viewer.getViewerCrossHairs()].slice(0, 3);
+        await objectmap();
+        const saved = new globalThis.qivaraweb.QivWebImage();
+        saved.parseNII(file, "None");
+        arrivals.objectmap = await painter.safeSetNewObjectmap(saved).then(findLabel, () => "told");
+        return arrivals;
+      },
+      { before, next },
+    );
+    for (const [road, place] of Object.entries(arrivals)) {
+      const isThere = (voxel: number[]) =>
+        voxel.every((index, axis) => {
+          return Math.abs(index - next.ear[axis]) * next.spacing[axis] < 2 * tolerance;
+        });
+      const outcome = Array.isArray(place) && isThere(place) ? "there" : place;
+      const story = `${place} from ${before.name} to ${next.name}`;
+      outcomes[road] ??= new Set();
+      outcomes[road].add(outcome === "there" || outcome === "told" ? outcome : story);
+    }
+  }
+  const found = Object.entries(outcomes).map(([road, set]) => [road, [...set].sort()]);
+  expect(Object.fromEntries(found)).toEqual({
+    region: ["there", "told"],
+    landmark: ["there"],
+    "stored landmark": ["there"],
+    "stored cross-hairs": ["there"],
+    objectmap: ["there", "told"],
+  });
   await page.close();
 });
 

@@ -248,10 +248,15 @@ export class MosaicViewerElement extends BaseViewerElement {
     return 1;
   }
 
-  /** The views come with the colours. One of the same size leaves plane and slices. */
-  protected override showImage(image: QivWebImage, sameSize: boolean): void {
-    if (sameSize) return;
+  /** The views come with the colours. After one of the same size, slices stay at their place. */
+  protected override showImage(image: QivWebImage, before: QivWebImage | null): void {
     const { internal } = this;
+    if (before) {
+      const { firstslice: first, increment, plane } = internal;
+      const slices = carrySlices({ first, increment }, plane, gridOf(before), gridOf(image));
+      internal.firstslice = slices.first;
+      return;
+    }
     const depth = this.shown.dimensions[2];
     internal.displaymodes = image.getOrientation().invaxis.map((axis) => anatomy[axis].name);
     internal.plane = 2;

@@ -22,7 +22,7 @@ import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects
 import type { DragListeners, DragMode } from "../page/draggableline.js";
 import { followCursor, followPlane } from "../viewer/linkedcursor.js";
 import { BaseViewerElement, type ViewerMode } from "../viewer/qivweb_baseviewerelement.js";
-import { carryVoxel, gridOf, type KeptGrid } from "../viewer/keptgrid.js";
+import { carryVoxel, gridOf, isGuess, type KeptGrid } from "../viewer/keptgrid.js";
 import { hasRoomForRegions } from "../viewer/regionplaces.js";
 import { foldedDimensions } from "../viewer/shownimages.js";
 import type { CursorViewer } from "../viewer/viewer.js";
@@ -129,11 +129,15 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return voxel && [...voxel, Math.min(cursor![3], this.shown.frames - 1)];
   }
 
+  private findStart(image: QivWebImage): Cursor {
+    const [i, j, k] = this.shown.dimensions.map((count) => Math.floor(count / 2));
+    return this.findPartnersPlace(image) ?? [i, j, k, 0];
+  }
+
   private startOver(image: QivWebImage): void {
     const { internal, shown } = this;
     const { dimensions } = shown;
-    const [i, j, k] = dimensions.map((count) => Math.floor(count / 2));
-    internal.slicecoord = this.findPartnersPlace(image) ?? [i, j, k, 0];
+    internal.slicecoord = this.findStart(image);
     internal.rendermode = internal.simplemode ? startModes.simple : startModes.usual;
     const flatAxis = dimensions.lastIndexOf(1, 2);
     if (flatAxis >= 0) {
@@ -141,8 +145,16 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     }
   }
 
-  protected override showImage(image: QivWebImage, sameSize: boolean): void {
-    if (!sameSize) this.startOver(image);
+  /** Keeps the cursor at its place in the head, if the image has it. */
+  private followHead(before: QivWebImage, image: QivWebImage): void {
+    const { internal } = this;
+    const voxel = mapVoxels(before, image).voxelAt(internal.slicecoord);
+    internal.slicecoord = voxel ? [...voxel, internal.slicecoord[3]] : this.findStart(image);
+  }
+
+  protected override showImage(image: QivWebImage, before: QivWebImage | null): void {
+    if (before) this.followHead(before, image);
+    else this.startOver(image);
     const { internal, scenes, shown } = this;
     const frame = this.getImageFrame();
     const slices = planes.map((plane) => {
@@ -154,7 +166,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const objects = [...slices, element] as ShownObjects;
     scenes.imageObjects = objects;
 
-    if (sameSize) {
+    if (before) {
       this.addToViews(objects);
       return;
     }
@@ -338,11 +350,12 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       return;
     }
     const here = this.getmmcoordinates();
-    const there = followCursor(mm, here, other, image);
+    const mapping = mapVoxels(other, image);
+    const there = followCursor(mm, here, mapping);
     // A viewer with fewer frames stays at its last one while this one goes on.
     const isAtLastFrame = mm[3] === Math.min(here[3], partner.shown.frames - 1);
     const place = [...there, isAtLastFrame ? here[3] : mm[3]];
-    this.moveCursor(place, followPlane(plane, other, image), mousestate);
+    this.moveCursor(place, followPlane(plane, mapping), mousestate);
   }
 
   /** Goes round at both ends. Without a slider for frames it does nothing. */
@@ -537,9 +550,19 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const { xcoord = 0, ycoord = 0, zcoord = 0, tcoord = 0 } = controls;
     const voxel = [xcoord, ycoord, zcoord].map(Math.trunc);
     const { image } = this.shown;
-    const here = grid && image ? carryVoxel(voxel, grid, gridOf(image)) : voxel;
+    const here = grid && image ? this.placeStored(voxel, grid, gridOf(image)) : voxel;
     this.setcoordinates([...here, Math.trunc(tcoord)]);
     this.updateDatGUIControllers();
+  }
+
+  private placeStored(voxel: readonly number[], grid: KeptGrid, present: KeptGrid): number[] {
+    if (isGuess(voxel, grid, present)) {
+      webutil.createAlert(
+        "The headers don't tell where the stored cross-hairs lie in this image: they stand as far from " +
+          "its middle as before.",
+      );
+    }
+    return carryVoxel(voxel, grid, present);
   }
 
   override createdatgui(sameSize = false): void {

@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { axisAlong, carrySlices, carryVoxel, readGrid, type KeptGrid } from "./keptgrid.js";
+import {
+  axisAlong,
+  carrySlices,
+  carryVoxel,
+  isGuess,
+  readGrid,
+  type KeptGrid,
+} from "./keptgrid.js";
 
 const ras: KeptGrid = {
   orientation: "RAS",
@@ -18,6 +25,8 @@ test.each([
   const other = { ...grid, place: null } as KeptGrid & { voxel: number[] };
   expect(carryVoxel([3, 5, 7], ras, other)).toEqual(other.voxel);
   expect(carryVoxel(other.voxel, other, ras)).toEqual([3, 5, 7]);
+  expect(isGuess(other.voxel, other, ras)).toBe(false);
+  expect(isGuess(other.voxel, { ...other, dimensions: [9, 9, 9] }, ras)).toBe(true);
   expect(other.orientation[axisAlong(0, ras, other)]).toMatch(/[RL]/);
 });
 
@@ -34,7 +43,9 @@ test("a voxel stays at its place in the scanner, as long as both grids have it",
   const turned = { ...ras, place: [[0, -1.5, 0, 35], [2, 0, 0, 0], [0, 0, 1, -4]] } as KeptGrid; // prettier-ignore
   expect(carryVoxel([10, 8, 7], placed, turned)).toEqual([6, 7, 11]);
   expect(carryVoxel([6, 7, 11], turned, placed)).toEqual([10, 8, 7]);
+  expect(isGuess([10, 8, 7], placed, turned)).toBe(false);
   expect(carryVoxel([10, 8, 28], placed, turned)).toEqual([10, 8, 28]);
+  expect(isGuess([10, 8, 28], placed, turned)).toBe(true);
 });
 
 test("a grid is only known by a whole record", () => {

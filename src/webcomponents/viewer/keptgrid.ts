@@ -66,15 +66,31 @@ export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: Kep
   });
 }
 
+/** The voxel that lies at the same place in the scanner; null where places don't tell, or lead outside. */
+function carryInScanner(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] | null {
+  if (!from.place || !to.place) return null;
+  const placed = carryByPlaces(voxel, from.place, to.place).map(Math.round);
+  return placed.every((index, axis) => index >= 0 && index < to.dimensions[axis]) ? placed : null;
+}
+
+/** Whether `carryVoxel` has nothing to go by but the centres of two boxes that differ. */
+export function isGuess(voxel: readonly number[], from: KeptGrid, to: KeptGrid): boolean {
+  if (carryInScanner(voxel, from, to)) return false;
+  const lengthOf = (grid: KeptGrid, axis: number) => grid.dimensions[axis] * grid.spacing[axis];
+  const isSameBox = [0, 1, 2].every((axis) => {
+    const length = lengthOf(from, axisAlong(axis, to, from));
+    return Math.abs(lengthOf(to, axis) - length) <= to.spacing[axis];
+  });
+  return !isSameBox || (from.place !== null && to.place !== null);
+}
+
 /**
  * The voxel of one grid that lies in the patient where a voxel of another does. Where their places
  * don't tell, or lead outside, the centres of both lie together.
  */
 export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] {
-  if (from.place && to.place) {
-    const placed = carryByPlaces(voxel, from.place, to.place).map(Math.round);
-    if (placed.every((index, axis) => index >= 0 && index < to.dimensions[axis])) return placed;
-  }
+  const placed = carryInScanner(voxel, from, to);
+  if (placed) return placed;
   const place = from.spacing.map((size, axis) => size * voxel[axis]);
   const centre = centreOf(to);
   return fromCentre(place, from, to).map((way, axis) =>

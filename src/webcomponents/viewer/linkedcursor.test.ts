@@ -3,11 +3,15 @@ import { gunzipSync } from "node:zlib";
 import { expect, test } from "vitest";
 import type { Vec3 } from "../../core/types.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { followCursor, followPlane } from "./linkedcursor.js";
 
-function loadHead(name: string): QivWebImage {
+function loadHead(name: string, order = "None", isPlaced = true): QivWebImage {
+  const file = new Uint8Array(gunzipSync(readFileSync(`test/fixtures/heads/${name}.nii.gz`)));
+  // The codes of both matrices, without which a header tells no place.
+  if (!isPlaced) file.fill(0, 252, 256);
   const image = new QivWebImage();
-  image.parseNII(gunzipSync(readFileSync(`test/fixtures/heads/${name}.nii.gz`)), "None");
+  image.parseNII(file, order);
   return image;
 }
 
@@ -20,28 +24,37 @@ function valueAt(image: QivWebImage, mm: Vec3): number {
 const away: Vec3 = [0, 0, 0];
 
 test("a cursor goes with another one, however both heads were scanned and stored", () => {
-  const [upright, tilted] = ["ras", "sagittal"].map(loadHead);
+  const [upright, tilted] = ["ras", "sagittal"].map((name) => loadHead(name));
   // The nose, in voxels of 3 mm.
   const nose: Vec3 = [3 * 14, 3 * 34, 3 * 16];
-  const there = followCursor(nose, away, upright, tilted);
+  const there = followCursor(nose, away, mapVoxels(upright, tilted));
   expect(valueAt(tilted, there)).toBe(250);
-  followCursor(there, away, tilted, upright).forEach((mm, axis) =>
+  followCursor(there, away, mapVoxels(tilted, upright)).forEach((mm, axis) =>
     expect(mm).toBeCloseTo(nose[axis]),
   );
 
+  // Without a place the order counts in which the program has read them.
+  const stored = loadHead("ras", "None", false);
+  for (const order of ["LPS", "LAS"]) {
+    const turned = loadHead("ras", order, false);
+    expect(valueAt(turned, followCursor(nose, away, mapVoxels(stored, turned)))).toBe(250);
+  }
+
   // Within a coarser voxel it stays, and where the images have nothing in common.
   const coarse = loadHead("las");
-  const nearby = followCursor(nose, away, upright, coarse).map((mm) => mm + 0.3) as Vec3;
-  const back = followCursor([4 * 11, 4 * 26, 3 * 15], nose, coarse, upright);
+  const nearby = followCursor(nose, away, mapVoxels(upright, coarse)).map((mm) => mm + 0.3) as Vec3;
+  const back = followCursor([4 * 11, 4 * 26, 3 * 15], nose, mapVoxels(coarse, upright));
   expect(back).toEqual(nose);
-  expect(followCursor([4 * 11, 4 * 22, 3 * 15], nose, coarse, upright)).not.toEqual(nose);
+  expect(followCursor([4 * 11, 4 * 22, 3 * 15], nose, mapVoxels(coarse, upright))).not.toEqual(
+    nose,
+  );
   coarse.getHeader().struct.srow_x[3] += 1000;
-  expect(followCursor(nose, nearby, upright, coarse)).toEqual(nearby);
+  expect(followCursor(nose, nearby, mapVoxels(upright, coarse))).toEqual(nearby);
 });
 
 test("a plane is followed by the one that shows the same side", () => {
-  const [axial, sagittal] = ["ras", "sagittal"].map(loadHead);
-  expect(([-1, 0, 1, 2, 3] as const).map((plane) => followPlane(plane, axial, sagittal))).toEqual([
-    -1, 2, 0, 1, 3,
-  ]);
+  const [axial, sagittal] = ["ras", "sagittal"].map((name) => loadHead(name));
+  expect(
+    ([-1, 0, 1, 2, 3] as const).map((plane) => followPlane(plane, mapVoxels(axial, sagittal))),
+  ).toEqual([-1, 2, 0, 1, 3]);
 });

@@ -1,6 +1,6 @@
 import type { Vec3 } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { mapVoxels } from "../../dataobjects/voxelmapping.js";
+import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { CursorPlane } from "./viewerobservers.js";
 
 /** Between voxel indices and millimetres from the first voxel along the voxel axes. */
@@ -15,18 +15,17 @@ function toMillimetres(image: QivWebImage, voxel: Vec3): Vec3 {
 }
 
 /**
- * Where in the image `to` the same place lies as at `mm` in the image `from`; both in millimetres from
- * the first voxel. A cursor that already stands in that voxel of `from` stays where it is: a coarse
- * image would pull it away whenever its viewer changes something else. It also stays when the images
- * show nothing in common.
+ * Where the same place lies in the image to which the mapping leads as at `mm` in the other one; both in
+ * millimetres from the first voxel. A cursor that already stands in that voxel stays where it is: a
+ * coarse image would pull it away whenever its viewer changes something else. It also stays when the
+ * images show nothing in common.
  */
 export function followCursor(
   mm: readonly number[],
   cursor: readonly number[],
-  from: QivWebImage,
-  to: QivWebImage,
+  mapping: VoxelMapping,
 ): Vec3 {
-  const mapping = mapVoxels(from, to);
+  const { from, to } = mapping;
   const [x, y, z] = cursor;
   if (!mapping.doImagesMeet()) return [x, y, z];
   const voxel = toVoxels(from, mm);
@@ -35,8 +34,10 @@ export function followCursor(
   return staysinvoxel ? [x, y, z] : toMillimetres(to, mapping.map(voxel));
 }
 
-/** The plane of one image that runs most like a plane of the other. */
-export function followPlane(plane: CursorPlane, from: QivWebImage, to: QivWebImage): CursorPlane {
+/** The plane of the image to which the mapping leads that runs most like a plane of the other one. */
+export function followPlane(plane: CursorPlane, { matrix, to }: VoxelMapping): CursorPlane {
   if (plane === -1 || plane === 3) return plane;
-  return to.getOrientation().axis[from.getOrientation().invaxis[plane]] as CursorPlane;
+  const spacing = to.getSpacing();
+  const ways = matrix.map((row, axis) => Math.abs(row[plane] * spacing[axis]));
+  return ways.indexOf(Math.max(...ways)) as CursorPlane;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, mapVoxelOnVoxel } from "../../dataobjects/voxelmapping.js";
-import { warnOfPlace } from "./placewarning.js";
+import { warnOfGuess, warnOfPlace } from "./placewarning.js";
 
 /** A box in RAS with these fields in its header, as a file brings it. */
 function makeBox(fields: object = {}, count = 10): QivWebImage {
@@ -53,4 +53,19 @@ test.each([
 test("what a tool made upon an image needs no place", () => {
   const image = makeBox(noPlace);
   expect(warnOfPlace(image, mapVoxelOnVoxel(image, makeBox(noPlace)))).toBe("");
+});
+
+test.each([
+  { of: "two places", from: {}, to: {}, warning: /^$/ },
+  { of: "no places in one box", from: noPlace, to: noPlace, warning: /^$/ },
+  {
+    of: "no places in two boxes",
+    from: noPlace,
+    to: noPlace,
+    count: 12,
+    warning: /^The header of/,
+  },
+  { of: "one place", from: {}, to: noPlace, warning: /^The header of .* The points go .* side\.$/ },
+])("points that go between images with $of", ({ from, to, count, warning }) => {
+  expect(warnOfGuess("The points", mapVoxels(makeBox(from), makeBox(to, count)))).toMatch(warning);
 });

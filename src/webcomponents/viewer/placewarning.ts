@@ -32,8 +32,8 @@ export function warnOfPlace(image: QivWebImage, mapping: VoxelMapping | null): s
 }
 
 /**
- * What people must know when `things` have gone from one image to another by their centres; empty when
- * the headers tell the places, or when neither does and one box fills the other.
+ * What people must know when `things` go from one image to another by their centres; empty when the
+ * headers tell the places, or when neither does and one box fills the other.
  */
 export function warnOfGuess(things: string, mapping: VoxelMapping): string {
   if (mapping.basis !== "centres") return "";
@@ -47,7 +47,7 @@ export function warnOfGuess(things: string, mapping: VoxelMapping): string {
   if (isSameBox && !isFromPlaced && !isToPlaced) return "";
   const { filename } = isToPlaced ? mapping.from : mapping.to;
   return (
-    `The header of ${filename} doesn't tell where it lies. ${things} went from one image to the other ` +
+    `The header of ${filename} doesn't tell where it lies. ${things} go from one image to the other ` +
     "by their centres: check where they are, and on which side."
   );
 }

@@ -18,7 +18,7 @@ import { paintColorScale } from "./colorscaledrawing.js";
 import { FrameMovie } from "./framemovie.js";
 import type { Viewer } from "./viewer.js";
 import { ViewerFields } from "./viewerfields.js";
-import { warnOfPlace } from "./placewarning.js";
+import { warnOfGuess, warnOfPlace } from "./placewarning.js";
 import { ShownFiles } from "./shownfiles.js";
 import { foldComponents, ShownImages } from "./shownimages.js";
 import { restoreCameras } from "./keptcameras.js";
@@ -74,8 +74,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   /** How much of the image a new overlay covers, from 0 to 1. */
   protected abstract getOverlayOpacity(): number;
-  /** Builds what shows a new image; with `sameSize` the views of the one before still stand. */
-  protected abstract showImage(image: QivWebImage, sameSize: boolean): void;
+  /** Builds what shows a new image; `before` is one of the same size, whose views still stand. */
+  protected abstract showImage(image: QivWebImage, before: QivWebImage | null): void;
   /** Builds what shows the overlay. */
   protected abstract showOverlay(mapping: VoxelMapping): void;
   /** Takes what was kept of the controls' record, and the grid that its voxels count in. */
@@ -252,7 +252,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     const controller = this.findColormapController();
     const sameSize = this.fitsViews(image);
     const overlay = this.keepsOverlay(image) ? controller.getObjectmapState() : null;
-    const { frames } = shown;
+    const { frames, image: before } = shown;
 
     this.disable_renderloop();
     this.deleteoldimage(sameSize);
@@ -260,7 +260,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     shown.setImage(image);
     const receive = this.updatetransferfunctions.bind(this);
     controller.setimage(image, receive, this.getOverlayOpacity());
-    this.showImage(image, sameSize);
+    this.showImage(image, sameSize ? before : null);
     // It may lie elsewhere in this image.
     this.rebuildOverlay();
     this.enable_renderloop();
@@ -333,7 +333,14 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   /** Tells others, and people once when headers leave sides or places in doubt. */
   private announce(change: ImageChange): void {
     const { shown, links } = this;
-    const warning = warnOfPlace(shown.image!, shown.getOverlayMapping());
+    const image = shown.image!;
+    const other = links.partner?.getimage();
+    const warning = [
+      warnOfPlace(image, shown.getOverlayMapping()),
+      other ? warnOfGuess("The cross-hairs", mapVoxels(other, image)) : "",
+    ]
+      .filter(Boolean)
+      .join(" ");
     const isNew = warning !== "" && warning !== this.placeWarning;
     this.placeWarning = warning;
     // Who follows another viewer leaves it to that.
