@@ -79,16 +79,38 @@ const onShow = (page: Page) =>
     };
   });
 
+const asksBeforeClosing = (page: Page) =>
+  page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
+
+/** Saves the case, and gives its file. */
+async function saveCase(page: Page, filename: string) {
+  const download = page.waitForEvent("download");
+  await choose(page, "File", "Save Application State");
+  expect((await download).suggestedFilename()).toBe(filename);
+  return { name: filename, buffer: readFileSync(await (await download).path()) };
+}
+
 const template = { image: "MNI_T1_2mm_stripped_ras.nii.gz" };
 
 test("leads from scans to the place of the seizure, and keeps patients apart", async () => {
   const page = await openApplication();
   const nothing = await onShow(page);
   expect(nothing).toMatchObject({ ...template, hasOverlay: false, results: "No results yet." });
-  await enterPatient(page, "Jane Doe", "12");
+  await enterPatient(page, "John Roe", "13");
+  await choose(page, menu, register);
+  await says(page, "Load the interictal image first.");
   await loadScans(page);
+  await choose(page, menu, compute);
+  await says(page, "Register the images first.");
+  // Failures stay on show, above the results.
+  await page.evaluate(() => document.querySelectorAll(".alert").forEach((old) => old.remove()));
+  // Scans are in their files.
+  expect(await asksBeforeClosing(page)).toBe(false);
+  const scans = await saveCase(page, "John_Roe_13.diffspect");
+  await enterPatient(page, "Jane Doe", "12");
   await choose(page, menu, register);
   await says(page, "Displaying resliced ictal image over atlas SPECT image");
+  expect(await asksBeforeClosing(page)).toBe(true);
   await choose(page, menu, compute);
   await says(page, "Displaying diff-spect TMAP over atlas MRI image");
 
@@ -125,30 +147,19 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
     ...[clusterP, correctedP].map((p) => Number(p).toFixed(4)),
     highestT,
   ]);
-  const [state] = await Promise.all([
-    page.waitForEvent("download"),
-    choose(page, "File", "Save Application State"),
-  ]);
-  expect(state.suggestedFilename()).toBe("Jane_Doe_12.diffspect");
-  const file = join(folder, "jane.diffspect");
-  await state.saveAs(file);
+  const jane = await saveCase(page, "Jane_Doe_12.diffspect");
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
+  const { results } = await onShow(page);
+  for (const name of ["Jane Dow", "Jane Doe"]) {
+    await enterPatient(page, name, "12");
+    expect((await onShow(page)).results).toBe(results.replace("Jane Doe", name));
+    expect(await asksBeforeClosing(page)).toBe(name !== "Jane Doe");
+  }
 
-  await enterPatient(page, "John Roe", "13");
+  await dropFiles(page, [scans]);
   await expect.poll(() => onShow(page)).toEqual(nothing);
-  await choose(page, menu, register);
-  await says(page, "Load the interictal image first.");
-  await loadScans(page);
-  await choose(page, menu, compute);
-  await says(page, "Register the images first.");
-  const empty = await Promise.all([
-    page.waitForEvent("download"),
-    choose(page, "File", "Save Application State"),
-  ]);
-  const emptyFile = join(folder, "john.diffspect");
-  await empty[0].saveAs(emptyFile);
-
-  await chooseFile(page, "File", "Load Application State", file);
-  await says(page, "Application state loaded");
+  await dropFiles(page, [jane]);
+  await says(page, "Application state loaded from Jane_Doe_12.diffspect");
   expect(await onShow(page)).toMatchObject({ ...template, hasOverlay: true });
   expect((await onShow(page)).results).toContain("Results for Jane Doe : 12");
   const showRegistration = async () => {
@@ -158,10 +169,8 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   await page.getByRole("treeitem", { name: "Registrations" }).dblclick();
   await showRegistration();
   await says(page, "Displaying resliced ictal image over atlas SPECT image");
-  await dropFiles(page, [{ name: "john.diffspect", buffer: readFileSync(emptyFile) }]);
+  await dropFiles(page, [scans]);
   await expect.poll(() => onShow(page)).toEqual(nothing);
-  // Failures stay on show, this one from before too.
-  await page.evaluate(() => document.querySelectorAll(".alert").forEach((old) => old.remove()));
   await showRegistration();
   await says(page, "Missing Transformation atlastointer_xform in reslice ictal2Atlas");
   await page.close();
@@ -169,7 +178,6 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
 
 test("goes through the MRI of a patient who has one, one step at a time", async () => {
   const page = await openApplication();
-  const nothing = await onShow(page);
   const text = { name: "notes.nii", mimeType: "text/plain", buffer: Buffer.from("no image") };
   await chooseFile(page, menu, "Load Patient MRI Image", text);
   await alertOf(page, "danger").waitFor();
@@ -177,8 +185,6 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   const damaged = JSON.stringify({ app: "spectviewer", params: { spect } });
   await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
   await says(page, "These parts of the case can't be read: ictal, hypo");
-  await enterPatient(page, "", "");
-  await expect.poll(() => onShow(page)).toEqual(nothing);
   await loadScans(page);
   await chooseFile(page, menu, "Load Patient MRI Image", scan("mri"));
   await says(page, "Loaded mri: mri.nii.gz");
@@ -190,18 +196,33 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   await choose(page, menu, compute);
   const place = page.locator(".qivplacetable button").first();
   await place.waitFor();
-  // Nobody has saved the map yet.
-  const question = page.locator(".modal.show", { hasText: "tmap.nii.gz has not been saved" });
-  await enterPatient(page, "Jane Doe", "12");
-  await question.getByRole("button", { name: "Cancel" }).click();
-  await question.waitFor({ state: "detached" });
-  await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
-  await question.getByRole("button", { name: "Cancel" }).click();
-  await question.waitFor({ state: "detached" });
   const voxel = (await place.innerText()).split(",").map(Number);
   expect(Math.hypot(...voxel.map((index, axis) => 2 * (index - focus.voxel[axis])))).toBeLessThan(
     10,
   );
+  const isShown = await onShow(page);
+  const acts: [lost: string, act: () => Promise<unknown>][] = [
+    ["The diff SPECT results", () => choose(page, menu, register)],
+    [
+      "The registration, The diff SPECT results",
+      () => chooseFile(page, menu, "Load Patient MRI Image", scan("mri")),
+    ],
+    [
+      "The registration, The diff SPECT results",
+      () => dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]),
+    ],
+  ];
+  for (const [lost, act] of acts) {
+    await act();
+    const question = page.locator(".modal.show", { hasText: `${lost} has not been saved` });
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await question.waitFor({ state: "detached" });
+    expect(await onShow(page)).toEqual(isShown);
+  }
+  // A map never stands beside a registration that it was not made with.
+  await choose(page, menu, register);
+  await page.getByRole("button", { name: "Go on without saving" }).click();
+  await expect.poll(async () => (await onShow(page)).results).toBe("No results yet.");
   await page.close();
 });
 

@@ -150,6 +150,8 @@ export class diffSpectModule extends BaseModule {
   readonly allList = [...this.saveList, ...tempImageSlots, ...atlasSlots];
   /** What holds no longer when a scan is replaced. */
   readonly clearList = [...xformSlots, ...tempImageSlots, ...resultSlots];
+  /** What comes out of the comparison. */
+  readonly mapList = ["tmap", ...resultSlots] as const;
 
   override createDescription(): ModuleDescription {
     const getInput = (
@@ -284,18 +286,40 @@ export class diffSpectModule extends BaseModule {
     return outputs;
   }
 
-  /** Finds the transformation of one step, and shows the target on the grid of the reference. */
+  /** Fails when an image is missing. */
+  private getImagesOf(mode: RegistrationMode): Record<"reference" | "target", QivWebImage> {
+    const step: RegistrationStep = registrations[mode];
+    const reference = this.app_state[step.lookalike ?? step.reference];
+    const target = this.app_state[step.target];
+    if (reference && target) return { reference, target };
+    throw new MissingPart(
+      `No images in memore (either ${step.reference} or ${step.target}). Can not execute registration`,
+      reference ? step.target : step.reference,
+    );
+  }
+
+  /** Fails when `computeAllRegistrations` would for lack of an image. */
+  requireImages(): void {
+    for (const mode of this.getRegistrationChain()) this.getImagesOf(mode);
+  }
+
+  /**
+   * Finds the transformation of one step, and shows the target on the grid of the reference. Maps of
+   * an earlier registration go.
+   */
   async registerImages(mode: RegistrationMode = "interictal2ictal"): Promise<string> {
+    const { message, found } = await this.findRegistration(mode);
+    this.clearSlots(this.mapList);
+    Object.assign(this.app_state, found);
+    return message;
+  }
+
+  private async findRegistration(
+    mode: RegistrationMode,
+  ): Promise<{ message: string; found: Partial<SpectState> }> {
     const { app_state } = this;
     const step: RegistrationStep = registrations[mode];
-    const reference = app_state[step.lookalike ?? step.reference];
-    const target = app_state[step.target];
-    if (!reference || !target) {
-      throw new MissingPart(
-        `No images in memore (either ${step.reference} or ${step.target}). Can not execute registration`,
-        reference ? step.target : step.reference,
-      );
-    }
+    const { reference, target } = this.getImagesOf(mode);
     const isNonlinear = step.toTemplate && app_state.nonlinear;
     const linearmode = step.toTemplate ? "Affine" : "Rigid";
     const kind = isNonlinear ? "nonlinear" : `${linearmode.toLowerCase()} linear`;
@@ -310,9 +334,10 @@ export class diffSpectModule extends BaseModule {
             throw new Error("Not computed linear", { cause });
           },
         );
-    app_state[step.xform] = transformation;
-    app_state[step.resliced] = reslice;
-    return `Done computing ${isNonlinear ? "nonlinear" : "linear"} registration for ${mode}`;
+    return {
+      message: `Done computing ${isNonlinear ? "nonlinear" : "linear"} registration for ${mode}`,
+      found: { [step.xform]: transformation, [step.resliced]: reslice },
+    };
   }
 
   /** The steps from the template to the scan during the seizure. */
@@ -322,11 +347,18 @@ export class diffSpectModule extends BaseModule {
       : ["atlas2interictal", "interictal2ictal"];
   }
 
+  /** What rests on the last registration goes once all of the new one is there. */
   async computeAllRegistrations(): Promise<string> {
     const way = this.app_state.does_have_mri ? "with_mri" : "no_mri";
+    this.requireImages();
+    const all: Partial<SpectState> = {};
     for (const mode of this.getRegistrationChain()) {
-      this.onRegistered(await this.registerImages(mode));
+      const { message, found } = await this.findRegistration(mode);
+      Object.assign(all, found);
+      this.onRegistered(message);
     }
+    this.clearSlots([...this.clearList, ...this.mapList]);
+    Object.assign(this.app_state, all);
     return `Done computing registrations in ${way} mode`;
   }
 

@@ -28,8 +28,7 @@ export class PatientDialog {
       <label class="form-label" for=${id}>${label}</label>
       <input class="form-control mb-3" type="text" autocomplete="off" id=${id} />
     `;
-    const note =
-      "Another name or ID removes the results, and also the images of a patient who has a name.";
+    const note = "All images and results stay, and get this name.";
     modal.body.append(
       webutil.contentNode(html`
         <div @keydown=${saveByEnter}>

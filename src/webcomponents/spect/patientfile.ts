@@ -49,6 +49,25 @@ export function resultsTable({ patient_name, patient_number, hyper, hypo }: Resu
   ].join("\n");
 }
 
+/** The parts of patients, by which `describeContent` tells them apart. */
+const numbers = new WeakMap<object, number>();
+let lastNumber = 0;
+
+function numberOf(part: object | null): number {
+  if (!part) return 0;
+  if (!numbers.has(part)) numbers.set(part, ++lastNumber);
+  return numbers.get(part)!;
+}
+
+/** Differs for other objects in the slots, and for another name; a text that needs no look at voxels. */
+export function describeContent(
+  patient: Patient,
+  slots: readonly (typeof savedSlots)[number][],
+): string {
+  const parts = slots.map((slot) => numberOf(patient[slot]));
+  return JSON.stringify([patient.patient_name, patient.patient_number, ...parts]);
+}
+
 /** Without images the record only has its keys. */
 export function storePatient(patient: Patient, storeImages: ImageStorage): Record<string, unknown> {
   const store = (value: Patient[(typeof savedSlots)[number]]) => {

@@ -5,14 +5,19 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { savedPlace } from "../../coreweb/qivweb_apputilities.js";
-import { finishBeforeLeaving, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
+import { finishBeforeLeaving, holdWork, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import type { ImageStorage } from "../../coreweb/stateimages.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
 import { createPageWorkers } from "../../modules/background/pageworkers.js";
 import { diffSpectModule, MissingPart } from "../../modules/spect/diffspect.js";
-import { reslices, type ResliceOperation } from "../../modules/spect/spectsteps.js";
+import {
+  reslices,
+  type ResliceOperation,
+  type ResultSlot,
+  type XformSlot,
+} from "../../modules/spect/spectsteps.js";
 import type { ApplicationState } from "../application/applicationdocument.js";
 import { DualViewerApplicationElement } from "../application/qivweb_dualviewerapplication.js";
 import type { ColormapSettings } from "../colors/colormapsettings.js";
@@ -22,7 +27,13 @@ import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js"
 import type { CursorViewer } from "../viewer/viewer.js";
 import { createDataNodes, iconOf, type DataNode, type Study } from "./datatree.js";
 import { PatientDialog, type PatientFacts } from "./patientdialog.js";
-import { patientFileName, readPatient, resultsTable, storePatient } from "./patientfile.js";
+import {
+  describeContent,
+  patientFileName,
+  readPatient,
+  resultsTable,
+  storePatient,
+} from "./patientfile.js";
 import "./spect.css";
 
 /** Goes before some failures of the module. */
@@ -65,6 +76,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   tree_div!: HTMLElement;
   patientInfoModal: PatientDialog | null = null;
 
+  private readonly registration = this.createWork("The registration", this.spectModule.xformList);
+  private readonly results = this.createWork("The diff SPECT results", this.spectModule.mapList);
   protected viewer!: CursorViewer;
   private readonly workers = createPageWorkers();
   /** Above the tree of the data. */
@@ -86,7 +99,17 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   override connectedCallback(): void {
     super.connectedCallback();
+    holdWork(() => [this.registration, this.results], this.connection.signal);
     this.getViewer(0).collapseCore();
+  }
+
+  /** Names and scans alone are soon there again, but not what was computed. */
+  private createWork(filename: string, slots: readonly (XformSlot | "tmap" | ResultSlot)[]) {
+    return {
+      filename,
+      getContent: () => describeContent(this.patient, slots),
+      isEmpty: () => slots.every((slot) => !this.patient[slot]),
+    };
   }
 
   /** A step that ends in `registerAll`. */
@@ -237,9 +260,24 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   /** Registers the scans with each other and with the template, and shows how well that went. */
   protected async registerAll(): Promise<void> {
-    this.patient.does_have_mri = this.patient.mri !== null;
-    webutil.createAlert(await this.spectModule.computeAllRegistrations());
-    await this.spectModule.resliceImages("ictal2Atlas");
+    const { patient, spectModule } = this;
+    const wayBefore = patient.does_have_mri;
+    let message = "";
+    try {
+      patient.does_have_mri = patient.mri !== null;
+      spectModule.requireImages();
+      await replaceWork(
+        () => [this.results],
+        async () => (message = await spectModule.computeAllRegistrations()),
+      );
+    } finally {
+      // The registration that stays leads the way that it was made for.
+      if (!message) patient.does_have_mri = wayBefore;
+    }
+    if (!message) return;
+    this.resultsToolsDiv.replaceChildren(noResults);
+    webutil.createAlert(message);
+    await spectModule.resliceImages("ictal2Atlas");
     this.dataPanel.show();
     await this.showRegistration("ictal2Atlas");
   }
@@ -247,7 +285,6 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   /** Compares the scans, and shows the map and the tables. */
   protected async compare(): Promise<void> {
     await this.spectModule.computeSpect();
-    markAsUnsaved(this.patient.tmap!);
     this.showTmapImage();
     this.generateCharts();
     this.resultsPanel.show();
@@ -261,36 +298,20 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     this.patientInfoModal.show(this.patient);
   }
 
-  /** Also the map of the patient while another image is on show. */
-  override getShownImages(): (QivWebImage | null)[] {
-    return [...super.getShownImages(), this.patient.tmap];
+  override getOtherWork(): { filename: string }[] {
+    return [...super.getOtherWork(), this.registration, this.results];
   }
 
+  /** Every state brings a patient of its own. */
   override getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
-    return [...super.getWorkReplacedBy(state), ...(state.spect ? this.getShownImages() : [])];
+    return [...super.getWorkReplacedBy(state), this.registration, this.results];
   }
 
-  /** Nothing of one patient may stand under the name of another. */
-  private async setPatient(facts: PatientFacts): Promise<void> {
-    const { patient_name, patient_number } = this.patient;
-    if (patient_name === facts.patient_name && patient_number === facts.patient_number) return;
-    await replaceWork(
-      () => this.getShownImages(),
-      () => this.refusesWork() || this.startPatient(facts),
-    );
-  }
-
-  private startPatient(facts: PatientFacts): void {
-    const { patient, spectModule } = this;
-    const { patient_name, patient_number } = patient;
-    const hadName = !["", "No Name"].includes(patient_name) || !["", "0"].includes(patient_number);
-    spectModule.clearSlots(
-      hadName
-        ? [...spectModule.saveList, ...spectModule.tempImageList]
-        : ["tmap", ...spectModule.resultsList],
-    );
-    Object.assign(patient, facts);
-    this.showNoResults();
+  /** Also corrects the name above the results. */
+  private setPatient(facts: PatientFacts): void {
+    Object.assign(this.patient, facts);
+    this.refreshData();
+    this.generateCharts();
   }
 
   private showNoResults(): void {
@@ -310,12 +331,15 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     return this.doStep(`Loading the ${name} image from ${filename}`, async () => {
       const image = new QivWebImage();
       await image.load(file);
-      const take = () => {
-        this.patient[name] = image;
-        this.spectModule.clearSlots(this.spectModule.clearList);
-        this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
-      };
-      await replaceWork(() => this.getShownImages(), take);
+      await replaceWork(
+        // The map stays, without its tables.
+        () => [this.registration, ...(this.patient.hyper ? [this.results] : [])],
+        () => {
+          this.patient[name] = image;
+          this.spectModule.clearSlots(this.spectModule.clearList);
+          this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
+        },
+      );
     });
   }
 
