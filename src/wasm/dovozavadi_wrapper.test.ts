@@ -117,6 +117,18 @@ describe("the door to the processing library", () => {
     release_memory(library, address);
     const { voxels } = wrapper.normalizeImageWASM(long, between);
     expect(voxels.every((voxel, i) => voxel === whole.voxels[i])).toBe(true);
+    expect(() => wrapper.shiftScaleImageWASM(long, { datatype: "complex" })).toThrow(
+      /^Unknown data type: complex$/,
+    );
+    const mask = new QivWebImage();
+    mask.createImage({ type: "uchar", dimensions: [128, 128, 64] });
+    mask.voxels.fill(1, 5000, 9000);
+    const model = new QivWebMatrix("matrix", [[1], [1], [1], [1], [1]]);
+    const packed = mask.serializeWasm(library);
+    const means = wrapper.computeGLMWASM(long, packed, model);
+    release_memory(library, packed);
+    expect(means.voxels.findIndex((mean) => mean !== 0)).toBe(5000);
+    expect(means.voxels.findLastIndex((mean) => mean !== 0)).toBe(8999);
 
     const box = { i0: 1, i1: 5, j0: 0, j1: 2, dj: 2, t0: "1", dt: 2 };
     const cropped = cropEachVolume(library, series, box, wrapper.cropImageWASM);

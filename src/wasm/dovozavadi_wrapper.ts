@@ -68,6 +68,14 @@ function findRange(library: LibraryModule, series: QivWebImage, parameters: unkn
   return JSON.parse(callEntry(library, "findRangeWASM", signature, inputs) as string) as object;
 }
 
+/** An optional mask as an image, also when the caller has packed it and gives its address. */
+function readMask(library: LibraryModule, mask: QivWebImage | number): QivWebImage | 0 {
+  if (typeof mask !== "number" || mask === 0) return mask;
+  const image = new QivWebImage();
+  if (!image.deserializeWasm(library, mask)) throw new Error("The mask is no image.");
+  return image;
+}
+
 /** Works on parts of a series that would fill the library's memory; null where that can't be done. */
 function callInParts(
   library: LibraryModule,
@@ -81,7 +89,7 @@ function callInParts(
   /** Gives the address of the result's block. */
   const callForBlock = (...given: unknown[]) => {
     const [, ...inputs] = signature;
-    return callEntry(library, name, ["Int", ...inputs], given) as number;
+    return callEntry(library, name, ["Block", ...inputs], given) as number;
   };
   switch (treatment) {
     case "volumewise":
@@ -101,9 +109,9 @@ function callInParts(
     case "framewise":
       return callForRows(library, series, callOn as (address: number) => QivWebMatrix);
     case "voxelwise": {
-      const [mask, ...model] = others;
+      const [mask, ...model] = others as [QivWebImage | number, ...unknown[]];
       const fit = (...parts: [number, number]) => callWith(...parts, ...model) as QivWebImage;
-      return callOnSomeVoxels(library, series, mask instanceof QivWebImage ? mask : 0, fit);
+      return callOnSomeVoxels(library, series, readMask(library, mask), fit);
     }
     default:
       return null;

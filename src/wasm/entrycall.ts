@@ -8,6 +8,7 @@ import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartra
 import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import {
   deserializeAndDeleteObject,
+  LibraryError,
   serializeObject,
   type BlockInput,
   type NumberList,
@@ -46,6 +47,8 @@ interface Results {
   String: string;
   Int: number;
   Float: number;
+  /** The address of a result that stays in the library's memory until the caller frees it. */
+  Block: number;
 }
 
 /** Parameters by name; the library gives defaults to those left out. */
@@ -139,6 +142,11 @@ export function callEntry(
     }
     const output = library.call(name, ...passed);
     if (resultTag === "Int" || resultTag === "Float") return output;
+    if (resultTag === "Block") {
+      // Later calls, such as those that free the inputs, forget the reason.
+      if (output === 0) throw new LibraryError(library);
+      return output;
+    }
     const like = resultTag === "qivImage" && tags[0] === "qivImage" ? inputs[0] : 0;
     return deserializeAndDeleteObject(library, output, resultTag, like);
   } finally {

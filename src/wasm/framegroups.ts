@@ -12,7 +12,6 @@ import { findVoxelType } from "../core/voxeltypes.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
 import type { QivWebImage, Spacing } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
-import { LibraryError } from "./qiv_wrapperutils.js";
 
 /** Calls an entry on the image at an address. */
 type EntryCall<Result = QivWebImage> = (address: number) => Result;
@@ -105,7 +104,6 @@ type Part = Pick<QivWebImage, "getDataType" | "getDimensions" | "getSpacing" | "
 
 /** An image that stays in the library's memory, for as long as `use` takes. */
 function lendBlock(library: LibraryModule, address: number, use: (part: Part) => void): void {
-  if (address === 0) throw new LibraryError(library);
   try {
     const { datatype, dimensions, spacing, numvox } = unpackStructure(library, address, true);
     const type = findVoxelType(datatype!)!;

@@ -60,6 +60,11 @@ export class ComputeGLMModule extends BaseModule {
     const columns = regressor.getDimensions()[1];
     if (columns === 0) throw new Error("The regressor matrix has no column to fit.");
     const mask = givenMask && (await bringToGrid(series, givenMask, "mask"));
+    const rows = regressor.getNumericMatrix();
+    const isConstant = (first: number, column: number) =>
+      first !== 0 && rows.every((row) => row[column] === first);
+    if (!rows[0].some(isConstant))
+      console.log("---- The regressors have no column of ones, so the baseline of the series is part of the betas."); // prettier-ignore
     const wanted = this.parseInteger(vals.numtasks);
     const numtasks = wanted > 0 && wanted < columns ? wanted : columns;
     const parameters = { numtasks, usemask: mask !== null };

@@ -134,6 +134,18 @@ it.each([
   expect((module.getOutputObject() as QivWebImage).getDimensions()).toEqual([5, 4, 3, maps, 1]);
 });
 
+it("says that betas hold the baseline when no regressor is constant", async () => {
+  const warnings: boolean[] = [];
+  for (const constant of [1, 0]) {
+    vi.mocked(console.log).mockClear();
+    const regressor = new QivWebMatrix("matrix", rows(2, (t, n) => [Math.sin(t), constant][n])); // prettier-ignore
+    await run("computeGLM", { input: series, regressor });
+    const lines = vi.mocked(console.log).mock.calls.map(String);
+    warnings.push(lines.some((line) => line.includes("the baseline of the series is part")));
+  }
+  expect(warnings).toEqual([false, true]);
+});
+
 /** Rigid moves of a head in millimetres and degrees, a frame each; null where a frame is blank. */
 const moves = [[0], [1, -2, 0.5, 2, 0, -1], null, [-1.5, 0.5, 1, -1, 1.5, 2], null, [0.5, 1, -1]];
 const blankFrames = [2, 4];
