@@ -10,16 +10,40 @@ export function withoutName(address: string): string {
   return address.split(nameMark)[0];
 }
 
+/** A user and password before the host. */
+const accountPart = /^(https?:\/\/)([^/?#]*)@/i;
+
+/** An address without its user and password, and the header that tells them to the server. */
+export function splitAccount(address: string): { source: string; authorization?: string } {
+  const account = accountPart.exec(address)?.[2];
+  if (!account) return { source: address };
+  const text = account.replace(/(%[\da-f]{2})+/gi, decodeURIComponent);
+  const codes = String.fromCharCode(...new TextEncoder().encode(text));
+  return { source: address.replace(accountPart, "$1"), authorization: `Basic ${btoa(codes)}` };
+}
+
+/** The name of a file that the program reads, within a longer text. Others may be secrets. */
+const fileName =
+  /[^\\/?#="';]+\.(?:gz|nii|tiff?|nrrd|csv|txt|matr|grd|land|parc|state|l?json|jsondb|qiv\w+)(?=$|[?#"';])/i;
+
+/** The file that an address names behind its "?", as "download?file=brain.nii.gz" does. */
+function nameBehind(address: string): string | undefined {
+  const [, query = ""] = /\?([^#]*)/.exec(address) ?? [];
+  const texts = [...new URLSearchParams(query)].flat();
+  return texts.flatMap((text) => fileName.exec(text) ?? [])[0];
+}
+
 /**
  * A web address without what follows its "?", and without a name and password before the host: both
  * let others in, and must not end up in logs and files. So does the path of a Dropbox link, of which
- * only the file's name is left. Addresses of picked files give the name that they carry.
+ * only the file's name is left. Addresses that name their file elsewhere give that name alone.
  */
 export function publicName(address: string): string {
   const mark = address.indexOf(nameMark);
   if (mark > 0) return address.slice(mark + nameMark.length);
-  const open = address.split("?")[0].replace(/^(https?:\/\/)[^/#]*@/i, "$1");
-  return open.includes(dropboxDownloads) ? open.split("/").at(-1)! : open;
+  const open = address.split("?")[0].replace(accountPart, "$1");
+  if (open.includes(dropboxDownloads)) return open.split("/").at(-1)!;
+  return fileName.test(open) ? open : (nameBehind(address) ?? open);
 }
 
 /** The name under which a loaded file is shown. */

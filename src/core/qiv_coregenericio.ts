@@ -2,7 +2,7 @@ import { reasonText } from "./reasontext.js";
 import { takeWithPauses } from "./steps.js";
 import { platform } from "#platform";
 import { openBlob } from "./blobfiles.js";
-import { publicName, withoutName } from "./filenames.js";
+import { publicName, splitAccount, withoutName } from "./filenames.js";
 import { openLocalFile, writeLocalFile } from "./localfiles.js";
 import type { OpenedFile } from "./openedfile.js";
 import type { Environment, LocalMachine } from "./platform/types.js";
@@ -177,11 +177,12 @@ async function openAddress(
   token = "",
   realname = "",
 ): Promise<OpenedFile> {
+  const { source: named, authorization } = splitAccount(withoutName(address));
   // Over http everybody on the way could read the token.
   const mayTell = token && /^https:/i.test(address);
-  const headers = mayTell ? { Authorization: `Bearer ${token}` } : undefined;
+  const Authorization = mayTell ? `Bearer ${token}` : authorization;
+  const headers = Authorization ? { Authorization } : undefined;
   const shown = publicName(address);
-  const named = withoutName(address);
   const source = pageAddress ? new URL(named, pageAddress) : named;
   const unreachable = (cause: unknown) => {
     throw new Error(`Failed to get url=${shown}`, { cause });
@@ -189,11 +190,10 @@ async function openAddress(
   const response = await fetch(source, { headers }).catch(unreachable);
   if (response.status !== 200) throw new Error(`failed to read ${shown}`);
   const content = await response.blob().catch(unreachable);
-  // The name of a packed file may stand before the "?" or behind it.
-  const names = realname ? [realname] : [address, address.split("?")[0]];
+  const name = realname || shown;
   // Some servers unpack files on the way.
-  const packed = binary && names.some(iscompressed) && (await startsLikeGzip(content));
-  return openBlob(content, realname || shown, packed && platform.codec);
+  const packed = binary && iscompressed(name) && (await startsLikeGzip(content));
+  return openBlob(content, name, packed && platform.codec);
 }
 
 async function startsLikeGzip(content: Blob): Promise<boolean> {

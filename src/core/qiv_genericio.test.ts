@@ -120,12 +120,12 @@ describe("files from the web", () => {
     "/unpacked.nii.gz": [200, sample],
     "/download?id=7": [200, packed],
     "/a.nii.gz?key=s.x": [200, packed],
-    "/download?file=a.nii.gz": [200, packed],
+    "/download?file=%2Fscans%2Fa.nii.gz&key=s.x": [200, packed],
     "/text.json": [200, '{"qivformat":"A","é":1}'],
     "/gone?key=secret": [404, "a page that says so"],
   };
   const server = createServer((request, response) => {
-    const [status, body] = answers[request.url!];
+    const [status, body] = answers[request.url!] ?? [200, request.headers.authorization];
     response.writeHead(status).end(body);
   });
   let address: string;
@@ -139,7 +139,7 @@ describe("files from the web", () => {
     const reads = {
       packed: genericio.read(`${address}/a.nii.gz`, true),
       signed: genericio.read(`${address}/a.nii.gz?key=s.x`, true),
-      named: genericio.read(`${address}/download?file=a.nii.gz`, true),
+      named: genericio.read(`${address}/download?file=%2Fscans%2Fa.nii.gz&key=s.x`, true),
       unpacked: genericio.read(`${address}/unpacked.nii.gz`, true),
       renamed: genericio.readbinarydatafromurl(`${address}/download?id=7`, "", "b.nii.gz"),
     };
@@ -147,6 +147,7 @@ describe("files from the web", () => {
       expect(sample.equals((await read).data), kind).toBe(true);
     }
     expect((await reads.renamed).filename).toBe("b.nii.gz");
+    expect((await reads.named).filename).toBe("a.nii.gz");
     expect((await reads.signed).filename).toBe(`${address}/a.nii.gz`);
     expect((await genericio.read(`${address}/download?id=7`, true)).data).toHaveLength(
       packed.length,
@@ -163,6 +164,13 @@ describe("files from the web", () => {
     await fail(genericio.read(`${gone}?key=secret`), `failed to read ${gone}`);
     await fail(genericio.read(`${gone}?key=secret`, true), `failed to read ${gone}`);
     await fail(genericio.read(`${unreachable}?key=secret`), `Failed to get url=${unreachable}`);
+  });
+
+  test("a user and password in the address go to the server, and nowhere else", async () => {
+    const place = `${address}/for-users`;
+    const { data, filename } = await genericio.read(place.replace("//", "//zo%C3%AB:p%40s%@"));
+    expect(data).toBe(`Basic ${Buffer.from("zoë:p@s%").toString("base64")}`);
+    expect(filename).toBe(place);
   });
 
   test("a token travels over https only", async () => {
@@ -276,6 +284,10 @@ test("names are shown and cut as users expect", () => {
     ["https://a.org/dir/a.nii.gz", "a.nii.gz"],
     ["https://a.org/dir/?=realname=b.nii", "b.nii"],
     ["https://a.org/dir/", ""],
+    ["https://a.org/get.php?key=s.x&file=dir/b.tif", "b.tif"],
+    ["https://a.org/get?as=attachment;%20filename%3D%22b%20c.nii.gz%22", "b c.nii.gz"],
+    ["https://a.org/a.nii?from=b.tif", "a.nii"],
+    ["https://me:secret@a.org/get?secret.x", "get"],
     ["https://dl.dropboxusercontent.com/1/view/secret/y/z.nii", "z.nii"],
     ["?=realname=b.nii", "?=realname=b.nii"],
     [{ name: "picked.nii" }, "picked.nii"],
