@@ -24,6 +24,13 @@ test("bytes come back from their text, whatever their number", () => {
 test("several members unpack as one, and damage of any kind is told", () => {
   const members = Buffer.concat([gzipSync(sample), gzipSync(""), gzipSync(sample)]);
   expect(Buffer.concat([sample, sample]).equals(gunzip(members))).toBe(true);
+  for (const size of [0, 1, 300, sample.length]) {
+    const content = sample.subarray(0, size);
+    for (const zeros of [0, 1, 5, 512]) {
+      const padded = Buffer.concat([gzipSync(content), Buffer.alloc(zeros)]);
+      expect(content.equals(gunzip(padded)), `${size} and ${zeros}`).toBe(true);
+    }
+  }
 
   const packed = gzipSync(sample);
   const wrongSum = Buffer.from(packed);

@@ -23,12 +23,13 @@ export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
   let member = { crc: -1, size: 0 };
 
   /** Each member ends in its checksum and its size. */
-  const closeMember = (end: number) => {
-    const complete =
-      end >= 18 &&
-      view.getInt32(end - 8, true) === ~member.crc &&
-      view.getUint32(end - 4, true) === member.size % 2 ** 32;
-    if (!complete) throw new Error("The packed data are damaged or incomplete.");
+  const isEnd = (end: number) =>
+    end >= 18 &&
+    end <= packed.length &&
+    view.getInt32(end - 8, true) === ~member.crc &&
+    view.getUint32(end - 4, true) === member.size % 2 ** 32;
+  const closeMember = (...ends: number[]) => {
+    if (!ends.some(isEnd)) throw new Error("The packed data are damaged or incomplete.");
     member = { crc: -1, size: 0 };
   };
   const unpacker = new Gunzip((piece) => {
@@ -37,13 +38,17 @@ export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
     member.crc = updateCrc(member.crc, piece);
   });
   unpacker.onmember = closeMember;
-  for (let start = 0; start < packed.length; start += pieceSize) {
+  // Some programs fill files up with zeros. Up to nine of them belong to the last member, of which
+  // the unpacker needs none; more than three would be a damaged member to it.
+  const filled = packed.findLastIndex((byte) => byte !== 0) + 1;
+  const used = packed.subarray(0, filled + 3);
+  for (let start = 0; start < used.length; start += pieceSize) {
     const end = start + pieceSize;
-    unpacker.push(packed.subarray(start, end), end >= packed.length);
+    unpacker.push(used.subarray(start, end), end >= used.length);
     yield* pieces as Bytes[];
     pieces = [];
   }
-  closeMember(packed.length);
+  closeMember(...Array.from({ length: 10 }, (_, zeros) => filled + zeros));
 }
 
 /** Tells from the first bytes of a file, at least `needed`, how many it has in all. */
