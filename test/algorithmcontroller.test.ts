@@ -87,14 +87,22 @@ test("a result doesn't sweep away an overlay that can't be brought back", async 
     await controller.handleUpdate(create("mask", 50), { viewersource: "overlay" });
     const now = controller.lookAt("viewer1");
     const [part, whole] = [create("part", 5), create("whole", 50)];
-    return [
+    const objections = [
       controller.objectionTo(whole, {}, now),
       controller.objectionTo(part, {}, now),
       controller.objectionTo(part, {}, before),
     ];
+    // What is in no file would go with the next result.
+    await controller.handleUpdate(whole, {});
+    return [...objections, controller.objectionTo(whole, {}, controller.lookAt("viewer1"))];
   });
-  const loss = "mask, which has not been saved, doesn't fit it and would be lost";
-  expect(objections).toEqual(["", loss, `its viewer shows another image by now, and ${loss}`]);
+  const loss = "mask has not been saved and would be lost";
+  expect(objections).toEqual([
+    "",
+    loss,
+    `its viewer shows another image by now, and ${loss}`,
+    "whole has not been saved and would be lost",
+  ]);
   await page.close();
 });
 
@@ -127,6 +135,42 @@ test("undo takes a first overlay away, and brings back one that a new size swept
     ["smooth mask", "smooth -", "head -"],
     ["smooth -", "smooth mask", "fine -"],
   ]);
+  await page.close();
+});
+
+test("undo brings an overlay back as it was shown", async () => {
+  const page = await openViewer();
+  const looks = await page.evaluate(async () => {
+    const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    const show = async (type: string, options = {}) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type, dimensions: [9, 9, 9], orientation: "RAS" });
+      image.voxels.fill(9, 100, 200).fill(-9, 300, 340);
+      await controller.handleUpdate(image, options);
+    };
+    const look = () => {
+      const colors = viewer.getColormapController()!;
+      const { minth, maxth, clustersize, outmode, opacity } = colors.getElementState();
+      const clusters = colors.getClusterInfoData()?.maxsize;
+      return { minth, maxth, clustersize, outmode, opacity, clusters };
+    };
+    await show("short");
+    await show("float", { viewersource: "overlay" });
+    const settings = { minth: 3, maxth: 8, clustersize: 50, outmode: "Positive", opacity: 0.4 };
+    viewer.getColormapController()!.changeSettings(settings as object);
+    const before = look();
+    await show("float", { viewersource: "overlay" });
+    const next = look();
+    controller.undoImage();
+    const undone = look();
+    controller.undoImage(false);
+    return { before, next, undone, redone: look() };
+  });
+  expect(looks.before).toMatchObject({ minth: 3, clustersize: 50, outmode: "Positive" });
+  expect(looks.undone).toEqual(looks.before);
+  expect(looks.next).not.toEqual(looks.before);
+  expect(looks.redone).toEqual(looks.next);
   await page.close();
 });
 
@@ -206,6 +250,46 @@ test("two viewers exchange their images with the overlays upon them", async () =
   expect((await shown()).map(([image, overlay]) => [image, overlay?.split(" ")[0]])).toEqual([
     ["activation", "head"],
     ["head", "activation"],
+  ]);
+  await page.close();
+});
+
+test("the history goes with the images from viewer to viewer, and from the page", async () => {
+  const page = await openPage(user, "dualviewer.html");
+  const steps = await page.evaluate(async () => {
+    const viewers = [...document.querySelectorAll("qivweb-orthogonalviewer")];
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    const manager = document.querySelector("qivweb-modulemanager")!;
+    const create = (name: string) => {
+      const image = new globalThis.qivaraweb.QivWebImage();
+      image.createImage({ type: "uchar", dimensions: [4, 4, 4], orientation: "RAS" });
+      image.setFilename(name);
+      return image;
+    };
+    const steps: string[] = [];
+    const note = (isDone: unknown) =>
+      steps.push(
+        `${viewers.map((viewer) => viewer.getimage()!.getFilename()).join(" ")} ${String(isDone)}`,
+      );
+    const [first, second] = viewers;
+    first.setimage(create("head"));
+    second.setimage(create("other"));
+    for (const name of ["smooth", "sharp"]) await controller.handleUpdate(create(name), {});
+    manager.swapImages();
+    manager.swapImages();
+    note(controller.undoImage());
+    manager.swapImages();
+    note(controller.undoImage());
+    note(controller.undoImage(false));
+    second.setimage(create("new"));
+    note(controller.undoImage());
+    return steps;
+  });
+  expect(steps).toEqual([
+    "smooth other true",
+    "other head true",
+    "other smooth true",
+    "other new false",
   ]);
   await page.close();
 });

@@ -3,9 +3,10 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
 import { openPage } from "./browser.js";
-import { controlOf, openImages, panelOf, press } from "./dock.js";
+import { buttonOf, controlOf, openImages, panelOf, press } from "./dock.js";
 import { drag, labelsOf, openEditor } from "./editor.js";
 import { choose } from "./gallery.js";
+import { sampleImage } from "./sampleimage.js";
 
 const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 const atlas = "images/velmor_broadmann_2mm_ras.nii.gz";
@@ -381,5 +382,133 @@ test("hand-made corrections are not swept away by a module", async () => {
   await press(page, "Create Objectmap", "Undo");
   await answer("has not been saved and would be lost", "Cancel");
   expect(await labels()).toBe(made + 9);
+  await page.close();
+});
+
+/** A bright cube in a dark one, as a file. */
+function cube(name: string, size: number, frames = 1): { name: string; buffer: Buffer } {
+  const isBright = (index: number) => index > size / 4 && index < (3 * size) / 4;
+  const valueAt = (i: number, j: number, k: number, frame: number) =>
+    100 * Number([i, j, k].every(isBright)) + i + frame;
+  const image = sampleImage(valueAt, { dimensions: [size, size, size, frames] });
+  return { name, buffer: Buffer.from(image.serializeToNII()) };
+}
+
+type Act = (page: Page) => Promise<unknown>;
+
+const show =
+  (file: { name: string; buffer: Buffer }): Act =>
+  async (page) => {
+    await dropFiles(page, [file]);
+    await page.getByText(`Image loaded from`).filter({ hasText: file.name }).waitFor();
+  };
+
+/** Opens the panel of a module and runs it. */
+const run =
+  (menu: string, module: string, button: string): Act =>
+  async (page) => {
+    await choose(page, menu, module);
+    await press(page, module, button);
+    await buttonOf(page, module, button).click({ trial: true });
+  };
+
+const undo =
+  (panel: string): Act =>
+  (page) =>
+    press(page, panel, "Undo");
+
+const save =
+  (menu: string, kind: string): Act =>
+  async (page) => {
+    const saved = page.waitForEvent("download");
+    await choose(page, menu, `Save ${kind}`);
+    await saved;
+    await page.getByText(`Saving ${kind}`).waitFor({ state: "detached" });
+  };
+
+const paint: Act = async (page) => {
+  const panel = panelOf(page, "Paint Tool");
+  if (!(await panel.getByLabel("Enable").isVisible())) {
+    await panel.locator(".accordion-button").click();
+  }
+  await panel.getByLabel("Enable").check();
+  await drag(page, 2, [[5, 5, 10]]);
+  expect(await labelsOf(page)).not.toEqual({});
+};
+
+const turn: Act = async (page) => {
+  await choose(page, "Image Processing", "Reorient Image");
+  await controlOf(page, "Reorient Image", "Orientation").locator("select").selectOption("LPS");
+  await press(page, "Reorient Image", "Execute");
+  await page.locator(".modal.show").getByRole("button", { name: "Close" }).last().click();
+};
+
+const [volume, series, other] = [cube("a.nii", 20), cube("b.nii", 20, 2), cube("c.nii", 16)];
+const smoothing = run("Image Processing", "Smooth Image", "Smooth");
+
+test.each<[name: string, page: string, acts: Act[], lost: string]>([
+  [
+    "painted regions that a masked series has swept away",
+    "editor",
+    [show(series), paint, run("Tools", "Mask Image", "Mask"), save("File", "Image")],
+    "objectmap.nii.gz",
+  ],
+  [
+    "painted regions in whose place stands a mask",
+    "editor",
+    [
+      show(volume),
+      paint,
+      run("Tools", "Create Objectmap", "Create"),
+      save("Objectmap", "Objectmap"),
+    ],
+    "objectmap.nii.gz",
+  ],
+  ["nothing painted, nothing undone", "editor", [show(volume), undo("Paint Tool")], ""],
+  ["a stroke that was taken back", "editor", [show(volume), paint, undo("Paint Tool")], ""],
+  [
+    "regions that a turned image has swept away",
+    "viewer",
+    [show(volume), run("Segmentation", "Segment Image", "Segment"), turn, save("File", "Image")],
+    "a__sgm.nii.gz",
+  ],
+  [
+    "a result that was taken back",
+    "viewer",
+    [show(volume), smoothing, undo("Smooth Image")],
+    "a__sm.nii.gz",
+  ],
+  [
+    "a result of which another one was made",
+    "viewer",
+    [show(volume), smoothing, smoothing, save("File", "Image")],
+    "",
+  ],
+])("what is lost with the image: %s", async (_name, application, acts, lost) => {
+  const page = await openPage(user, `${application}.html`);
+  for (const act of acts) await act(page);
+  expect(await asksBeforeClosing(page)).toBe(lost !== "");
+  await dropFiles(page, [other]);
+  if (lost) {
+    const question = page.locator(".modal.show", { hasText: "has not been saved and would be" });
+    expect(await question.locator("strong").textContent()).toBe(lost);
+    await question.getByRole("button", { name: "Go on without saving" }).click();
+  }
+  await expect.poll(() => shownIn(page)).toBe(other.name);
+  expect(await asksBeforeClosing(page)).toBe(false);
+  await page.close();
+});
+
+test("undoing brings back what was painted on a series, step by step", async () => {
+  const page = await openPage(user, "editor.html");
+  await show(series)(page);
+  await paint(page);
+  const painted = await labelsOf(page);
+  await run("Tools", "Morphology Operations", "Execute")(page);
+  await run("Tools", "Mask Image", "Mask")(page);
+  await expect.poll(() => labelsOf(page)).toEqual({});
+  await undo("Mask Image")(page);
+  await undo("Mask Image")(page);
+  expect(await labelsOf(page)).toEqual(painted);
   await page.close();
 });

@@ -101,7 +101,7 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
 /**
  * Makes work known to the page, which then asks before it closes or loses a part of it, until the
  * signal says that its holder has left the page. `getWorkBehind` names what goes together with work
- * that leaves its place, such as the history of an image.
+ * that leaves the page, such as the history of an image.
  */
 export function holdWork(
   getWork: WorkList,
@@ -120,23 +120,35 @@ export function leaveFor(address: string): void {
   location.assign(address);
 }
 
-/**
- * Asks before work leaves its places on the page, if a part of it is in no file and at no other place.
- * True means go on.
- */
-async function mayLose(work: Work[]): Promise<boolean> {
+/** The parts of this work that would stand at no other place of the page. */
+function withoutOtherPlace(work: Work[]): Work[] {
   const held = heldWork();
   const countIn = (list: Work[], part: Work) => list.filter((other) => other === part).length;
-  const lost = [...new Set(work)].filter(
-    (part) => isUnsaved(part) && countIn(held, part) <= countIn(work, part),
-  );
+  return [...new Set(work)].filter((part) => countIn(held, part) <= countIn(work, part));
+}
+
+/** What would be lost if this work left its places: it is in no file, and at no other place. */
+export function findLost(work: Work[]): MadeObject[] {
+  return withoutOtherPlace(work).filter((part): part is MadeObject => isUnsaved(part));
+}
+
+/**
+ * Asks before work leaves its places on the page, if a part of it would be lost. `behind` is that part
+ * of it which isn't on show. True means go on.
+ */
+async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
+  const lost = findLost(work);
   if (lost.length === 0) return true;
-  const names = lost.map((part) => part!.filename || "An image without a name");
+  const names = lost.map((part) => part.filename || "An image without a name");
+  const advice = lost.some((part) => behind.includes(part))
+    ? "Undo brings back what is not on show."
+    : "";
   return new Promise((resolve) => {
     let agreed = false;
     // The first button answers to a hasty Enter.
     showDialog({
-      message: html`<strong>${names.join(", ")}</strong> has not been saved and would be lost.`,
+      message: html`<strong>${names.join(", ")}</strong> has not been saved and would be lost.
+        ${advice}`,
       buttons: [
         { name: "Cancel" },
         { name: "Go on without saving", type: "danger", callback: () => (agreed = true) },
@@ -149,10 +161,11 @@ async function mayLose(work: Work[]): Promise<boolean> {
 async function mayGo(getWork: WorkList): Promise<boolean> {
   for (let agreed: Work[] = []; ;) {
     const leaving = [...getWork()];
-    const behind = [...holders].flatMap((holder) => [...holder.getWorkBehind(leaving)]);
+    const gone = withoutOtherPlace(leaving);
+    const behind = [...holders].flatMap((holder) => [...holder.getWorkBehind(gone)]);
     const work = [...leaving, ...behind];
     if (work.every((part) => agreed.includes(part))) return true;
-    if (!(await mayLose(work))) return false;
+    if (!(await mayLose(work, behind))) return false;
     agreed = work;
   }
 }

@@ -91,6 +91,16 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     return this.walking ? (this.records[this.done] ?? null) : null;
   }
 
+  /** The records that can be undone, oldest first. */
+  getDone(): Entry[] {
+    return this.records.slice(0, this.done);
+  }
+
+  /** The oldest records, if the next new one needs their room. */
+  getNextLosses(): Entry[] {
+    return this.done === this.size ? this.records.slice(0, this.shift) : [];
+  }
+
   /**
    * Puts another record in the place of the one that undoing or redoing has just given, for owners
    * that exchange what is recorded with what is there.

@@ -24,7 +24,8 @@ test.each<[string, boolean, (work: object) => void, [unsaved: boolean, hand: boo
 ])("what comes back of a large overlay: %s", (_kind, isNoise, mark, expected) => {
   const image = createOverlay(isNoise);
   mark(image);
-  const history = new ImageHistory();
+  const scan = new QivWebImage();
+  const history = new ImageHistory(() => ({ viewer1: scan }));
   const left = history.keep([{ image, options: { viewersource: "overlay" } }]);
   // Telling of a difference between such images would take all memory.
   expect(left.includes(image)).toBe(expected === null);

@@ -5,8 +5,9 @@ import type {
 } from "../../coreweb/algorithmcontroller.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import {
+  findLost,
+  holdWork,
   isHandwork,
-  isUnsaved,
   markAsUnsaved,
   replaceWork,
   revisionOf,
@@ -17,8 +18,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { findPartner } from "../page/partners.js";
 import type { Viewer } from "../viewer/viewer.js";
-import type { ImageChange, ImageChangedObserver } from "../viewer/viewerobservers.js";
-import { ImageHistory, isTooLarge, type PlacedImage } from "./imagehistory.js";
+import { ImageHistory, type PlacedImage } from "./imagehistory.js";
 import type { CollectionElement } from "./qivweb_collectionelement.js";
 
 declare global {
@@ -42,12 +42,9 @@ type Viewers = Record<"viewer1" | "viewer2", Viewer | null>;
  * @attr qiv-transformelementid the manager of transformations
  * @attr qiv-matrixelementid the manager of matrices
  */
-export class SimpleAlgorithmControllerElement
-  extends HTMLElement
-  implements AlgorithmController, ImageChangedObserver
-{
+export class SimpleAlgorithmControllerElement extends HTMLElement implements AlgorithmController {
   private readonly viewers: Viewers = { viewer1: null, viewer2: null };
-  private readonly history = new ImageHistory();
+  private readonly history = new ImageHistory(() => this.getShownImages());
   private readonly identity = new QivWebLinearTransformation();
   private transformController: CollectionElement | null = null;
   private matrixController: CollectionElement | null = null;
@@ -70,25 +67,21 @@ export class SimpleAlgorithmControllerElement
     this.connection = new AbortController();
     this.viewers.viewer1 = findPartner(this, "qiv-viewerid");
     this.viewers.viewer2 = findPartner(this, "qiv-viewerid2");
-    for (const [name, viewer] of Object.entries(this.viewers)) {
-      viewer?.setName(name);
-      viewer?.addImageChangedObserver(this, this.connection.signal);
-    }
+    for (const [name, viewer] of Object.entries(this.viewers)) viewer?.setName(name);
+    holdWork(
+      () => this.history.getWork(Object.values(this.getShownImages())),
+      this.connection.signal,
+      (leaving) => this.history.getWork(leaving),
+    );
   }
 
   disconnectedCallback(): void {
     this.connection.abort();
   }
 
-  /**
-   * What the history keeps belongs to the images that modules have worked on. When another one
-   * comes, undoing must not bring back the scan of another person.
-   */
-  handleViewerImageChanged(viewer: Viewer, source: ImageChange): void {
-    if (this.blockUpdates) return;
-    for (const name of ["viewer1", "viewer2"] as const) {
-      if (this.viewers[name] === viewer) this.history.forget(name, source === "overlay");
-    }
+  private getShownImages() {
+    const { viewer1, viewer2 } = this.viewers;
+    return { viewer1: viewer1?.getimage() ?? null, viewer2: viewer2?.getimage() ?? null };
   }
 
   getViewers(): Viewers {
@@ -159,6 +152,16 @@ export class SimpleAlgorithmControllerElement
     return true;
   }
 
+  /** A viewer's image, and its overlay as it is shown. */
+  private lookAtPlaces(viewer: Viewer): [PlacedImage, PlacedImage] {
+    const place = { viewername: viewer.getName(), colortype: viewer.getcolortype() };
+    const look = viewer.getColormapController()?.getObjectmapState()?.settings;
+    return [
+      { image: viewer.getimage(), options: { ...place, viewersource: "image" } },
+      { image: viewer.getobjectmap(), options: { ...place, viewersource: "overlay" }, look },
+    ];
+  }
+
   /**
    * Puts images into a viewer and hands over what stood there before: also an overlay that an image
    * of another size has swept away, and also when an observer of the viewer failed over it. What the
@@ -168,23 +171,25 @@ export class SimpleAlgorithmControllerElement
     const { viewername = "viewer1" } = images[0].options;
     const viewer = this.findViewer(viewername);
     if (!viewer) throw new Error(`There is no ${viewername} on this page.`);
-    const colortype = viewer.getcolortype();
-    const before = ["image", "overlay"].map((viewersource) => ({
-      image: this.getImage(viewername, viewersource),
-      options: { viewername, viewersource, colortype },
-    }));
+    const before = this.lookAtPlaces(viewer);
     try {
       this.withoutUpdates(() => {
-        for (const { image, options } of images) {
-          if (image) this.sendImageToViewer(image, options);
-          else viewer.clearobjectmap();
-        }
+        for (const placed of images) this.placeImage(viewer, placed);
       });
     } finally {
       const replaced = before.filter(
         ({ image, options }) => image !== this.getImage(viewername, options.viewersource),
       );
       if (before[0].image && replaced.length > 0) keep(replaced);
+    }
+  }
+
+  private placeImage(viewer: Viewer, { image, options, look }: PlacedImage): void {
+    if (!image) return viewer.clearobjectmap();
+    this.sendImageToViewer(image, options);
+    // The owner of the overlay may have refused it.
+    if (look && viewer.getobjectmap() === image) {
+      viewer.getColormapController()!.copyElementState(look);
     }
   }
 
@@ -216,18 +221,22 @@ export class SimpleAlgorithmControllerElement
 
   objectionTo(result: QivWebImage, options: UpdateOptions, before: Glance): string {
     const { viewername = "viewer1", viewersource } = options;
+    const viewer = this.findViewer(viewername);
+    if (!viewer) return "";
     const now = this.lookAt(viewername);
-    const objections = now.image === before.image ? [] : ["its viewer shows another image by now"];
-    if (viewersource === "overlay") {
-      if (now.overlay !== before.overlay || now.revision !== before.revision)
-        objections.push("the overlay in its place has been changed since it was started");
-      return objections[0] ?? "";
+    const isoverlay = viewersource === "overlay";
+    const objections: string[] = [];
+    if (now.image !== before.image) {
+      objections.push("its viewer shows another image by now");
+    } else if (isoverlay && (now.overlay !== before.overlay || now.revision !== before.revision)) {
+      objections.push("the overlay in its place has been changed since it was started");
     }
-    // The history can't bring back an overlay without its image.
-    const replaced = this.findViewer(viewername)?.getImagesReplacedBy(result) ?? [];
-    if (isTooLarge(now.image) && replaced.includes(now.overlay) && isUnsaved(now.overlay)) {
-      const name = now.overlay!.getFilename();
-      objections.push(`${name}, which has not been saved, doesn't fit it and would be lost`);
+    const leaving = isoverlay ? [now.overlay] : viewer.getImagesReplacedBy(result);
+    const replaced = this.lookAtPlaces(viewer).filter(({ image }) => leaving.includes(image));
+    const lost = now.image ? findLost(this.history.getWorkLostWith(replaced)) : [];
+    if (lost.length > 0) {
+      const names = lost.map(({ filename }) => filename).join(", ");
+      objections.push(`${names} has not been saved and would be lost`);
     }
     return objections.join(", and ");
   }
