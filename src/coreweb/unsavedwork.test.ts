@@ -124,6 +124,19 @@ test("what goes together with an image is asked about as well", async () => {
   holder.abort();
 });
 
+test("the page asks again when the browser brings it back", () => {
+  vi.stubGlobal("location", { assign: vi.fn() });
+  const image = new QivWebImage();
+  const holder = new AbortController();
+  holdWork(() => [image], holder.signal);
+  markAsUnsaved(image);
+  unsavedwork.leaveFor("viewer.html");
+  expect(asksBeforeClosing()).toBe(false);
+  window.dispatchEvent(new Event("pagehide"));
+  expect(asksBeforeClosing()).toBe(true);
+  holder.abort();
+});
+
 test("what came while the question stood is asked about as well", async () => {
   const [scan, mask] = [new QivWebImage(), new QivWebImage()];
   const places = [scan];
