@@ -4,8 +4,9 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
 import { alertOf } from "./applications.js";
-import { expectErrors } from "./browser.js";
+import { copyPages, expectErrors } from "./browser.js";
 import { Desktop } from "./desktop/desktop.js";
+import { toWindows } from "./desktop/windowsdisk.js";
 import { press } from "./dock.js";
 import { choose } from "./gallery.js";
 
@@ -95,6 +96,39 @@ test("scans of the command line are processed and saved, and no failure costs on
   await desktop.closeWindow(0);
   expect(page.isClosed()).toBe(true);
   expect(desktop.exitCode).toBe(0);
+});
+
+test("on Windows the program finds scans, its own images and its networks", async () => {
+  const program = copyPages();
+  for (const name of ["testdata", "examplemodel"]) {
+    fs.cpSync(path.join("test", name), path.join(program, "test", name), { recursive: true });
+  }
+  fs.copyFileSync("test/testdata/deface/head.nii.gz", inFolder("head.nii.gz"));
+  const words = ["viewer", "head.nii.gz"];
+  const system = "win32";
+  desktop = await Desktop.start({ application: program, words, workingFolder: folder, system });
+  const viewer = await desktop.page(0);
+  await viewer.getByRole("button", { name: "Do not show this next time" }).click();
+  await expect.poll(() => shownIn(viewer)).toEqual([toWindows(inFolder("head.nii.gz"))]);
+  await choose(viewer, "Segmentation", "Deface Head Image");
+  await press(viewer, "Deface Head Image", "Deface");
+  await alertOf(viewer, "info").filter({ hasText: "Module Deface done" }).waitFor();
+
+  /** Opens another page of the program. */
+  const open = async (address: string, index: number) => {
+    await viewer.evaluate((address) => void window.open(address), address);
+    return desktop.page(index);
+  };
+  const example = await open("./nnexample.html", 1);
+  await example.getByRole("button", { name: "Run 2D" }).click();
+  await example.waitForFunction(() =>
+    document.querySelector("qivweb-orthogonalviewer")!.getobjectmap(),
+  );
+  const checks = await open("./qivwebtest.html?first=88&last=89&testname=All", 2);
+  await expect.poll(() => checks.getByLabel("Last").inputValue()).toBe("89");
+  await checks.getByRole("button", { name: "Run Tests" }).click();
+  await checks.getByText("passed=2/2, failed=0/2").waitFor();
+  fs.rmSync(program, { recursive: true });
 });
 
 test("the logo leads to further applications, and the console shows what long jobs tell", async () => {

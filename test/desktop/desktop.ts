@@ -15,11 +15,14 @@ import { inject } from "vitest";
 import type { PageMessage } from "../../src/core/platform/types.js";
 import type { FileDialogRequest } from "../../src/core/types.js";
 import type { HostWindow, PageLink, ShellHost, WindowRequest } from "../../src/web/desktop/host.js";
+import { pagesAddress } from "../../src/web/desktop/channels.js";
 import { PageFiles } from "../../src/web/desktop/pagefiles.js";
 import { Shell } from "../../src/web/desktop/shell.js";
 import { launchBrowser } from "../browser.js";
 import type { LentParts } from "./bridge.js";
+import { toServed, withElectronAddresses } from "./electronpage.js";
 import { MachineServer } from "./machineserver.js";
+import { takingWindowsNames, toWindows } from "./windowsdisk.js";
 
 const root = path.join(import.meta.dirname, "../..");
 
@@ -79,14 +82,18 @@ export interface DesktopOptions {
   /** What stands behind the program's name on the command line. */
   words?: string[];
   workingFolder?: string;
+  /** On Windows, pages know all files by such names as "C:\\scans\\a.nii". */
+  system?: "linux" | "win32";
 }
 
 /** What a running desktop stands on. */
 interface Ground {
   context: BrowserContext;
   pages: PageFiles;
-  /** The address of the pages' server. */
-  origin: string;
+  /** See `withElectronAddresses`. */
+  origins: { served: string; shown: string };
+  workingFolder: string;
+  system: "linux" | "win32";
   /** The script that gives pages their bridge. */
   bridge: string;
   machine: MachineServer;
@@ -95,7 +102,7 @@ interface Ground {
 
 export class Desktop implements ShellHost {
   readonly isDevelopment = false;
-  readonly system = "linux";
+  readonly system: "linux" | "win32";
   /** What the shell has printed. */
   readonly lines: string[] = [];
   /** Addresses that the system's browser was given. */
@@ -109,27 +116,33 @@ export class Desktop implements ShellHost {
   private readonly dialogs: DialogAnswer[] = [];
   private receive: Parameters<ShellHost["onMessage"]>[0] = () => {};
 
-  private constructor(private readonly ground: Ground) {}
+  private constructor(private readonly ground: Ground) {
+    this.system = ground.system;
+  }
 
   static async start(options: DesktopOptions): Promise<Desktop> {
+    const { application, words = [], workingFolder = os.tmpdir(), system = "linux" } = options;
     const server = createServer();
     await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-    const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    const pages = new PageFiles(origin, options.application ?? inject("pagesFolder"));
+    const served = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const origins = { served, shown: pagesAddress + (system === "win32" ? "/C:" : "") };
+    const pages = new PageFiles(served, application ?? inject("pagesFolder"));
     server.on("request", async (request, response) => {
-      const { status, headers, body } = await pages.answer(origin + request.url);
-      response.writeHead(status, Object.fromEntries(headers));
-      for await (const piece of body ?? []) response.write(piece);
+      const answer = await pages.answer(served + request.url);
+      response.writeHead(answer.status, Object.fromEntries(answer.headers));
+      const isScript = answer.headers.get("content-type") === "text/javascript";
+      if (isScript) return response.end(withElectronAddresses(await answer.text(), origins));
+      for await (const piece of answer.body ?? []) response.write(piece);
       response.end();
     });
-    const machine = new MachineServer(origin);
+    const machine = new MachineServer(served);
     await machine.listen();
     const browser = await launchBrowser();
     const context = await browser.newContext();
     const bridge = await buildBridge();
-    const desktop = new Desktop({ context, pages, origin, bridge, machine, server });
-    const words = ["qivara", ...(options.words ?? [])];
-    new Shell(desktop, pages, words, options.workingFolder ?? os.tmpdir()).start();
+    const ground = { context, pages, origins, workingFolder, system, bridge, machine, server };
+    const desktop = new Desktop(ground);
+    new Shell(desktop, pages, ["qivara", ...words], workingFolder).start();
     return desktop;
   }
 
@@ -210,11 +223,11 @@ export class Desktop implements ShellHost {
 
   private async load(window: ChromiumWindow): Promise<Page> {
     const { address, width, height } = window.request;
-    const { context, origin, bridge, machine } = this.ground;
+    const { context, origins, bridge, machine } = this.ground;
     const page = await context.newPage();
     await page.setViewportSize({ width, height });
     await this.keepOnOwnPages(page, window);
-    const addresses = [origin, machine.open(() => this.lend(page, window.id))];
+    const addresses = [origins.served, machine.open(() => this.lend(page, window.id))];
     const install = `standin.install(...${JSON.stringify(addresses)});`;
     await page.addInitScript(`(() => { ${bridge}\n${install} })()`);
     await page.goto(address);
@@ -224,7 +237,7 @@ export class Desktop implements ShellHost {
   /** As Electron lets the shell do it: before anything has loaded. */
   private async keepOnOwnPages(page: Page, window: ChromiumWindow): Promise<void> {
     const tools = await this.ground.context.newCDPSession(page);
-    tools.on("Page.windowOpen", ({ url }) => window.follow(url));
+    tools.on("Page.windowOpen", ({ url }) => window.follow(toServed(this.ground.origins, url)));
     page.on("popup", (popup) => void popup.close());
     await tools.send("Page.enable");
     tools.on("Fetch.requestPaused", ({ requestId, request }) => {
@@ -240,23 +253,36 @@ export class Desktop implements ShellHost {
 
   /** What the bridge of a page that has just loaded gets from here. */
   private lend(page: Page, id: number): LentParts {
+    const { pages, system, workingFolder } = this.ground;
+    const onWindows = system === "win32";
+    const rules = onWindows ? path.win32 : path;
+    const named = (name: string) => (onWindows ? toWindows(name) : name);
     const listeners = new Map<string, (event: unknown, payload: unknown) => void>();
     const link: PageLink = {
       id,
-      send: (message, payload) => listeners.get(message)?.({}, payload),
+      send(message, payload) {
+        const isNames = message === "arguments-reply";
+        listeners.get(message)?.({}, isNames ? (payload as string[]).map(named) : payload);
+      },
     };
     const ask = (request: FileDialogRequest) => {
       const answer = this.dialogs.shift();
       if (!answer) throw new Error(`Nobody answers the dialog "${request.title}".`);
       answer.asked(request);
-      return Promise.resolve(answer.path);
+      return Promise.resolve(answer.path && named(answer.path));
     };
     return {
-      qivpath: this.ground.pages.folder,
+      qivpath: named(pages.folder),
       modules: {
-        fs,
-        path,
-        os: { ...os, homedir: () => this.home },
+        fs: onWindows ? takingWindowsNames(fs) : fs,
+        // The program starts where the command was given, and not where its tests do.
+        path: { ...rules, resolve: (...names) => rules.resolve(named(workingFolder), ...names) },
+        os: {
+          ...os,
+          platform: () => system,
+          homedir: () => named(this.home),
+          tmpdir: () => named(os.tmpdir()),
+        },
         zlib,
         child_process,
         Buffer,

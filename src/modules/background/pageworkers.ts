@@ -1,6 +1,12 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import { WorkerPool } from "./workerpool.js";
 
+/** Workers reach the images by an address, also where the page reads them from the disk. */
+function imageAddress(): string {
+  const folder = genericio.getmode() === "desktop" ? "images" : genericio.getimagepath();
+  return new URL(folder, location.href).href;
+}
+
 /** The background workers of a page. */
 export function createPageWorkers(): WorkerPool {
   return new WorkerPool(
@@ -10,9 +16,6 @@ export function createPageWorkers(): WorkerPool {
         type: "module",
         name,
       }),
-    () => ({
-      pageAddress: location.href,
-      imagepath: new URL(genericio.getimagepath(), location.href).href,
-    }),
+    () => ({ pageAddress: location.href, imagepath: imageAddress() }),
   );
 }

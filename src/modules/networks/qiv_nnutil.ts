@@ -44,16 +44,17 @@ export function getNNModule(): NNWrapper | null {
   return wrapper;
 }
 
-/** The whole address of a model's folder, which may be given from the page's or working folder on. */
+/** The whole address of a model's folder. A relative name is meant from the same place as that of a file. */
 export function fixModelName(name: string): string {
   const isFileAddress = /^file:\/\//i.test(name);
   if (/^https?:\/\//i.test(name)) return name;
-  const path = genericio.getpathmodule();
-  if (!path) return new URL(".", genericio.getPageAddress()).href + name;
+  const { local } = platform;
+  if (!local) return new URL(".", genericio.getPageAddress()).href + name;
   if (genericio.getmode() === "node" && isFileAddress) return name;
+  const { path } = local;
   const onWindows = path.sep === "\\";
   const place = isFileAddress ? name.slice(onWindows ? 8 : 7) : name;
-  const whole = path.normalize(path.resolve(place));
+  const whole = path.resolve(local.locate(place));
   return `file://${onWindows ? util.filenameUnixToWindows(whole) : whole}`;
 }
 

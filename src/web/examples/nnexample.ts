@@ -10,7 +10,7 @@ const { createModule, getEnvironment, loadObject, webutil } = qivaraweb;
 const pause = 1000;
 
 async function runNetwork(sample: string): Promise<void> {
-  const folder = new URL(exampleData.model, location.href).href;
+  const folder = exampleData.model;
   console.log("Loading object=", folder);
   const input = (await loadObject(`${folder}/${sample}.nii.gz`, "image")) as Image;
   const viewer = findViewer();
