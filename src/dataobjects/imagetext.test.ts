@@ -27,6 +27,17 @@ test("a text that is made beside the page is the same document", async () => {
   );
 });
 
+test("long comments are not taken for voxels", async () => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const commented = new QivWebImage();
+  commented.parseNII(image.serializeToNII(), "None");
+  for (const data of ["long ", 'long " and quoted '])
+    commented.addComment({ data: data.repeat(20_000).trim() });
+  const read = await readImageText((await writeImageText(commented)).join(""));
+  expect(read.computeHash()).toBe(image.computeHash());
+  expect(read.getCommentList()).toEqual(commented.getCommentList());
+});
+
 test.each<[string, (packed: Buffer) => Uint8Array, string]>([
   ["damaged", (packed) => packed.fill(0, 10_000, 10_008), "damaged or incomplete"], // prettier-ignore
   ["truncated", (packed) => packed.subarray(0, packed.length / 2), "failed to read"],

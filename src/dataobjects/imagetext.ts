@@ -20,29 +20,39 @@ export async function writeImageText(image: QivWebImage): Promise<TextInPieces> 
   return [record.slice(0, -end.length), ...data, end];
 }
 
-/** Where the voxels stand: the first long text under the key "data". */
-function findData(text: string): [start: number, end: number] | null {
+interface LongRecord {
+  /** All but the voxels, which are an empty text here. */
+  record: JsonRecord;
+  /** Where the voxels stand in the document. */
+  start: number;
+  end: number;
+}
+
+/** Parts a document from its voxels, a long text under "data"; comments may have such texts, too. */
+function findData(text: string): LongRecord | null {
   const key = '"data":"';
   for (let at = text.indexOf(key); at >= 0; at = text.indexOf(key, at + 1)) {
     const start = at + key.length;
     const end = text.indexOf('"', start);
-    if (end - start > 2 ** 16) return [start, end];
+    if (end - start <= 2 ** 16 || text[end - 1] === "\\") continue;
+    const record = JSON.parse(text.slice(0, start) + text.slice(end)) as JsonRecord;
+    if (record.data === "") return { record, start, end };
   }
   return null;
 }
 
 export async function readImageText(text: string): Promise<QivWebImage> {
   const image = new QivWebImage();
-  const place = findData(text);
-  if (!place) {
+  const found = findData(text);
+  if (!found) {
     if (!image.parseFromJSON(text)) throw new Error("The text holds something else than an image.");
     return image;
   }
-  const record = JSON.parse(text.slice(0, place[0]) + text.slice(place[1])) as JsonRecord;
+  const { record, start, end } = found;
   if (record.qivformat !== image.jsonformatname)
     throw new Error("The text holds something else than an image.");
   const filename = String(record.filename ?? "");
-  const packed = await takeWithPauses(bytesOfBase64(text, ...place));
+  const packed = await takeWithPauses(bytesOfBase64(text, start, end));
   const file = await openBlob(packed, filename, platform.codec);
   try {
     image.takeFile(await readNIFTI(file, "None"));
