@@ -92,6 +92,10 @@ test("two images of other sizes and directions show the same place", async () =>
     other.setimage(part);
     viewer.setcoordinates([170, 20, 150]);
   });
+  const readout = (viewer: number) =>
+    page.getByRole("status", { name: `Cursor viewer ${viewer}` }).textContent();
+  await expect.poll(() => readout(2)).toMatch(/^V2: V1 points outside\. Img/);
+  expect(await readout(1)).toMatch(/^V1: Img/);
   const apart = await viewersOf(page);
   const state = page.waitForEvent("download");
   await choose(page, "File", "Save Application State");

@@ -129,6 +129,13 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return voxel && [...voxel, Math.min(cursor![3], this.shown.frames - 1)];
   }
 
+  /** Whether the viewer beside points at a place that this image doesn't have. */
+  isPartnerOutside(): boolean {
+    const { image } = this.shown;
+    const isPointing = image && this.links.partner?.getimage();
+    return Boolean(isPointing) && this.findPartnersPlace(image!) === null;
+  }
+
   private findStart(image: QivWebImage): Cursor {
     const [i, j, k] = this.shown.dimensions.map((count) => Math.floor(count / 2));
     return this.findPartnersPlace(image) ?? [i, j, k, 0];

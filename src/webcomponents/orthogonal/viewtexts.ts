@@ -108,7 +108,10 @@ export class ViewTexts {
     const { slicecoord } = viewer.internal;
     const { dimensions, overlay, overlayFrames } = viewer.shown;
     const { nameInLayout } = viewer.links;
-    const prefix = nameInLayout && `V${nameInLayout.at(-1)}:`;
+    const number = Number(nameInLayout.at(-1));
+    // This cursor then stands elsewhere in the head.
+    const doubt = viewer.isPartnerOutside() ? ` V${3 - number} points outside.` : "";
+    const prefix = nameInLayout && `V${number}:${doubt}`;
     const below = readable(image, dimensions[3]);
     if (!overlay) return prefix + describeCursor(below, slicecoord, null);
     const voxel = viewer.getOverlayMapping()!.voxelAt(slicecoord);
