@@ -56,3 +56,19 @@ test("an atlas fits images of its own extent, whatever their voxels", () => {
     fits([91, 109, 91], 1),
   ]).toEqual([true, true, false, false]);
 });
+
+test("an image of the atlas's size is only trusted where its header puts it there", () => {
+  const atlas = createAtlas();
+  const fits = (orientation: "RAS" | "LPS", fields: object) => {
+    const image = new QivWebImage();
+    image.createImage({ dimensions: [5, 4, 3], orientation });
+    Object.assign(image.getHeader().struct, fields);
+    return atlas.isBelow(image);
+  };
+  expect([
+    fits("RAS", {}),
+    fits("LPS", { srow_x: [-1, 0, 0, 4], srow_y: [0, -1, 0, 3] }),
+    fits("RAS", { srow_x: [1, 0, 0, 3] }),
+    fits("RAS", { sform_code: 0 }),
+  ]).toEqual([true, true, false, false]);
+});

@@ -1,6 +1,7 @@
 import * as util from "../../core/qiv_util.js";
 import type { JsonRecord, Vec3 } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 
 /** Voxels along x, y and z, and their sizes in millimetres. */
 export interface AtlasGrid {
@@ -102,19 +103,38 @@ export class Atlas implements AtlasGrid {
     this.spacing = labels.getSpacing();
   }
 
+  /** The voxel below a place of an image that fills the atlas's box. */
+  private placeOf(mm: readonly number[], orientation: string): number[] {
+    const { dimensions, spacing, labels } = this;
+    const own = labels.getOrientationName();
+    return mm.map((position, axis) => {
+      const last = dimensions[axis] - 1;
+      const index = util.range(position / spacing[axis], 0, last);
+      return orientation[axis] === own[axis] ? index : last - index;
+    });
+  }
+
+  /** Whether an image lies upon the atlas by its header too, and not only by its size. */
+  isBelow(image: QivWebImage): boolean {
+    const mapping = mapVoxels(image, this.labels);
+    const spacing = image.getSpacing();
+    const last = image.getBounds().filter((_, i) => i % 2 === 1);
+    const isInPlace = (voxel: number[]) => {
+      const mm = voxel.map((index, axis) => index * spacing[axis]);
+      const place = this.placeOf(mm, image.getOrientationName());
+      return mapping.map(voxel).every((index, axis) => Math.abs(index - place[axis]) <= 2);
+    };
+    return mapping.basis !== "centres" && isInPlace([0, 0, 0]) && isInPlace(last);
+  }
+
   /**
    * Tells of a place in millimetres from the first voxel of an image, whose orientation is a text
    * such as "RAS".
    */
   query(mm: ArrayLike<number>, orientation: string): AtlasAnswer {
-    const { dimensions, spacing, description, labels } = this;
-    const own = labels.getOrientationName();
+    const { dimensions, description, labels } = this;
     const coords: Vec3 = [mm[0], mm[1], mm[2]];
-    const place = coords.map((position, axis) => {
-      const last = dimensions[axis] - 1;
-      const index = util.range(position / spacing[axis], 0, last);
-      return orientation[axis] === own[axis] ? index : last - index;
-    });
+    const place = this.placeOf(coords, orientation);
     const data = [];
     if (description.coordinates) {
       const { name, offsets } = description.coordinates;

@@ -159,6 +159,16 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
     return { coords: [mm[0], mm[1], mm[2]], data: [] };
   }
 
+  /** What people must know before they trust the names; empty when the image's header agrees. */
+  getDoubt(): string {
+    const { atlas, image, useAtlas } = this;
+    if (!atlas || !image || !useAtlas || atlas.isBelow(image)) return "";
+    return (
+      "The image is as large as the atlas, but its header doesn't say that it lies there: check " +
+      "places and sides."
+    );
+  }
+
   // The panel
 
   updatemousecoordinates(mm: CursorInMm, _plane: CursorPlane, mousestate?: CursorState): void {
@@ -175,6 +185,7 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
       <th>${title}</th>
     </tr>`;
     render(heading, widget.querySelector<HTMLElement>(".qivthead")!);
+    widget.append(this.getDoubt());
     this.updateGUI();
   }
 

@@ -214,8 +214,10 @@ export class BlobAnalyzerElement
       })),
     );
     const others = clusters.length - rows.length;
+    const doubt = this.atlastool?.getDoubt();
     const footer = html`
       ${others > 0 ? html`<p>${others} smaller clusters not shown</p>` : ""}
+      ${doubt ? html`<p>${doubt}</p>` : ""}
       <hr />
       <p>Image: ${overlay.getDescription()}</p>
       <hr />
