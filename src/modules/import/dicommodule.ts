@@ -16,6 +16,7 @@ import {
   getInputFolderParam,
   getOutputFolderParam,
 } from "./qiv_bidsmodule.js";
+import { addEnding, writeInTurn } from "./newfiles.js";
 
 /** For each operating system the converter's place in the folder of the converters. */
 const converters: Record<string, string> = {
@@ -226,10 +227,15 @@ async function separateNames(
   folder: string,
   names: string[],
 ): Promise<void> {
-  for (const name of names.filter((each) => each.includes("&&"))) {
-    const [from, to] = [name, name.replace(/&{2,}/g, "_")].map((each) => path.join(folder, each));
-    await fs.promises.rename(from, to);
-  }
+  const joined = names.filter((name) => name.includes("&&"));
+  const separate = (name: string, ending: string) =>
+    path.join(folder, addEnding(name.replace(/&{2,}/g, "_"), ending));
+  await writeInTurn(async (findEnding) => {
+    const ending = await findEnding((each) => joined.map((name) => separate(name, each)));
+    for (const name of joined) {
+      await fs.promises.rename(path.join(folder, name), separate(name, ending));
+    }
+  });
 }
 
 const day = 24 * 3600 * 1000;

@@ -169,6 +169,19 @@ export async function saveRegularImage(data: Series, debug: boolean): Promise<vo
   data.written = [{ filename, dimensions: data.imageDimensions }];
 }
 
+/** All names that the files of a series may get with an ending behind their base name. */
+export function listSeriesFiles(
+  { basename, names, ndir, repeats }: Series,
+  baseEnding: string,
+): string[] {
+  const isDiffusion = ndir > 0 || names[0] === "<DTI_FA>";
+  const count = isDiffusion && repeats > 1 ? repeats : 0;
+  const repetitions = count ? Array.from({ length: count }, (_, i) => `_${i + 1}`) : [""];
+  const groups = [...Object.keys(diffusionGroups), "dti"];
+  const parts = groups.flatMap((group) => repetitions.map((r) => `_${group}${r}.nii.gz`));
+  return [".nii.gz", ".txt", ".dat", ...parts].map((ending) => basename + baseEnding + ending);
+}
+
 /** Writes the parts of a diffusion series, one after the other. */
 class PartWriter {
   private readonly shown: string[] = [];

@@ -2,7 +2,9 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import { readParameterFile } from "./parameterfile.js";
+import { writeInTurn } from "./newfiles.js";
 import {
+  listSeriesFiles,
   saveMultiPartDTIFile,
   saveMultiPartReconstructedDTIFile,
   saveRegularImage,
@@ -41,8 +43,10 @@ export async function readFile(
   debug = false,
 ): Promise<SeriesRecord> {
   const record = await parseTextFiles(filename, outprefix, debug, forceorient);
-  if (record.error) return record;
-  const series = record as Series;
+  return record.error ? record : convertSeries(record as Series, debug);
+}
+
+async function convertSeries(series: Series, debug: boolean): Promise<Series> {
   dualPrint("+++++ ", series.basename);
   // The maps of a series that was measured repeatedly keep the number of its repetitions.
   if (series.names[0] === "<DTI_FA>") {
@@ -89,6 +93,13 @@ interface Conversion extends Output {
   path: string;
 }
 
+interface PlannedSeries {
+  path: string;
+  prefix: string;
+  /** With an `error` if the series can't be converted. */
+  record: SeriesRecord;
+}
+
 async function planConversions({ names, len }: Matches): Promise<Conversion[]> {
   const subject = await readSubject(names[0]);
   const separator = genericio.getPathSeparator();
@@ -118,7 +129,10 @@ export type BatchResult = [
   jobName?: string,
 ];
 
-/** Converts all series below a folder into the folder `outprefix`, and lists them in a job file. */
+/**
+ * Converts all series below a folder into the folder `outprefix`, and lists them in a job file. Files
+ * that are there already stay as they are, and the new ones get other names.
+ */
 export async function readMultiple(
   filename: string,
   outprefix: string,
@@ -144,15 +158,24 @@ export async function readMultiple(
   const matches = await getMatchingFilenames(filename);
   if (matches.names.length === 0) return [false, "no files found", []];
 
-  const job: JobEntry[] = [];
-  const failures: string[] = [];
+  const planned: PlannedSeries[] = [];
   for (const { path, name } of await planConversions(matches)) {
     const prefix = genericio.joinFilenames(outprefix, name);
+    const record = await parseTextFiles(path, prefix, debug, orientation).catch(
+      (error: unknown) => ({ error: reasonText(error) }) as SeriesRecord,
+    );
+    planned.push({ path, prefix, record });
+  }
+
+  const job: JobEntry[] = [];
+  const failures: string[] = [];
+  const convert = async ({ path, prefix, record }: PlannedSeries, ending: string) => {
     await infoCallback?.(`Converting ${path} ->${prefix}`);
     try {
-      const record = await readFile(path, prefix, orientation, debug);
       if (record.error) throw new Error(record.error);
-      const { written, displaynames, fov, detailsname } = record as Series;
+      record.basename += ending;
+      const series = await convertSeries(record as Series, debug);
+      const { written, displaynames, fov, detailsname } = series;
       for (const [i, { filename, dimensions }] of written.entries()) {
         const entry = `${displaynames[i]} (${dimensions}) (${roundedExtents(fov)})`;
         const [file, details] = [filename, detailsname].map((name) => genericio.getBaseName(name));
@@ -164,10 +187,19 @@ export async function readMultiple(
       dualPrint("----- ERROR: ", reasonText(error));
       failures.push(`${path.slice(matches.len)}: ${reasonText(error)}`);
     }
-  }
-
+  };
+  const usable = planned.map(({ record }) => record).filter(({ error }) => !error) as Series[];
   const suffix = ["RAS", "LPS"].includes(orientation) ? `_${orientation}` : "";
-  const jobName = genericio.joinFilenames(outprefix, `paravisionconvert${suffix}.json`);
-  await genericio.write(jobName, formatJob(job));
+  const nameJob = (ending: string) =>
+    genericio.joinFilenames(outprefix, `paravisionconvert${suffix}${ending}.json`);
+  const jobName = await writeInTurn(async (findEnding) => {
+    const ending = await findEnding((each) =>
+      usable.flatMap((series) => listSeriesFiles(series, each)),
+    );
+    for (const series of planned) await convert(series, ending);
+    const name = nameJob(await findEnding((each) => [nameJob(each)]));
+    await genericio.write(name, formatJob(job));
+    return name;
+  });
   return [true, `saved job in ${jobName}`, failures, jobName];
 }

@@ -2,6 +2,7 @@
 import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
+import { addEnding, writeInTurn } from "./newfiles.js";
 
 const kinds = ["func", "anat", "diff", "localizer"] as const;
 type Kind = (typeof kinds)[number];
@@ -123,7 +124,12 @@ function describeStudy(scan: string): string {
   return "DICOM Dataset";
 }
 
-function makeEntry({ basename, kind, sideFiles }: Scan, hash: string, source: string): JobEntry {
+/** `ending` stands behind the names of the copies. */
+function makeEntry(scan: Scan, ending: string, hash: string, source: string): JobEntry {
+  const { kind } = scan;
+  const [basename, ...sideFiles] = [scan.basename, ...scan.sideFiles].map((file) =>
+    addEnding(file, ending),
+  );
   const filename = `${kind}${genericio.getPathSeparator()}${basename}`;
   const name = basename.slice(0, -imageEnding.length);
   const directions = sideFiles.find((file) => file === `${name}.bvec`);
@@ -167,29 +173,37 @@ async function convert(indir: string, outdir: string, scansName: string): Promis
   }
 
   const scans = sortScans(images, listing, scansName);
-  const copies = scans.flatMap(({ basename, kind, sideFiles }) =>
+  const pairs = scans.flatMap(({ basename, kind, sideFiles }) =>
     [...sideFiles, basename].map((file) => {
       const folder = genericio.joinFilenames(source, kind);
       const [from, to] = [indir, folder].map((place) => genericio.joinFilenames(place, file));
-      return genericio.copyFile(`${from}&&${to}`);
+      return { from, to };
     }),
   );
-  const [hashes] = await Promise.all([calculateChecksums(images), ...copies]);
-  const job = {
-    qivformat: "DICOMImport",
-    bidsversion: "1.1.0",
-    description: describeStudy(describeScan(scans[0].basename, scansName)),
-    job: scans.map((scan, i) => makeEntry(scan, hashes[i], source)),
-  };
-  const target = genericio.joinFilenames(source, jobFile);
-  await genericio.write(target, JSON.stringify(job, null, 2));
+  await writeInTurn(async (findEnding) => {
+    const ending = await findEnding((each) => pairs.map(({ to }) => addEnding(to, each)));
+    const copies = pairs.map(({ from, to }) =>
+      genericio.copyFile(`${from}&&${addEnding(to, ending)}`),
+    );
+    const [hashes] = await Promise.all([calculateChecksums(images), ...copies]);
+    const job = {
+      qivformat: "DICOMImport",
+      bidsversion: "1.1.0",
+      description: describeStudy(describeScan(scans[0].basename, scansName)),
+      job: scans.map((scan, i) => makeEntry(scan, ending, hashes[i], source)),
+    };
+    const target = genericio.joinFilenames(source, jobFile);
+    const jobEnding = await findEnding((each) => [addEnding(target, each)]);
+    await genericio.write(addEnding(target, jobEnding), JSON.stringify(job, null, 2));
+  });
   console.log("----- output directory", source);
   return source;
 }
 
 /**
  * Copies the images and what belongs to them into folders by their kind, with a job file that lists
- * them. Always resolves: with the folder "source", or with the reason why it isn't there.
+ * them. Files of earlier imports stay as they are, and the new ones get other names. Always resolves:
+ * with the folder "source", or with the reason why it isn't there.
  */
 export async function dicom2BIDS(folders: BidsFolders): Promise<string> {
   const { indir = "", outdir = "", scansName = "" } = folders;

@@ -16,6 +16,7 @@ import {
 } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { misacUtil } from "../../modules/import/misacutil.js";
+import { addEnding, writeInTurn } from "../../modules/import/newfiles.js";
 import {
   formatJob,
   isAbsolute,
@@ -401,14 +402,18 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     try {
       await webutil.withProgress("Averaging the anatomical images", async () => {
         const averages = await misacUtil.createAverageAnatomical(job, prefix);
-        for (const [i, object] of averages.objlist.entries()) {
-          const file = averages.outnamelist[i];
-          await object.save(file);
-          const isImage = object instanceof QivWebImage;
-          if (isImage && list === this.joblist) {
-            this.addTableRow(averages.names[i], file, "", "Computed");
+        const nameFiles = (ending: string) =>
+          averages.outnamelist.map((name) => addEnding(name, ending));
+        await writeInTurn(async (findEnding) => {
+          const files = nameFiles(await findEnding(nameFiles));
+          for (const [i, object] of averages.objlist.entries()) {
+            await object.save(files[i]);
+            const isImage = object instanceof QivWebImage;
+            if (isImage && list === this.joblist) {
+              this.addTableRow(averages.names[i], files[i], "", "Computed");
+            }
           }
-        }
+        });
       });
     } catch (error) {
       webutil.createAlert(`The images were not averaged. ${reasonText(error)}`, true);
