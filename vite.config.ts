@@ -5,6 +5,7 @@ import cloudkeys from "./internal/cloudkeys.json" with { type: "json" };
 import { webPolicy } from "./src/web/contentpolicy.js";
 import { buildRecord } from "./tools/buildrecord.js";
 import { libraryBuild, libraryFolder } from "./tools/librarybuild.js";
+import { licences } from "./tools/licences.js";
 import { offlineCopy } from "./tools/offlinecopy.js";
 import { plainFiles } from "./tools/plainfiles.js";
 
@@ -71,7 +72,14 @@ export default defineConfig({
   // A missing file is missing, and not the first page once more.
   appType: "mpa",
   cacheDir: join(here, "node_modules/.vite"),
-  plugins: [foldersBesidePages(), policyInPages(), buildRecord(), libraryBuild(), offlineCopy()],
+  plugins: [
+    foldersBesidePages(),
+    policyInPages(),
+    buildRecord(),
+    libraryBuild(),
+    licences(),
+    offlineCopy(),
+  ],
   server: { host: "127.0.0.1", fs: { allow: [here] } },
   preview: { host: "127.0.0.1" },
   worker: {

@@ -1,6 +1,7 @@
-import { cpSync } from "node:fs";
+import { appendFileSync, cpSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
+import { licencesFile } from "./src/core/buildsettings.js";
 
 const here = import.meta.dirname;
 const sources = join(here, "src/web/desktop");
@@ -25,8 +26,9 @@ export default defineConfig({
         const source = JSON.stringify(description, null, 2);
         this.emitFile({ type: "asset", fileName: "package.json", source });
       },
-      writeBundle({ dir }) {
+      writeBundle({ dir }, { [licencesFile]: licences }) {
         cpSync(join(here, "build/web"), dir!, { recursive: true });
+        if (licences.type === "asset") appendFileSync(join(dir!, licencesFile), licences.source);
         for (const name of ["testdata", "webtestdata", "examplemodel"])
           cpSync(join(here, "test", name), join(dir!, "test", name), { recursive: true });
         // Programs of others, one for each system, which convert DICOM files.
@@ -40,6 +42,7 @@ export default defineConfig({
     ssr: true,
     outDir: join(here, "build/desktop"),
     emptyOutDir: true,
+    license: { fileName: licencesFile },
     target: "node22",
     rolldownOptions: {
       input: ["qivdesktop", "qivbridge"].map((name) => join(sources, `${name}.ts`)),

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { defineConfig } from "vite";
 import { buildRecord } from "./tools/buildrecord.js";
 import { libraryBuild, libraryFolder } from "./tools/librarybuild.js";
+import { licences } from "./tools/licences.js";
 
 const here = import.meta.dirname;
 
@@ -12,6 +13,7 @@ export default defineConfig({
   plugins: [
     buildRecord(),
     libraryBuild(),
+    licences(),
     {
       name: "files-beside-library",
       writeBundle({ dir }) {

@@ -1,20 +1,38 @@
-import { expect, test } from "vitest";
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import packageFile from "../package.json" with { type: "json" };
 import { launchBrowser, openPage } from "./browser.js";
+import { choose } from "./gallery.js";
+
+let browser: Browser;
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+afterAll(() => browser.close());
+
+test.each([
+  ["index.html", "About Application"],
+  ["viewer.html", "About this application"],
+])("%s leads to the licences of all that it is built of", async (name, about) => {
+  const page = await openPage(browser, name);
+  if (name === "viewer.html") await page.getByRole("button", { name: "Close" }).click();
+  await choose(page, "Help", about);
+  await page.getByRole("button", { name: "their licences" }).click();
+  const notices = await page.locator(".qivlicences", { hasText: "Permission is" }).innerText();
+  const packages = [...Object.keys(packageFile.dependencies), "assemblyscript", "bootstrap-icons"];
+  expect(packages.filter((name) => !notices.includes(`## ${name}`))).toEqual([]);
+  await page.close();
+});
 
 test("a page knows its build, and learns which one the server has", async () => {
-  const browser = await launchBrowser();
-  try {
-    const page = await openPage(browser, "viewer.html");
-    const [compiled, served] = await page.evaluate(async () => {
-      return [qivaraweb.qivdate, await (await fetch("qivdate.json")).json()];
-    });
-    expect(served).toEqual(compiled);
-    expect(Object.keys(served)).toEqual(["date", "time", "absolutetime", "hash", "version"]);
-    expect(served.hash).toMatch(/^[0-9a-f]{40}$/);
-    const seconds = Math.floor(served.absolutetime / 1000) * 1000;
-    expect(new Date(`${served.date} ${served.time}`).getTime()).toBe(seconds);
-    expect(Date.now() - served.absolutetime).toBeLessThan(3_600_000);
-  } finally {
-    await browser.close();
-  }
+  const page = await openPage(browser, "viewer.html");
+  const [compiled, served] = await page.evaluate(async () => {
+    return [qivaraweb.qivdate, await (await fetch("qivdate.json")).json()];
+  });
+  expect(served).toEqual(compiled);
+  expect(Object.keys(served)).toEqual(["date", "time", "absolutetime", "hash", "version"]);
+  expect(served.hash).toMatch(/^[0-9a-f]{40}$/);
+  const seconds = Math.floor(served.absolutetime / 1000) * 1000;
+  expect(new Date(`${served.date} ${served.time}`).getTime()).toBe(seconds);
+  expect(Date.now() - served.absolutetime).toBeLessThan(3_600_000);
 });

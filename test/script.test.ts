@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -50,6 +50,8 @@ await image.save(image.getFilename());
 
 it("gives scripts in Node all that they need in one folder", async () => {
   await runScript(steps);
+  // The licences of others let nobody pass their software on without them.
+  expect(readFileSync(join(folder, "library/licences.txt"), "utf8")).toContain("## ml-matrix");
   const [template, result] = [new QivWebImage(), new QivWebImage()];
   await template.load(join(folder, "library/images/MNI_T1_2mm_stripped_ras.nii.gz"));
   await result.load(join(folder, "brain__sm__thr__rsp.nii.gz"));

@@ -1,3 +1,6 @@
+/** Lies in each build, with the notices that the licences of the software in it ask for. */
+export const licencesFile = "licences.txt";
+
 /** What those who build the system for others may fill in; an empty text drops its sentence. */
 export const buildSettings: Record<
   | "sources"

@@ -4,6 +4,7 @@ import { buildSettings } from "../core/buildsettings.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as colormode from "../coreweb/qivweb_css.js";
 import { createCarousel, type Slide } from "../coreweb/toolkit/carousel.js";
+import { licencesNote } from "../coreweb/toolkit/licences.js";
 import { createMenuItem, createTopMenuBarMenu } from "../coreweb/toolkit/menus.js";
 import { showDialog } from "../coreweb/toolkit/modals.js";
 import { qivdate } from "../wasm/qivdate.js";
@@ -58,7 +59,10 @@ function describeCopy(isOffline: boolean, hasCopy: boolean, copy: typeof qivdate
 async function aboutApplication(controls: OfflineControls): Promise<void> {
   const { version, date, time } = qivdate;
   const build = `( current build= ${version}, ${date}, ${time})`;
-  const lines = [html`<p>This is the main page of Qivara Web ${version} ${build}.</p>`];
+  const lines = [
+    html`<p>This is the main page of Qivara Web ${version} ${build}.</p>`,
+    licencesNote(),
+  ];
   if (controls.hasWorker) {
     if (await controls.doesNewVersionExist()) return controls.offerUpdate();
     const hasCopy = (await getCacheState()) === "full";

@@ -3,6 +3,7 @@ import { buildSettings } from "../../core/buildsettings.js";
 import { qivdate } from "../../wasm/qivdate.js";
 import { dovozavadi_wrapper as dovozavadi } from "../../wasm/dovozavadi_wrapper.js";
 import type { Content } from "./content.js";
+import { licencesNote } from "./licences.js";
 import { alertDialog } from "./questions.js";
 
 function link(address: string, text: string): Content {
@@ -20,7 +21,8 @@ export async function aboutText(extra: Content = ""): Promise<TemplateResult> {
   return html`
     <p>This application is part of Qivara Web ${qivdate.version}.</p>
     <p>Qivara Web is an ${link(sources, "open source")} software package.${plugin}</p>
-    ${funding ? html`<p>${funding}</p>` : nothing} ${extra ? html`<p>${extra}</p>` : nothing}
+    ${licencesNote()} ${funding ? html`<p>${funding}</p>` : nothing}
+    ${extra ? html`<p>${extra}</p>` : nothing}
   `;
 }
 
