@@ -44,7 +44,8 @@ export async function pasteViewer(viewer: BaseViewerElement): Promise<void> {
       });
       await replaceWork(
         () => (state.image ? imagesOf(viewer) : []),
-        () => viewer.setElementState(state),
+        // How the page is divided belongs to this page.
+        () => viewer.setElementState({ ...state, viewerleft: undefined }),
       );
     });
   } catch (error) {

@@ -195,7 +195,8 @@ export class LandmarkControlElement
       this.picklandmark(false);
     } else {
       this.cursor.moveTo([x, y, z]);
-      this.cursor.show(true);
+      // A cursor that moves without the mouse shows no place where a point will be set.
+      this.cursor.show(state !== -1 || this.pickmode);
     }
     this.orthoviewer.requestDraw();
   }

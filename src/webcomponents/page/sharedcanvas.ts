@@ -70,11 +70,13 @@ export class SharedCanvas {
     const { canvas, context, screen } = this;
     // In a tiny window there is no room for it.
     if (canvas.width === 0 || canvas.height === 0) return;
-    if (!screen.canvas.parentNode) {
-      this.paintOn(context, 1);
-      return;
-    }
-    this.paintOn(screen, window.devicePixelRatio);
+    const isCovered = screen.canvas.parentNode !== null;
+    const seen = isCovered ? screen : context;
+    this.paintOn(seen, isCovered ? window.devicePixelRatio : 1);
+    // Chromium goes on showing what stood on a canvas that is only cleared. Nobody sees this pixel.
+    seen.fillStyle = "rgb(0 0 0 / 0.4%)";
+    seen.fillRect(0, 0, 1, 1);
+    if (!isCovered) return;
     context.clearRect(0, 0, canvas.width, canvas.height);
     context.drawImage(screen.canvas, 0, 0, canvas.width, canvas.height);
   }
