@@ -352,7 +352,10 @@ export abstract class BaseModule {
     try {
       this.inputs[key] = await QivWebDataObjectCollection.loadObject(filename, objecttype);
     } catch (error) {
-      console.log(`oooo Failed to load object=${key} from`, filename);
+      console.log(
+        `oooo Failed to load object=${key} from`,
+        genericio.getFixedLoadFileName(filename),
+      );
       throw error;
     }
   }
@@ -374,7 +377,8 @@ export abstract class BaseModule {
       inputs.map(({ varname, type }) => {
         if (!given[varname]) return undefined;
         const filename = baseDirectory + given[varname];
-        console.log(`.... Queuing reading of ${type} ${varname} from: ${filename}`);
+        const shown = genericio.getFixedLoadFileName(filename);
+        console.log(`.... Queuing reading of ${type} ${varname} from: ${shown}`);
         return this.loadSingleInput(varname, filename, type);
       }),
     );
