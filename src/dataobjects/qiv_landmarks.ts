@@ -2,7 +2,7 @@ import { axisOf, isOrientation } from "../core/orientationname.js";
 import * as util from "../core/qiv_util.js";
 import type { JsonRecord, Vec3 } from "../core/types.js";
 import { UndoStack } from "./qiv_undostack.js";
-import { isVoxelMatrix, type VoxelMatrix } from "./voxelmapping.js";
+import { isVoxelMatrix, type VoxelMatrix } from "./voxelmatrix.js";
 
 /** A change of one point, by index: what is there now, and for changes what was there before. */
 type Edit =

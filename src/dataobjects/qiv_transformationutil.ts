@@ -4,7 +4,11 @@ import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
 import type { JsonRecord, ReadResult } from "../core/types.js";
-import { isDocument, type QivWebBaseTransformation } from "./qivweb_basetransformation.js";
+import {
+  isDocument,
+  joinGrids,
+  type QivWebBaseTransformation,
+} from "./qivweb_basetransformation.js";
 import { QivWebComboTransformation } from "./qivweb_combotransformation.js";
 import { QivWebGridTransformation } from "./qivweb_gridtransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
@@ -124,6 +128,7 @@ export function computeHeaderTransformation(
   const matrix = inverse(scannerMatrix(target, usetranslation)).mmul(toScanner).to2DArray();
   const result = createLinearTransformation();
   result.setMatrix(matrix);
+  result.joinedGrids = joinGrids(reference, target);
   if (usetranslation) return result;
 
   const turned = [0, 0, 0];
@@ -144,6 +149,7 @@ export function computeCombinedTransformation(
   const product = new Matrix(header.getMatrix()).mmul(new Matrix(registration.getMatrix()));
   const result = createLinearTransformation();
   result.setMatrix(product.to2DArray());
+  result.joinedGrids = header.joinedGrids;
   console.log("oooo Post combining matrix with header adjustment");
   return result;
 }

@@ -2,8 +2,10 @@ import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
 import { allocateFilled } from "../core/qiv_wasmutils.js";
-import type { LibraryModule, Vec3 } from "../core/types.js";
+import type { JsonRecord, LibraryModule, Vec3 } from "../core/types.js";
+import { gridOf, readGrid, type KeptGrid } from "./keptgrid.js";
 import { QivWebDataObject } from "./qivweb_dataobject.js";
+import type { QivWebImage } from "./qivweb_image.js";
 
 /** Where results are written: three numbers. */
 export type PointOutput = Vec3 | number[] | Float64Array;
@@ -26,6 +28,27 @@ export function readNumbers(value: unknown, count: number, what: string): number
   return value as number[];
 }
 
+/** The images between which a transformation leads, as they lay when it was found. */
+export interface JoinedGrids {
+  reference: KeptGrid;
+  target: KeptGrid;
+}
+
+export function joinGrids(reference: QivWebImage, target: QivWebImage): JoinedGrids {
+  return { reference: gridOf(reference), target: gridOf(target) };
+}
+
+/** Of a transformation that leads the other way. */
+export function swapGrids(joined: JoinedGrids | null): JoinedGrids | null {
+  return joined && { reference: joined.target, target: joined.reference };
+}
+
+function readJoinedGrids(value: unknown): JoinedGrids | null {
+  const record = (value ?? {}) as Record<keyof JoinedGrids, unknown>;
+  const [reference, target] = [readGrid(record.reference), readGrid(record.target)];
+  return reference && target && { reference, target };
+}
+
 /**
  * Maps a place in the reference image to the place in the target image where the same tissue
  * lies, both in millimetres: voxel index times spacing, without the header's origin.
@@ -34,9 +57,21 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
   /** The file extension, without the dot, that asks for the older text form. */
   legacyextension = "";
   override extension = ".qivxform";
+  /** Null when nobody knows, as with older files. `leadThrough` makes use of it. */
+  joinedGrids: JoinedGrids | null = null;
 
   override getObjectType(): "transform" {
     return "transform";
+  }
+
+  override serializeToDictionary(): JsonRecord {
+    const { joinedGrids } = this;
+    return { ...super.serializeToDictionary(), ...(joinedGrids && { joinedGrids }) };
+  }
+
+  override parseFromDictionary(record: JsonRecord): boolean {
+    this.joinedGrids = readJoinedGrids(record.joinedGrids);
+    return super.parseFromDictionary(record);
   }
 
   /** Size of the block that `serializeWasmInPlace` writes. */

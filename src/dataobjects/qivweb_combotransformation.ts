@@ -149,6 +149,7 @@ export class QivWebComboTransformation extends QivWebBaseTransformation {
 
   setLinearTransformation(linear: QivWebLinearTransformation): void {
     this.linear.copy(linear);
+    this.joinedGrids ??= linear.joinedGrids;
   }
 
   override optimize(spacing: ArrayLike<number>): void {

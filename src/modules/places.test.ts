@@ -4,7 +4,12 @@ import { beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { startLibrary } from "../../dovozavadi/test/library.js";
 import type { Vec3 } from "../core/types.js";
 import { deriveImage } from "../dataobjects/derivedimage.js";
+import * as transformationutil from "../dataobjects/qiv_transformationutil.js";
+import { joinGrids } from "../dataobjects/qivweb_basetransformation.js";
+import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
+import { QivWebDataObjectCollection } from "../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
+import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
 import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import type { NamedObjects, ParameterValues } from "./framework/basemodule.js";
 import * as moduleindex from "./moduleindex.js";
@@ -46,10 +51,58 @@ function middleOf(image: QivWebImage): Vec3 {
   return sums.slice(0, 3).map((sum) => sum / sums[3]) as Vec3;
 }
 
+/** The same scan after the patient has moved, which the header tells by another place. */
+function move(scan: QivWebImage): QivWebImage {
+  const moved = deriveImage(scan);
+  moved.voxels.set(scan.voxels);
+  const { struct } = moved.getHeader();
+  struct.qoffset_x += 25;
+  struct.srow_x[3] += 25;
+  return moved;
+}
+
+/** What a registration of the head to the scan finds when the patient moves in between. */
+function register(head: string, scan: string): QivWebLinearTransformation {
+  const images = [loadHead(head), loadHead(scan)] as const;
+  const found = transformationutil.computeHeaderTransformation(...images, true);
+  found.joinedGrids = joinGrids(images[0], move(images[1]));
+  return found;
+}
+
+const invert = async (input: QivWebDataObject | null, ref: QivWebImage | null = null) =>
+  run("invertTransformation", { input, ref }, { spacing: 25, lambda: 0.001 });
+const nothing = transformationutil.createLinearTransformation();
+const registered = register("ras", "las");
+
 /** Each lets a mark of one scan of the head arrive in another one, of which nothing else is left. */
 const roads: Record<string, (head: QivWebImage, mark: QivWebImage) => Promise<unknown>> = {
   "a mask": (input, mask) => run("maskImage", { input, mask }, { threshold: 1 }),
   "a factor": (input, second) => run("combineImages", { input, second }, { mode: "multiply" }),
+  "a scan to which nothing is registered": (reference, input) =>
+    run("resliceImage", { input, reference, xform: nothing }),
+  "a series to which nothing is registered": (reference, input) => {
+    const motionparam = new QivWebDataObjectCollection();
+    motionparam.addItem(nothing, { frame: 0 });
+    return run("motionReslice", { input, reference, motionparam }, { res: 1 });
+  },
+  "a registered scan": (reference, mark) =>
+    run("resliceImage", { input: move(mark), reference, xform: registered }),
+  "a scan registered in a file": (reference, mark) => {
+    const combo = transformationutil.createComboTransformation(registered);
+    const xform = transformationutil.parseTransformationFromJSON(combo.serializeToJSON());
+    return run("resliceImage", { input: move(mark), reference, xform });
+  },
+  "a scan registered in two steps": async (reference, mark) => {
+    // The second scan lies where the first one did, as the patient has moved back.
+    const back = await invert(register("coronal", "lps"));
+    const xform2 = register("sagittal", "las");
+    return run("resliceImage", {
+      input: move(mark),
+      reference: move(reference),
+      xform: back,
+      xform2,
+    });
+  },
 };
 
 beforeAll(async () => void (await startLibrary()));
@@ -87,7 +140,7 @@ it("averages the same region, however its image is stored", async () => {
   }
 });
 
-it("refuses second images that can't be brought to the place of the first", async () => {
+it("refuses images that can't be brought to the place of the first", async () => {
   const input = loadHead("ras");
   const elsewhere = loadHead("ras");
   const unplaced = loadHead("las");
@@ -97,10 +150,12 @@ it("refuses second images that can't be brought to the place of the first", asyn
   for (const { struct } of [unplaced, sameBox].map((image) => image.getHeader()))
     Object.assign(struct, { qform_code: 0, sform_code: 0 });
   const mask = (image: QivWebImage) => run("maskImage", { input, mask: image });
+  const reslice = (image: QivWebImage) =>
+    run("resliceImage", { reference: input, input: image, xform: nothing });
   await expect(mask(elsewhere)).rejects.toThrow("show different places of the head");
-  await expect(mask(unplaced)).rejects.toThrow(
-    "different sizes or directions (30 × 38 × 40 RAS, mask 24 × 30 × 38 LAS)",
-  );
-  const masked = (await mask(sameBox)) as QivWebImage;
-  expect(masked.voxels).toEqual(input.voxels);
+  await expect(reslice(elsewhere)).rejects.toThrow("show different places");
+  await expect(mask(unplaced)).rejects.toThrow("30 × 38 × 40 RAS, mask 24 × 30 × 38 LAS");
+  await expect(reslice(unplaced)).rejects.toThrow("30 × 38 × 40 RAS and 24 × 30 × 38 LAS");
+  for (const road of [mask, reslice])
+    expect(((await road(sameBox)) as QivWebImage).voxels).toEqual(input.voxels);
 });

@@ -1,9 +1,9 @@
 import { release_memory } from "../core/qiv_wasmutils.js";
 import type { LibraryModule } from "../core/types.js";
-import type { QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
+import { joinGrids, QivWebBaseTransformation } from "../dataobjects/qivweb_basetransformation.js";
 import type { QivWebComboTransformation } from "../dataobjects/qivweb_combotransformation.js";
 import type { QivWebGridTransformation } from "../dataobjects/qivweb_gridtransformation.js";
-import type { QivWebImage } from "../dataobjects/qivweb_image.js";
+import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
 import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import {
@@ -148,7 +148,16 @@ export function callEntry(
       return output;
     }
     const like = resultTag === "qivImage" && tags[0] === "qivImage" ? inputs[0] : 0;
-    return deserializeAndDeleteObject(library, output, resultTag, like);
+    const object = deserializeAndDeleteObject(library, output, resultTag, like);
+    const [reference, target] = inputs;
+    // Blocks hold nothing of the images between which a transformation was found.
+    if (
+      object instanceof QivWebBaseTransformation &&
+      reference instanceof QivWebImage &&
+      target instanceof QivWebImage
+    )
+      object.joinedGrids = joinGrids(reference, target);
+    return object;
   } finally {
     for (const block of blocks) release_memory(library, block);
   }

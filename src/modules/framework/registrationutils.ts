@@ -1,6 +1,7 @@
 /** What modules that register two images share. */
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { leadThrough } from "../../dataobjects/transformationchain.js";
 import type { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { getDebugParam } from "./descriptionitems.js";
 import type { InputItem, OutputItem, ParameterItem } from "./description.js";
@@ -279,7 +280,8 @@ export function resliceRegistrationOutput(
   interpolation = 1,
   backgroundValue = 0.0,
 ): QivWebImage {
-  const resliced = library.resliceImageWASM(target, transformation, {
+  const way = leadThrough([transformation], reference, target);
+  const resliced = library.resliceImageWASM(target, way, {
     spacing: reference.getSpacing().slice(0, 3),
     dimensions: reference.getDimensions().slice(0, 3),
     interpolation,

@@ -1,28 +1,13 @@
 /** Masks, regions and other images that go with a first one: they count by their place in the head. */
-import { placeInScanner } from "../../dataobjects/imageorientation.js";
+import { fillSameBox, gridOf } from "../../dataobjects/keptgrid.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { resliceRegistrationOutput } from "./registrationutils.js";
 
-/** Whether two images have the same voxels, perhaps in another order: then they need no header to meet. */
-function isSameBox({ from, to, matrix }: VoxelMapping): boolean {
-  const isPlaced = [from, to].map((image) => placeInScanner(image.internal) !== null);
-  // An order that is told of one image only doesn't say which of the other's sides is left.
-  if (isPlaced[0] !== isPlaced[1] && from.getOrientationName() !== to.getOrientationName())
-    return false;
-  return matrix.every((row, axis) => {
-    const along = [0, 1, 2].find((other) => row[other] !== 0)!;
-    return (
-      from.getDimensions()[along] === to.getDimensions()[axis] &&
-      Math.abs(from.getSpacing()[along] - to.getSpacing()[axis]) <= 0.01
-    );
-  });
-}
-
 function refuseStrangers(mapping: VoxelMapping, name: string): void {
   const { basis, from, to } = mapping;
-  if (basis === "centres" && !isSameBox(mapping)) {
+  if (basis === "centres" && !fillSameBox(gridOf(from), gridOf(to))) {
     const [size, other] = [from, to].map((image) => image.getDimensions().slice(0, 3).join(" × "));
     throw new Error(
       `Images have different sizes or directions (${size} ${from.getOrientationName()}, ${name} ` +

@@ -1,6 +1,10 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { takeIntensities } from "../../dataobjects/derivedimage.js";
+import { placeSlice } from "../../dataobjects/imageorientation.js";
+import { gridOf } from "../../dataobjects/keptgrid.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { isPlaceholder, leadThrough } from "../../dataobjects/transformationchain.js";
+import { carryByPlaces } from "../../dataobjects/voxelmatrix.js";
 import type {
   ModuleDescription,
   ParameterValues,
@@ -15,6 +19,12 @@ import {
   getWindowParam,
   ProjectionModule,
 } from "./projectionmodule.js";
+
+/** Where along an axis of the volume the slice lies to which a transformation was registered. */
+function findPlane(way: QivWebBaseTransformation, volume: QivWebImage, axis: number): number {
+  const [from, to] = [way.joinedGrids?.reference.place, gridOf(volume).place];
+  return from && to ? carryByPlaces([0, 0, 0], from, to)[axis] : 0;
+}
 
 export class BackProjectImageModule extends ProjectionModule {
   override name = "backProjectImage";
@@ -133,7 +143,8 @@ export class BackProjectImageModule extends ProjectionModule {
     const transformation = this.findInput(QivWebBaseTransformation, "xform");
     if (transformation) {
       console.log("oooo reslicing with transformation first");
-      const place = { frame: 0, component: 0, slice: 0, plane: Math.max(axisOf(vals.axis), 0) };
+      const plane = Math.max(axisOf(vals.axis), 0);
+      const place = { frame: 0, component: 0, slice: 0, plane };
       const slice = library.extractImageSliceWASM(volume, place, vals.debug);
       console.log("ref2d=", slice.getDescription());
       const grid = {
@@ -141,7 +152,11 @@ export class BackProjectImageModule extends ProjectionModule {
         dimensions: slice.getDimensions().slice(0, 3),
         datatype: "float",
       };
-      flat = library.resliceImageWASM(flat, transformation, { ...grid, ...sampling }, vals.debug);
+      placeSlice(slice.internal, volume.internal, plane, findPlane(transformation, volume, plane));
+      const way = isPlaceholder(transformation)
+        ? transformation
+        : leadThrough([transformation], slice, flat);
+      flat = library.resliceImageWASM(flat, way, { ...grid, ...sampling }, vals.debug);
       console.log("Input=", flat.getDescription());
     }
 

@@ -1,5 +1,6 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { leadThrough } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -10,7 +11,6 @@ import {
 import * as baseutils from "../framework/baseutils.js";
 import type { ViewerHint, ViewerLayer } from "../framework/description.js";
 import { getResliceParams, suitableInterpolation } from "../framework/interpolationparam.js";
-import { chainTransformations } from "../framework/transformationchain.js";
 
 export class ResliceImageModule extends BaseModule {
   override name = "resliceImage";
@@ -155,12 +155,12 @@ export class ResliceImageModule extends BaseModule {
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const input = this.findInput(QivWebImage);
-    const transformation = chainTransformations(
-      ["xform", "xform2", "xform3"].map((name) => this.findInput(QivWebBaseTransformation, name)),
+    const registered = ["xform", "xform2", "xform3"].map((name) =>
+      this.findInput(QivWebBaseTransformation, name),
     );
-    if (!input || !transformation)
-      throw new Error("Either no image or no transformation specified");
+    if (!input || !registered[0]) throw new Error("Either no image or no transformation specified");
     const reference = this.findInput(QivWebImage, "reference") ?? input;
+    const transformation = leadThrough(registered, reference, input);
     const parameters = {
       spacing: reference.getSpacing().slice(0, 3),
       dimensions: reference.getDimensions().slice(0, 3),

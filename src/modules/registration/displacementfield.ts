@@ -1,5 +1,6 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { leadThrough } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type InputItem,
@@ -7,7 +8,6 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { chainTransformations } from "../framework/transformationchain.js";
 
 const transformationInputs: InputItem[] = [
   {
@@ -60,11 +60,11 @@ export class DisplacementFieldModule extends BaseModule {
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const image = this.findInput(QivWebImage);
-    const transformation = chainTransformations(
-      transformationInputs.map(({ varname }) => this.findInput(QivWebBaseTransformation, varname)),
+    const registered = transformationInputs.map(({ varname }) =>
+      this.findInput(QivWebBaseTransformation, varname),
     );
-    if (!image || !transformation)
-      throw new Error("Either no image or no transformation specified");
+    if (!image || !registered[0]) throw new Error("Either no image or no transformation specified");
+    const transformation = leadThrough(registered, image, null);
     const grid = {
       dimensions: image.getDimensions().slice(0, 3),
       spacing: image.getSpacing().slice(0, 3),

@@ -1,8 +1,12 @@
 import { inverse, Matrix } from "ml-matrix";
 import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
-import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import {
+  QivWebBaseTransformation,
+  swapGrids,
+} from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import { leadThrough } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -28,6 +32,7 @@ function invertLinear(transformation: QivWebLinearTransformation): QivWebLinearT
       "The transformation has no inverse: it takes different places to one and the same.",
     );
   result.setMatrix(inverted.to2DArray());
+  result.joinedGrids = swapGrids(transformation.joinedGrids);
   return result;
 }
 
@@ -95,17 +100,20 @@ export class InvertTransformationModule extends BaseModule {
     }
     const reference = this.findInput(QivWebImage, "ref");
     if (!reference) throw new Error("Must specify ref image");
+    const xform = leadThrough([transformation], reference, null);
     const { debug, spacing, lambda, tolerance, windowsize } = vals;
     const field = await runStep(
       new DisplacementFieldModule(),
-      { xform: transformation, input: reference },
+      { xform, input: reference },
       { debug },
     );
     this.onProgress?.(1 / 3);
-    this.outputs.output = await runStep(
+    const back = await runStep(
       new ApproximateFieldModule(),
       { input: field },
       { spacing, lambda, tolerance, windowsize, inverse: true, debug },
     );
+    if (back instanceof QivWebBaseTransformation) back.joinedGrids = swapGrids(xform.joinedGrids);
+    this.outputs.output = back;
   }
 }

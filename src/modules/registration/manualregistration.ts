@@ -1,4 +1,5 @@
 import * as transformationutil from "../../dataobjects/qiv_transformationutil.js";
+import { joinGrids } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import {
@@ -117,6 +118,7 @@ export class ManualRegistrationModule extends BaseModule {
     const manual = transformationutil.createLinearTransformation(1);
     manual.setShifts(reference.getDimensions(), spacing, grid.getDimensions(), grid.getSpacing());
     manual.setParameterVector(parameters, { scale: true });
+    manual.joinedGrids = joinGrids(reference, target);
     return header ? transformationutil.computeCombinedTransformation(manual, header) : manual;
   }
 }

@@ -1,6 +1,7 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { isPlaceholder, leadThrough } from "../../dataobjects/transformationchain.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import {
   BaseModule,
@@ -49,7 +50,9 @@ export abstract class RegistrationModule extends BaseModule {
     return this.makeOutput(vals, (library) => {
       const reference = this.getInput(QivWebImage, "reference");
       const target = this.getInput(QivWebImage, "target");
-      const initial = this.findInput(QivWebBaseTransformation, "initial");
+      const given = this.findInput(QivWebBaseTransformation, "initial");
+      const initial =
+        given && !isPlaceholder(given) ? leadThrough([given], reference, target) : given;
       const stills = [firstFrameOf(reference), firstFrameOf(target)] as const;
       const transformation = this.register(...stills, initial, vals, library);
       // Should reslicing fail, the transformation is there all the same.

@@ -1,9 +1,12 @@
 import { deriveImage } from "../../dataobjects/derivedimage.js";
-import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
-import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
+import {
+  joinGrids,
+  QivWebBaseTransformation,
+} from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebTransformationCollection } from "../../dataobjects/qivweb_transformationcollection.js";
+import { leadThrough } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -13,11 +16,22 @@ import * as baseutils from "../framework/baseutils.js";
 import { getResliceParams } from "../framework/interpolationparam.js";
 import { resliceFrames } from "./framewise.js";
 
-/** The transformation of each frame, as motion correction leaves them. */
-function readMotion(collection: QivWebDataObjectCollection): QivWebBaseTransformation[] {
+/**
+ * The transformation of each frame, as motion correction leaves them. Older ones don't know that they
+ * join frames of the series.
+ */
+function readMotion(
+  collection: QivWebDataObjectCollection,
+  series: QivWebImage,
+): QivWebBaseTransformation[] {
   return collection.getItems().map(({ data }, frame) => {
-    if (data instanceof QivWebBaseTransformation) return data;
-    throw new Error(`The motion parameters hold no transformation for frame ${frame}.`);
+    if (!(data instanceof QivWebBaseTransformation))
+      throw new Error(`The motion parameters hold no transformation for frame ${frame}.`);
+    if (data.joinedGrids) return data;
+    const known = new QivWebTransformationCollection();
+    known.addTransformation(data);
+    known.joinedGrids = joinGrids(series, series);
+    return known;
   });
 }
 
@@ -126,19 +140,16 @@ export class MotionResliceModule extends BaseModule {
     const input = this.findInput(QivWebImage);
     const collection = this.findInput(QivWebDataObjectCollection, "motionparam");
     if (!input || !collection) throw new Error("Either input or motion params is not specified");
-    const motion = readMotion(collection);
+    const motion = readMotion(collection, input);
     if (input.getDimensions()[3] !== motion.length)
       throw new Error("Either input has different number of frames than motion parameters");
     console.log(`oooo Motion Parameters=${collection.getDescription()}`);
 
-    const chain = new QivWebTransformationCollection();
-    for (const name of ["xform", "xform2", "xform3"]) {
-      const transformation = this.findInput(QivWebBaseTransformation, name);
-      if (transformation) chain.addTransformation(transformation);
-    }
-    const last = chain.getNumberOfTransformations();
-    chain.addTransformation(createLinearTransformation());
-    console.log(`oooo Using ${last + 1} transformations to reslice`);
+    const registered = ["xform", "xform2", "xform3"].map((name) =>
+      this.findInput(QivWebBaseTransformation, name),
+    );
+    const count = registered.filter(Boolean).length + 1;
+    console.log(`oooo Using ${count} transformations to reslice`);
 
     const isFloat = this.parseBoolean(vals.forcefloat);
     const options = {
@@ -149,10 +160,8 @@ export class MotionResliceModule extends BaseModule {
     const reference = this.findInput(QivWebImage, "reference") ?? input;
     const output = this.createOutput(input, reference, this.parseNumber(vals.res), isFloat);
     await this.makeOutput(vals, (library) => {
-      const getWay = (frame: number) => {
-        chain.setTransformation(last, motion[frame]);
-        return chain;
-      };
+      const getWay = (frame: number) =>
+        leadThrough([...registered, motion[frame]], reference, input);
       resliceFrames(library, input, output, options, getWay, this.parseBoolean(vals.debug));
       return output;
     });

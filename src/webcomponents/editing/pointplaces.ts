@@ -3,11 +3,8 @@ import type { Vec3 } from "../../core/types.js";
 import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import type { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import {
-  carryByPlaces,
-  type VoxelMapping,
-  type VoxelMatrix,
-} from "../../dataobjects/voxelmapping.js";
+import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
+import { carryByPlaces, type VoxelMatrix } from "../../dataobjects/voxelmatrix.js";
 
 const round = (point: readonly number[]) => point.map((mm) => util.scaledround(mm, 1000)) as Vec3;
 

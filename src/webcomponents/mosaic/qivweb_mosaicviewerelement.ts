@@ -22,7 +22,7 @@ import {
   viewportInGrid,
   widthOfView,
 } from "./mosaiclayout.js";
-import { carrySlices, gridOf, type KeptGrid } from "../viewer/keptgrid.js";
+import { carrySlices, gridOf, type KeptGrid } from "../../dataobjects/keptgrid.js";
 import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { writeLabels, type ViewLabel } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";

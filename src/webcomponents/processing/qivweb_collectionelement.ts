@@ -12,6 +12,7 @@ import {
   QivWebDataObjectCollection,
   type CollectionItem,
 } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import { swapGrids } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { requirePartner } from "../page/partners.js";
 import "./collection.css";
@@ -190,6 +191,7 @@ export class CollectionElement extends HTMLElement {
     const matrix = new LuDecomposition(new Matrix(data.getMatrix()));
     if (matrix.isSingular()) return webutil.alertDialog("This transformation has no inverse.");
     data.setMatrix(matrix.solve(Matrix.eye(4)).to2DArray());
+    data.joinedGrids = swapGrids(data.joinedGrids);
     const filename = data.getFilename();
     const stem = filename.slice(0, Math.max(filename.lastIndexOf("."), 0)) || "matrix";
     this.renameItem(item, `${stem}_inverse.matr`);

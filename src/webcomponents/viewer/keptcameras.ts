@@ -1,7 +1,7 @@
 import type { Plane } from "../../core/types.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { CameraRecord } from "../../coreweb/viewgeometry.js";
-import { axisAlong, fromCentre, isSameGrid, type KeptGrid } from "./keptgrid.js";
+import { axisAlong, fromCentre, isSameGrid, type KeptGrid } from "../../dataobjects/keptgrid.js";
 
 /** Cameras as a state keeps them, and the grid that they count in; older states don't tell that. */
 export interface KeptCameras {

@@ -22,7 +22,7 @@ import { warnOfGuess, warnOfPlace } from "./placewarning.js";
 import { ShownFiles } from "./shownfiles.js";
 import { foldComponents, ShownImages } from "./shownimages.js";
 import { restoreCameras } from "./keptcameras.js";
-import { gridOf, type KeptGrid } from "./keptgrid.js";
+import { gridOf, type KeptGrid } from "../../dataobjects/keptgrid.js";
 import { showInformation } from "./viewerinformation.js";
 import { ViewerLinks } from "./viewerlinks.js";
 import type {

@@ -3,7 +3,7 @@ import { readCameraRecord, type CameraRecord } from "../../coreweb/viewgeometry.
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ColormapSettings } from "../colors/colormapsettings.js";
 import type { KeptCameras } from "./keptcameras.js";
-import { readGrid, type KeptGrid } from "./keptgrid.js";
+import { readGrid, type KeptGrid } from "../../dataobjects/keptgrid.js";
 
 /** What a viewer shows, as state files and the clipboard keep it. */
 export interface ViewerElementState {

@@ -1,10 +1,13 @@
-import { axisOf, isOrientation } from "../../core/orientationname.js";
-import type { Vec3 } from "../../core/types.js";
-import { placeInScanner } from "../../dataobjects/imageorientation.js";
-import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { carryByPlaces, isVoxelMatrix, type VoxelMatrix } from "../../dataobjects/voxelmapping.js";
+import { axisOf, isOrientation } from "../core/orientationname.js";
+import type { Vec3 } from "../core/types.js";
+import { placeInScanner } from "./imageorientation.js";
+import type { QivWebImage } from "./qivweb_image.js";
+import { apply, carryByPlaces, invert, isVoxelMatrix, type VoxelMatrix } from "./voxelmatrix.js";
 
-/** How the voxels of an image lie. Viewer states note it, since their places and cameras count in it. */
+/**
+ * How the voxels of an image lie. Viewer states and transformations note it, since their places count
+ * in it.
+ */
 export interface KeptGrid {
   /** Where the voxel axes lead in the patient, such as "LPS". */
   orientation: string;
@@ -46,9 +49,65 @@ export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
   );
 }
 
+/** The corners of a grid's outermost voxels, or with a `margin` of 0 their centres. */
+export function cornersOf({ dimensions }: KeptGrid, margin = 0.5): Vec3[] {
+  return Array.from({ length: 8 }, (_, corner) => {
+    return dimensions.map((count, axis) =>
+      (corner >> axis) & 1 ? count - 1 + margin : -margin,
+    ) as Vec3;
+  });
+}
+
+/** Whether any part of two grids lies at the same place, when `matrix` leads from the one to the other. */
+export function doGridsMeet(from: KeptGrid, to: KeptGrid, matrix: VoxelMatrix): boolean {
+  const isApart = (one: KeptGrid, other: KeptGrid, way: VoxelMatrix) => {
+    const corners = cornersOf(one).map((corner) => apply(way, corner));
+    return other.dimensions.some((count, axis) => {
+      const places = corners.map((corner) => corner[axis]);
+      return Math.max(...places) <= -0.5 || Math.min(...places) >= count - 0.5;
+    });
+  };
+  return !isApart(from, to, matrix) && !isApart(to, from, invert(matrix));
+}
+
 /** The axis of one grid that runs along an axis of another, in whichever direction. */
 export function axisAlong(axis: number, of: KeptGrid, inGrid: KeptGrid): number {
   return [...inGrid.orientation].map(axisOf).indexOf(axisOf(of.orientation[axis]));
+}
+
+/**
+ * Leads from the voxels of one grid to those of another with their centres together. The voxel axes lie
+ * upon each other in their order, or with `byOrientation` as they run in the patient.
+ */
+export function bringCentresTogether(
+  from: KeptGrid,
+  to: KeptGrid,
+  byOrientation: boolean,
+): VoxelMatrix {
+  return [0, 1, 2].map((axis) => {
+    const along = byOrientation ? axisAlong(axis, to, from) : axis;
+    const isBackwards = byOrientation && from.orientation[along] !== to.orientation[axis];
+    const row = [0, 0, 0, 0];
+    row[along] = ((isBackwards ? -1 : 1) * from.spacing[along]) / to.spacing[axis];
+    row[3] = 0.5 * (to.dimensions[axis] - 1) - 0.5 * (from.dimensions[along] - 1) * row[along];
+    return row;
+  }) as unknown as VoxelMatrix;
+}
+
+/**
+ * Whether two grids fill boxes of one size, to a hundredth of a millimetre for each voxel. Their centres
+ * lie together then, even if no header places them; but where only one of them is placed, nothing says
+ * which side of the other is left unless both run the same way.
+ */
+export function fillSameBox(one: KeptGrid, other: KeptGrid): boolean {
+  if ((one.place === null) !== (other.place === null) && one.orientation !== other.orientation)
+    return false;
+  return [0, 1, 2].every((axis) => {
+    const along = axisAlong(axis, other, one);
+    const [count, otherCount] = [one.dimensions[along], other.dimensions[axis]];
+    const difference = count * one.spacing[along] - otherCount * other.spacing[axis];
+    return Math.abs(difference) <= 0.01 * Math.max(count, otherCount);
+  });
 }
 
 /** Millimetres from the first voxel. */
