@@ -5,6 +5,7 @@ import * as util from "../../core/qiv_util.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { objectionToLabels } from "../../algorithms/connectivity/nodecreation.js";
 import { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import type { TextFile } from "./connectivitydata.js";
@@ -54,6 +55,12 @@ export async function importRegions(
   const objection = objectionToLabels(image);
   if (objection) throw new Error(objection);
   const atlas = await readAtlas();
+  if (!mapVoxels(image, atlas).isVoxelOnVoxel()) {
+    const warning =
+      `By its header ${image.getFilename()} doesn't lie on the brain template. Its nodes are made as ` +
+      "if it did: check where they are.";
+    webutil.createAlert(warning, true);
+  }
   const description = givenDescription ?? (await askForDescription());
   if (description === null) return null;
   const text = new QivParcellation().createParcellationFromImage(image, atlas, description);

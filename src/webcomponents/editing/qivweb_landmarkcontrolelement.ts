@@ -19,7 +19,6 @@ import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { LandmarkEditor } from "../viewer/pagetools.js";
-import { warnOfGuess } from "../viewer/placewarning.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type {
   CursorInMm,
@@ -28,6 +27,7 @@ import type {
   MouseObserver,
 } from "../viewer/viewerobservers.js";
 import "./editing.css";
+import { announceGuess } from "./guesswarning.js";
 import {
   LandmarkPanel,
   shownSets,
@@ -183,8 +183,7 @@ export class LandmarkControlElement
     if (!this.volume) return sets.forEach((set) => placeInImage(set, image));
     const mapping = mapVoxels(this.volume, image);
     for (const set of sets) followHead(set, mapping);
-    const warning = warnOfGuess("The landmarks", mapping);
-    if (warning && !sets.every((set) => set.isEmpty())) webutil.createAlert(warning, true);
+    if (!sets.every((set) => set.isEmpty())) announceGuess(mapping);
   }
 
   updatemousecoordinates([x, y, z]: CursorInMm, _plane: CursorPlane, state?: CursorState): void {

@@ -31,6 +31,7 @@ import type {
   MouseObserver,
 } from "../viewer/viewerobservers.js";
 import "./editing.css";
+import { announceGuess } from "./guesswarning.js";
 import { ObjectmapPainter } from "./objectmappainter.js";
 import { PaintPanel, type PaintSettings } from "./paintpanel.js";
 import { regularizeInBackground, type RegularizeSettings } from "./regularization.js";
@@ -194,8 +195,7 @@ export class PaintToolElement
     const carried = bringRegions(objectmap, mapping);
     if (carried === objectmap) painter.setimage(mapping.to);
     else this.setnewobjectmap(carried);
-    const warning = warnOfGuess("The painted regions", mapping);
-    if (warning && objectmap.voxels.some(Boolean)) webutil.createAlert(warning, true);
+    if (mapping.basis === "centres" && objectmap.voxels.some(Boolean)) announceGuess(mapping);
   }
 
   /** Starts over with an objectmap of zeros. */

@@ -107,14 +107,9 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   override getImagesReplacedBy(image: QivWebImage | null): (QivWebImage | null)[] {
     const { image: before, overlay } = this.shown;
-    const hasRoom =
-      this.setObjectMapFunction &&
-      image &&
-      before &&
-      overlay &&
-      this.fitsViews(image) &&
-      hasRoomForRegions(overlay, mapVoxels(before, image));
-    return hasRoom ? [before] : super.getImagesReplacedBy(image);
+    const goesAlong = this.setObjectMapFunction && image && overlay && this.fitsViews(image);
+    const isKept = goesAlong && hasRoomForRegions(overlay, mapVoxels(before!, image));
+    return isKept ? [before] : super.getImagesReplacedBy(image);
   }
 
   protected override getOverlayOpacity(): number {
