@@ -59,6 +59,8 @@ test("points are set, named, moved, saved, and found again", async () => {
   expect((await stored).suggestedFilename()).toBe("landmarks.ljson");
   const text = readFileSync(await (await stored).path(), "utf8");
   await drag(page, 2, [[45, 75, 45]]);
+  await choosePoints(page, "broken.ljson", '{"qivformat":"Nothing"}');
+  await alertOf(page, "danger").filter({ hasText: "broken.ljson" }).waitFor();
   await choosePoints(page, "other.ljson", text);
   await page.getByText("PointSet1.ljson has not been saved and would be lost").waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
@@ -77,8 +79,6 @@ test("points are set, named, moved, saved, and found again", async () => {
 
   await controlOf(page, editor, "CurrentSet").locator("select").selectOption("Point Set 3");
   expect(await namesOf(page)).toEqual(["None"]);
-  await choosePoints(page, "broken.ljson", '{"qivformat":"Nothing"}');
-  await alertOf(page, "danger").filter({ hasText: "broken.ljson" }).waitFor();
   await choosePoints(page, "landmarks.ljson", text);
   await expect.poll(() => namesOf(page)).toEqual(["Point.1", "<b>left</b>.2"]);
   const old = ["#Landmark Data", "", "1 0", "", "0 0 0", "", "1 1 1", "", "10 20 30.5", ""];

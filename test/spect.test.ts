@@ -222,7 +222,10 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   // A map never stands beside a registration that it was not made with.
   await choose(page, menu, register);
   await page.getByRole("button", { name: "Go on without saving" }).click();
+  // Nobody is asked about a case that can't be replaced now.
+  await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
   await expect.poll(async () => (await onShow(page)).results).toBe("No results yet.");
+  expect(await page.locator(".modal.show").count()).toBe(0);
   await page.close();
 });
 

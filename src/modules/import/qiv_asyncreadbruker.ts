@@ -129,6 +129,28 @@ export type BatchResult = [
   jobName?: string,
 ];
 
+/** Notes in the folder `outprefix` what is converted into it, and gives the reason if that can't be done. */
+export async function startLog(
+  filename: string,
+  outprefix: string,
+  orientation: string,
+): Promise<unknown> {
+  try {
+    if (!(await genericio.isDirectory(outprefix))) {
+      return ` cannot write to ${outprefix}. It is not a directory\n`;
+    }
+  } catch (error) {
+    return error;
+  }
+  try {
+    const log = [filename, outprefix, orientation].join(" ");
+    await genericio.write(genericio.joinFilenames(outprefix, "log.txt"), log);
+    return null;
+  } catch {
+    return `Cannot write to output directory ${outprefix}`;
+  }
+}
+
 /**
  * Converts all series below a folder into the folder `outprefix`, and lists them in a job file. Files
  * that are there already stay as they are, and the new ones get other names.
@@ -141,20 +163,9 @@ export async function readMultiple(
   infoCallback: ((text: string) => Promise<unknown>) | null = null,
   debug = false,
 ): Promise<BatchResult> {
-  try {
-    if (!(await genericio.isDirectory(outprefix))) {
-      return [false, ` cannot write to ${outprefix}. It is not a directory\n`, []];
-    }
-  } catch (error) {
-    return [false, error, []];
-  }
   const orientation = forceorient ?? "";
-  try {
-    const log = [filename, outprefix, orientation].join(" ");
-    await genericio.write(genericio.joinFilenames(outprefix, "log.txt"), log);
-  } catch {
-    return [false, `Cannot write to output directory ${outprefix}`, []];
-  }
+  const objection = await startLog(filename, outprefix, orientation);
+  if (objection) return [false, objection, []];
   const matches = await getMatchingFilenames(filename);
   if (matches.names.length === 0) return [false, "no files found", []];
 

@@ -389,6 +389,8 @@ export class LandmarkControlElement
     const { points } = this;
     try {
       const { data, filename } = await genericio.read(file);
+      // A file without landmarks fails before anybody is asked about those on show.
+      new LandmarkSet().deserialize(data, filename);
       const isFree = await replaceWork(
         () => [points],
         () => this.readPoints(points, data, filename),

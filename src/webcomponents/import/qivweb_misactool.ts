@@ -305,7 +305,7 @@ export class MisacTool extends HTMLElement implements SideTool {
     const image = this.getImage(name);
     const viewer = this.algorithms.getViewers()[viewername]!;
     if (!image) return;
-    if (!isoverlay) return showInstead(viewer, image);
+    if (!isoverlay) return void (await showInstead(viewer, image));
     await replaceWork(
       () => [viewer.getobjectmap()],
       () => viewer.setobjectmap(image),
@@ -325,13 +325,14 @@ export class MisacTool extends HTMLElement implements SideTool {
     if (!fixed || !moving) {
       throw new Error(`The check needs the images ${reference} and ${target}`);
     }
-    await this.showImage(reference, "viewer1");
     const { output } = await runTask({
       module: new ResliceImageModule(),
       inputs: { input: moving, reference: fixed, xform },
       parameters: { interpolation: 1 },
     });
-    await showInstead(this.algorithms.getViewers().viewer2!, output as QivWebImage);
+    const { viewer1, viewer2 } = this.algorithms.getViewers();
+    const isShown = await showInstead(viewer1!, fixed);
+    if (isShown) await showInstead(viewer2!, output as QivWebImage);
   }
 
   private async compose(composition: Composition): Promise<void> {
@@ -410,8 +411,9 @@ async function loadSaved(file: FileHandle, kind: SlotKind): Promise<QivWebDataOb
   return object;
 }
 
-async function showInstead(viewer: Viewer, image: QivWebImage): Promise<void> {
-  await replaceWork(
+/** False when what the viewer shows was to stay. */
+function showInstead(viewer: Viewer, image: QivWebImage): Promise<boolean> {
+  return replaceWork(
     () => viewer.getImagesReplacedBy(image),
     () => viewer.setimage(image),
   );

@@ -23,7 +23,11 @@ import {
   jobFormat,
   readEntries,
 } from "../../modules/import/paravisionjob.js";
-import { getMatchingFilenames, readMultiple } from "../../modules/import/qiv_asyncreadbruker.js";
+import {
+  getMatchingFilenames,
+  readMultiple,
+  startLog,
+} from "../../modules/import/qiv_asyncreadbruker.js";
 import { requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { StudyImport } from "../viewer/pagetools.js";
@@ -304,6 +308,9 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   }
 
   private async internalimportfiles2(study: string, output: string): Promise<void> {
+    const orientation = await userpreferences.safeGetImageOrientationOnLoad();
+    const objection = await startLog(study, output, orientation);
+    if (objection) return webutil.createAlert(reasonText(objection), true);
     if (!(await this.replaceList(output))) return;
     webutil.createAlert(`Importing files from ${study}-->${output}`);
     for (const message of ["show-console", "clear-console"] as const)
@@ -311,7 +318,6 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     const list = this.joblist;
     let endWork = () => {};
     try {
-      const orientation = await userpreferences.safeGetImageOrientationOnLoad();
       const showProgress = async (text: string) => {
         endWork();
         endWork = webutil.announceWork(text);

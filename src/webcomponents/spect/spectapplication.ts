@@ -496,6 +496,11 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     return { ...super.getElementState(false), spect: storePatient(this.patient, storeImages) };
   }
 
+  /** Nobody is asked about a case that a step under way then keeps. */
+  override async loadApplicationState(file: FileHandle): Promise<"Done"> {
+    return this.refusesWork() ? "Done" : super.loadApplicationState(file);
+  }
+
   override setElementState(state: Partial<ApplicationState> | null = null, name = ""): boolean {
     if (!state) return true;
     if (this.refusesWork()) return false;
