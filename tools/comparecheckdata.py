@@ -150,8 +150,8 @@ def reslice(flags):
     place = mapped(flags, grid)
     at = place / column(image.spacing, place)
     last = column(np.array(image.voxels.shape) - 1, at)
-    # A place on the outermost voxels may lie beyond them by the last digit.
-    inside = ((at > -1e-9) & (at < last + 1e-9)).all(0)
+    # Voxels reach half their size beyond their centres, and rounding takes no place off their edge.
+    inside = ((at >= -0.5005) & (at <= last + 0.5005)).all(0)
     order = int(flags.get("interpolation", 1))
     values = ndimage.map_coordinates(image.voxels, at, order=order, mode="nearest")
     return np.where(inside, values, float(flags.get("backgroundvalue", 0)))
