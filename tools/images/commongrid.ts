@@ -82,6 +82,12 @@ function toImage(voxels: VoxelArray): QivWebImage {
   return image;
 }
 
+/** What a header says in words: some programs put names of folders and people there. */
+function textsOf(image: QivWebImage): string {
+  const { data_type, db_name, descrip, aux_file } = image.getHeader().struct;
+  return [data_type, db_name, descrip, aux_file].join("\n");
+}
+
 /**
  * Saves voxels of the common grid, of 1 mm or `halved`. A file that holds them already stays as it is,
  * since every version of it stays in the repository's history.
@@ -98,7 +104,9 @@ export async function saveImage(
     const present = new QivWebImage();
     await present.load(path, "None");
     const isSame =
-      present.hasSameSizeAndOrientation(image) && present.computeHash() === image.computeHash();
+      present.hasSameSizeAndOrientation(image) &&
+      present.computeHash() === image.computeHash() &&
+      textsOf(present) === textsOf(image);
     if (isSame) return;
   }
   image.setCommentList([{ Import: history }]);
