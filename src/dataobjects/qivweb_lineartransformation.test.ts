@@ -66,6 +66,15 @@ describe("a linear transformation", () => {
     expect(reread.compareWithOther(affine, "maxabs", 0.0005).testresult).toBe(true);
   });
 
+  it("makes no shift out of a turn within a slice", () => {
+    const flat = new QivWebLinearTransformation(4);
+    flat.setParameterVector([3, -2, 35]);
+    const reread = new QivWebLinearTransformation();
+    expect(reread.parseFromText(flat.serializeToText("x.json"), "x.json")).toBe(true);
+    expect(reread.getMatrix()).toEqual(flat.getMatrix());
+    expect(reread.parameters.slice(0, 3)).toEqual([3, -2, 0]);
+  });
+
   it.each([
     ["three lines", "1 0 0 0\n0 1 0 0\n0 0 1 0"],
     ["tabs", "1\t0\t0\t0\n".repeat(4)],

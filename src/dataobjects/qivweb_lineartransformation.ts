@@ -145,18 +145,25 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     return {
       ...super.serializeToDictionary(),
       matrix: this.matrix,
-      parameters: this.getParameterVector({ scale: true }),
+      parameters: this.parameters
+        .slice(0, this.getNumberOfDOF())
+        .map((value, slot) => value * unit(slot, { scale: true })),
     };
   }
 
-  /** The matrix counts: the parameters need not describe it, and those beyond our mode are lost. */
+  /**
+   * The matrix counts: the parameters need not describe it, and those beyond our mode are lost. Files
+   * hold as many as a mode has, from the first on, so that every mode finds them at their places.
+   */
   override parseFromDictionary(record: JsonRecord): boolean {
     const parameters = readNumbers(record.parameters, 0, "parameter list");
     const rows = Array.isArray(record.matrix) ? record.matrix.slice(0, 4) : [];
     if (rows.length < 4) throw new Error("The transformation's matrix has fewer than four rows.");
     const matrix = rows.map((row) => readNumbers(row, 4, "matrix row"));
     this.initialize(this.mode);
-    this.setParameterVector(parameters, { scale: true });
+    parameters.slice(0, this.getNumberOfDOF()).forEach((value, slot) => {
+      this.parameters[slot] = value / unit(slot, { scale: true });
+    });
     this.setMatrix(matrix);
     return super.parseFromDictionary(record);
   }
