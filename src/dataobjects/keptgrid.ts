@@ -95,13 +95,17 @@ export function bringCentresTogether(
 }
 
 /**
- * Whether two grids fill boxes of one size, to a hundredth of a millimetre for each voxel. Their centres
- * lie together then, even if no header places them; but where only one of them is placed, nothing says
- * which side of the other is left unless both run the same way.
+ * Whether two grids that no header places can lie upon each other, because they fill boxes of one size.
+ * Where only one of them has no place, nothing says which of its sides is left unless both run the same
+ * way.
  */
 export function fillSameBox(one: KeptGrid, other: KeptGrid): boolean {
-  if ((one.place === null) !== (other.place === null) && one.orientation !== other.orientation)
-    return false;
+  const isOnePlaced = (one.place === null) !== (other.place === null);
+  return haveSameSize(one, other) && (!isOnePlaced || one.orientation === other.orientation);
+}
+
+/** To a hundredth of a millimetre for each voxel. */
+function haveSameSize(one: KeptGrid, other: KeptGrid): boolean {
   return [0, 1, 2].every((axis) => {
     const along = axisAlong(axis, other, one);
     const [count, otherCount] = [one.dimensions[along], other.dimensions[axis]];
@@ -135,12 +139,7 @@ function carryInScanner(voxel: readonly number[], from: KeptGrid, to: KeptGrid):
 /** Whether `carryVoxel` has nothing to go by but the centres of two boxes that differ. */
 export function isGuess(voxel: readonly number[], from: KeptGrid, to: KeptGrid): boolean {
   if (carryInScanner(voxel, from, to)) return false;
-  const lengthOf = (grid: KeptGrid, axis: number) => grid.dimensions[axis] * grid.spacing[axis];
-  const isSameBox = [0, 1, 2].every((axis) => {
-    const length = lengthOf(from, axisAlong(axis, to, from));
-    return Math.abs(lengthOf(to, axis) - length) <= to.spacing[axis];
-  });
-  return !isSameBox || (from.place !== null && to.place !== null);
+  return !haveSameSize(from, to) || (from.place !== null && to.place !== null);
 }
 
 /**

@@ -37,14 +37,14 @@ function crossOver(from: KeptGrid, to: KeptGrid): QivWebLinearTransformation | n
   const placed = from.place && to.place && combine(invert(to.place), from.place);
   if (!placed && !fillSameBox(from, to))
     throw new Error(
-      `Nobody knows where these images lie towards each other (${describe(from)} and ${describe(to)}): ` +
-        "their headers don't tell. Please register them.",
+      `The headers don't tell how these images lie to each other (${describe(from)} and ${describe(to)}). ` +
+        "Please register them first.",
     );
   const matrix = placed ?? bringCentresTogether(from, to, true);
   if (!doGridsMeet(from, to, matrix))
     throw new Error(
       `By their headers these images show different places (${describe(from)} and ${describe(to)}). ` +
-        "Please register them.",
+        "Please register them first.",
     );
   const way = createWay(from, to, matrix);
   const isElsewhere = cornersOf(from).some((corner) => {
