@@ -37,14 +37,14 @@ function crossOver(from: KeptGrid, to: KeptGrid): QivWebLinearTransformation | n
   const placed = from.place && to.place && combine(invert(to.place), from.place);
   if (!placed && !fillSameBox(from, to))
     throw new Error(
-      `The headers don't tell how these images lie to each other (${describe(from)} and ${describe(to)}). ` +
-        "Please register them first.",
+      `The headers don't tell how two images lie to each other (${describe(from)} and ${describe(to)}), ` +
+        "and no transformation joins them. Please register them.",
     );
   const matrix = placed ?? bringCentresTogether(from, to, true);
   if (!doGridsMeet(from, to, matrix))
     throw new Error(
-      `By their headers these images show different places (${describe(from)} and ${describe(to)}). ` +
-        "Please register them first.",
+      `By their headers two images show different places (${describe(from)} and ${describe(to)}), ` +
+        "and no transformation joins them. Please register them.",
     );
   const way = createWay(from, to, matrix);
   const isElsewhere = cornersOf(from).some((corner) => {

@@ -4,6 +4,7 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { startLibrary } from "../../../dovozavadi/test/library.js";
 import { sampleImage } from "../../../test/sampleimage.js";
 import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
+import { joinGrids } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import type { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
@@ -234,9 +235,10 @@ describe("projections", () => {
     const found = [...surface.voxels].flatMap((value, n) => (value > 0 ? [[value, ball.voxels[n]]] : [])); // prettier-ignore
     expect(found).toHaveLength(shown.voxels.filter((value) => value > 0).length);
     for (const [value, original] of found) expect(value).toBe(original);
-    expect((await back(createLinearTransformation(), "1")).voxels).toEqual(
-      Float32Array.from(surface.voxels),
-    );
+    const registered = createLinearTransformation();
+    registered.joinedGrids = joinGrids(shown, shown);
+    for (const xform of [createLinearTransformation(), registered])
+      expect((await back(xform, "1")).voxels).toEqual(Float32Array.from(surface.voxels));
     expect((await back(null, "2")).getDimensions()).toEqual([6, 7, 5, 1, 1]);
     // Other programs see them as they saw those of the flat image.
     shown.getHeader().struct.scl_slope = 0.5;
