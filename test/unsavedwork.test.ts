@@ -499,6 +499,61 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
   await page.close();
 });
 
+test("nobody is asked about work that stays", async () => {
+  const viewer = await openPage(user, "viewer.html");
+  for (const act of [show(volume), smoothing]) await act(viewer);
+  const result = await shownIn(viewer);
+  const params = { viewer1: { image: '{"qivformat":"QivImage"' } };
+  const buffer = Buffer.from(JSON.stringify({ app: "viewer", params }));
+  await dropFiles(viewer, [{ name: "broken.qivwebstate", buffer }]);
+  await alertOf(viewer, "danger").filter({ hasText: "can't be shown again" }).waitFor();
+  await choose(viewer, "Edit", "Copy Viewer");
+  await viewer.getByText("Viewer copied").waitFor();
+  /** Would wait for an answer. */
+  const paste = (page: Page) =>
+    page.evaluate(() => document.querySelector("qivweb-viewerapplication")!.pasteViewer());
+  await paste(viewer);
+  // The history has stayed with the image.
+  await undo("Smooth Image")(viewer);
+  await expect.poll(() => shownIn(viewer)).toBe("a.nii");
+  const editor = await openPage(user, "editor.html");
+  await paste(editor);
+  await paste(editor);
+  expect(await shownIn(editor)).toBe(result);
+  expect(await asksBeforeClosing(editor)).toBe(true);
+
+  await editor.close();
+  await viewer.close();
+
+  const page = await openPage(user, "editor.html");
+  for (const act of [show(volume), paint]) await act(page);
+  const painted = await labelsOf(page);
+  await dropFiles(page, [volume, other]);
+  await alertOf(page, "danger").filter({ hasText: "has different dimensions" }).waitFor();
+  expect(await labelsOf(page)).toEqual(painted);
+  await page.close();
+});
+
+test("a result that doesn't fit the next image stays on offer", async () => {
+  const page = await openPage(user, "editor.html");
+  await show(volume)(page);
+  const jobs = await holdJobs(page);
+  await choose(page, "Tools", "Create Objectmap");
+  await press(page, "Create Objectmap", "Create");
+  await jobs.isHeld();
+  await show(other)(page);
+  await jobs.go();
+  const offer = page.locator(".modal.show", { hasText: "its viewer shows another image by now" });
+  await offer.getByRole("button", { name: "Show all the same" }).click();
+  await alertOf(page, "danger").filter({ hasText: "has different dimensions" }).waitFor();
+  const saved = page.waitForEvent("download");
+  await offer.getByRole("button", { name: "Save" }).click();
+  await saved;
+  await offer.getByRole("button", { name: "Discard" }).click();
+  await offer.waitFor({ state: "detached" });
+  await page.close();
+});
+
 test("undoing brings back what was painted on a series, step by step", async () => {
   const page = await openPage(user, "editor.html");
   await show(series)(page);

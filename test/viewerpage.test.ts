@@ -195,6 +195,60 @@ test("what was chosen last is on show, however long the other files take", async
   await page.close();
 });
 
+test.each<[kind: string, page: string, slow: string, ask: (slow: string) => void]>([
+  [
+    "overlay",
+    "viewer",
+    "images/velmor_broadmann_ras.nii.gz",
+    (slow) => {
+      const app = document.querySelector("qivweb-viewerapplication")!;
+      void app.loadOverlay(slow).catch(() => {});
+      void app.loadOverlay("images/velmor_broadmann_2mm_ras.nii.gz");
+    },
+  ],
+  [
+    "objectmap",
+    "editor",
+    "images/velmor_broadmann_2mm_ras.nii.gz?slow",
+    (slow) => {
+      const tool = document.querySelector("qivweb-painttoolelement")!;
+      void tool.loadobjectmap(slow);
+      void tool.loadobjectmap("images/velmor_broadmann_2mm_ras.nii.gz");
+    },
+  ],
+  [
+    "state",
+    "overlayviewer",
+    "images/viewer.qivwebstate",
+    (slow) => {
+      const app = document.querySelector("qivweb-dualviewerapplication")!;
+      void app.loadApplicationState(slow);
+      void app.loadImage("images/MNI_T1_2mm_stripped_ras.nii.gz");
+      // An overlay waits for what was chosen before it.
+      void app.loadOverlay("images/velmor_broadmann_2mm_ras.nii.gz");
+    },
+  ],
+])("a slow %s never takes the place of a later choice", async (_kind, name, slow, ask) => {
+  const page = await openPage(user, `${name}.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz`);
+  await alertOf(page, "info").filter({ hasText: "Image loaded from" }).waitFor();
+  let release = () => {};
+  const isReleased = new Promise<void>((resolve) => (release = resolve));
+  await page.route(`**/${slow.replace("?", "\\?")}`, async (route) => {
+    await isReleased;
+    await route.continue();
+  });
+  await page.evaluate(ask, slow);
+  await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
+  const before = await shownIn(page);
+  expect(before.overlay).not.toBeNull();
+  const spinner = page.getByText(`Loading`);
+  await spinner.first().waitFor();
+  release();
+  await spinner.first().waitFor({ state: "detached" });
+  expect(await shownIn(page)).toEqual(before);
+  await page.close();
+});
+
 test("the state of another application leads there and is shown there, once", async () => {
   expectErrors(/404.*lostviewer/);
   // As servers name the page that leave out endings.

@@ -7,9 +7,14 @@ import { holdWork, isUnsaved, markAsSaved, markAsUnsaved } from "./unsavedwork.j
 
 /**
  * Asks what becomes of a result that can't simply take its place: its viewer may show another person
- * by now, or hold work that would be lost. `objection` says why, after "… is ready, but".
+ * by now, or hold work that would be lost. `objection` says why, after "… is ready, but". When `show`
+ * gives false, the result is not on show and stays on offer.
  */
-export function offerResult(result: QivWebImage, objection: string, show: () => unknown): void {
+export function offerResult(
+  result: QivWebImage,
+  objection: string,
+  show: () => Promise<boolean>,
+): void {
   const name = result.getFilename();
   const save = () => {
     webfileutil.genericFileCallback(
@@ -24,10 +29,11 @@ export function offerResult(result: QivWebImage, objection: string, show: () => 
     );
     return false;
   };
-  const showSaved = () => {
+  const showSaved = async () => {
     const isSaved = !isUnsaved(result);
-    show();
+    const isShown = await show();
     if (isSaved) markAsSaved(result);
+    return isShown;
   };
   const waiting = new AbortController();
   markAsUnsaved(result);

@@ -22,7 +22,7 @@ export interface ModalDialog {
 export interface DialogButton {
   name: Content;
   type?: WidgetStyle;
-  /** The dialog closes afterwards, unless the answer is false. */
+  /** The dialog closes afterwards, unless the answer is false, or a promise of that. */
   callback?: () => unknown;
 }
 
@@ -159,8 +159,8 @@ export function showDialog(options: DialogOptions): ModalDialog {
       type,
       large: true,
       parent: modal.footer,
-      callback: () => {
-        if (callback?.() === false) return;
+      callback: async () => {
+        if ((await callback?.()) === false) return;
         closable = true;
         modal.hide();
       },

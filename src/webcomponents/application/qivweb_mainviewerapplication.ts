@@ -9,6 +9,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { holdWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { findPartner, requirePartner } from "../page/partners.js";
+import { loadImage, loadOverlay } from "../viewer/choices.js";
 import type { LandmarkEditor, ModuleManager, PaintTool, SideTool } from "../viewer/pagetools.js";
 import type { TopMenuBarElement } from "../page/qivweb_components.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
@@ -17,7 +18,6 @@ import * as menus from "./applicationmenus.js";
 import { findApplication, toolsBeside, type Application } from "./applications.js";
 import { attempt } from "./attempt.js";
 import * as calledFiles from "./calledfiles.js";
-import { ImageFiles } from "./imagefiles.js";
 import { resliceOverlay } from "./overlayreslicing.js";
 import { StateFiles } from "./statefiles.js";
 import { createTransferTool } from "./transfertool.js";
@@ -98,7 +98,6 @@ export class ViewerApplicationElement extends HTMLElement {
   /** What `restoreState` brings back. */
   saveState: ApplicationState | null = null;
   readonly stateFiles = new StateFiles(this);
-  private readonly imageFiles = new ImageFiles(this);
   /** The page without its query, for a new start. */
   applicationURL = webutil.getWebPageURL();
   /** The application's own page of the manual. */
@@ -141,8 +140,8 @@ export class ViewerApplicationElement extends HTMLElement {
   getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
     const { viewer1, viewer2, landmarkcontrol } = state;
     const images = [viewer1, viewer2].flatMap((stored, i) => {
-      const viewer = this.VIEWERS[i];
-      return stored?.image && viewer ? [viewer.getimage(), viewer.getobjectmap()] : [];
+      const viewer = this.VIEWERS[i] as BaseViewerElement | undefined;
+      return (stored && viewer?.getImagesReplacedByState(stored)) ?? [];
     });
     const editor = this.findLandmarkEditor();
     return [...images, ...((landmarkcontrol && editor?.getWorkReplacedBy(landmarkcontrol)) ?? [])];
@@ -241,19 +240,25 @@ export class ViewerApplicationElement extends HTMLElement {
   // Images and overlays; viewers are meant by their index
 
   loadImage(file: FileHandle, viewerno = 0): Promise<void> {
-    return this.imageFiles.loadImage(file, viewerno);
+    return loadImage(this.VIEWERS[viewerno], file);
   }
 
   loadOverlay(file: FileHandle, viewerno = 0): Promise<void> {
-    return this.imageFiles.loadOverlay(file, viewerno);
+    return loadOverlay(this.VIEWERS[viewerno], file);
+  }
+
+  private labelOf(kind: string, viewerno: number): string {
+    return this.num_independent_viewers > 1 ? `${kind} ${viewerno + 1}` : kind;
   }
 
   saveImage(file?: FileHandle | object | null, viewerno = 0): Promise<void> {
-    return this.imageFiles.saveImage(file, viewerno);
+    const image = this.VIEWERS[viewerno].getimage();
+    return apputilities.saveImage(image, file, this.labelOf("Image", viewerno));
   }
 
   saveOverlay(file?: FileHandle | object | null, viewerno = 0): Promise<void> {
-    return this.imageFiles.saveOverlay(file, viewerno);
+    const overlay = this.VIEWERS[viewerno].getobjectmap();
+    return apputilities.saveImage(overlay, file, this.labelOf("Overlay", viewerno));
   }
 
   getSaveImageInitialFilename(viewerno = 0): string {

@@ -13,6 +13,7 @@ import {
 } from "../../coreweb/statehandover.js";
 import { readImages, writeImages } from "../../coreweb/stateimages.js";
 import { askToLeaveFor, markAsSaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import { awaitChoice, Declined, showChoice } from "../viewer/choices.js";
 import {
   readApplicationDocument,
   type ApplicationDocument,
@@ -59,11 +60,14 @@ export class StateFiles {
   /** Restores a state file, or leads to the application that wrote it. */
   load(handle: FileHandle): Promise<"Done"> {
     const name = genericio.getFixedLoadFileName(handle);
-    const load = () => this.loadNamed(name, handle);
-    return webutil.withProgress(`Loading application state from ${name}`, load);
+    return awaitChoice(this.app.VIEWERS, (asked) =>
+      webutil.withProgress(`Loading application state from ${name}`, () =>
+        this.loadNamed(name, handle, asked),
+      ),
+    );
   }
 
-  private async loadNamed(name: string, handle: FileHandle): Promise<"Done"> {
+  private async loadNamed(name: string, handle: FileHandle, asked: number): Promise<"Done"> {
     const bytes = await genericio.readTextBytes(handle).catch((error) => {
       console.log("---- Failed to read an application state", error);
       webutil.createAlert(reasonText(error), true);
@@ -83,14 +87,18 @@ export class StateFiles {
     }
     try {
       const state = await readImages(stored.params);
+      const viewers = this.app.VIEWERS.filter((_, i) => [state.viewer1, state.viewer2][i]?.image);
       let isRestored = false;
-      await replaceWork(
+      await showChoice(
+        asked,
+        [this.app, ...viewers],
         () => this.app.getWorkReplacedBy(state),
         () => (isRestored = this.restoreSaved(state, stored.app)),
       );
       if (isRestored) webutil.createAlert(`Application state loaded from ${name}`);
       return "Done";
     } catch (error) {
+      if (error instanceof Declined) return "Done";
       webutil.createAlert(`Failed to load application state ${reasonText(error)}`, true);
       throw error;
     }

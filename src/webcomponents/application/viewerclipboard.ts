@@ -3,17 +3,33 @@ import { reasonText } from "../../core/reasontext.js";
 import * as clipboard from "../../coreweb/qivweb_clipboard.js";
 import { copyOverlay, readImages, writeImages } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { isUnsaved, markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
+import { isUnsaved, markAsUnsaved, revisionOf, type Revision } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { Declined, showChoice } from "../viewer/choices.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 
 const imagesOf = (viewer: BaseViewerElement) => [viewer.getimage(), viewer.getobjectmap()];
+
+/** Which part of which copy an image is, and with which content. */
+const origins = new WeakMap<object, { part: string; revision: Revision }>();
+
+const partOf = (copy: unknown, i: number) => `${String(copy)} ${i}`;
+
+/** `images` are the image and the overlay of a copy. */
+function rememberOrigins(images: unknown[], copy: unknown): void {
+  images.forEach((image, i) => {
+    if (!(image instanceof QivWebImage)) return;
+    origins.set(image, { part: partOf(copy, i), revision: revisionOf(image) });
+  });
+}
 
 export async function copyViewer(viewer: BaseViewerElement): Promise<void> {
   try {
     await webutil.withProgress("Copying the viewer", async () => {
       const state = copyOverlay(viewer.getElementState("objects"));
       const unsaved = imagesOf(viewer).map(isUnsaved);
+      const copy = `${Date.now()} ${Math.random()}`;
+      rememberOrigins(imagesOf(viewer), copy);
       const texts = await writeImages(state);
       const textOf = (image: unknown) => texts.get(image)?.join("") ?? "";
       const { image, overlay } = state;
@@ -22,6 +38,7 @@ export async function copyViewer(viewer: BaseViewerElement): Promise<void> {
         image: textOf(image),
         overlay: textOf(overlay),
         unsaved,
+        copy,
       });
     });
     console.log("copied viewer", viewer.getName());
@@ -31,24 +48,46 @@ export async function copyViewer(viewer: BaseViewerElement): Promise<void> {
   }
 }
 
+interface PastedState {
+  image?: unknown;
+  overlay?: unknown;
+  unsaved?: unknown;
+  copy?: unknown;
+}
+
+/** What the viewer still shows of the same copy stays, with all that belongs to it. */
+function keepShown(viewer: BaseViewerElement, state: PastedState): PastedState {
+  const [image, overlay] = imagesOf(viewer).map((shown, i) => {
+    const origin = shown && origins.get(shown);
+    const isSame = origin?.part === partOf(state.copy, i) && origin.revision === revisionOf(shown!);
+    return isSame ? shown : [state.image, state.overlay][i];
+  });
+  return { ...state, image, overlay };
+}
+
 export async function pasteViewer(viewer: BaseViewerElement): Promise<void> {
+  const asked = performance.now();
   try {
     const stored = await clipboard.getItem("viewer");
     if (!stored) return webutil.createAlert("No viewer was copied yet");
     await webutil.withProgress("Pasting the viewer", async () => {
-      const state: { image?: unknown; overlay?: unknown; unsaved?: unknown } =
-        await readImages(stored);
-      const pasted = [state.image, state.overlay];
-      pasted.forEach((image, i) => {
-        if (image instanceof QivWebImage && [state.unsaved].flat()[i]) markAsUnsaved(image);
+      const read: PastedState = await readImages(stored);
+      [read.image, read.overlay].forEach((image, i) => {
+        if (image instanceof QivWebImage && [read.unsaved].flat()[i]) markAsUnsaved(image);
       });
-      await replaceWork(
-        () => (state.image ? imagesOf(viewer) : []),
+      const state = keepShown(viewer, read);
+      const pasted = [state.image, state.overlay];
+      rememberOrigins(pasted, state.copy);
+      await showChoice(
+        asked,
+        [viewer],
+        () => viewer.getImagesReplacedByState(state).filter((image) => !pasted.includes(image)),
         // How the page is divided belongs to this page.
-        () => viewer.setElementState({ ...state, viewerleft: undefined }),
+        () => void viewer.setElementState({ ...state, viewerleft: undefined }),
       );
     });
   } catch (error) {
+    if (error instanceof Declined) return;
     webutil.createAlert(`Failed to paste a viewer (${reasonText(error)})`, true);
   }
 }

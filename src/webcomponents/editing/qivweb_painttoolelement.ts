@@ -9,9 +9,9 @@ import { createCustom, type CustomModule } from "../../coreweb/qivweb_custommodu
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { copyMarks, replaceWork } from "../../coreweb/unsavedwork.js";
+import { copyMarks } from "../../coreweb/unsavedwork.js";
 import { knowsOnlyOrder } from "../../dataobjects/imageorientation.js";
-import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { getModule, type ModuleKey } from "../../modules/moduleindex.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
@@ -20,6 +20,7 @@ import { findPartner, requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { PaintTool } from "../viewer/pagetools.js";
 import { warnOfGuess } from "../viewer/placewarning.js";
+import { loadOverlay } from "../viewer/choices.js";
 import { carryRegions, createObjectmap, hasRoomForRegions } from "../viewer/regionplaces.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type {
@@ -154,6 +155,7 @@ export class PaintToolElement
     this.connection.abort();
     if (!this.ownsOverlay) return;
     this.orthoviewer.setObjectMapFunction = null;
+    delete (this.orthoviewer as Partial<CursorViewer>).objectionToOverlay;
     delete (this.algocontroller as Partial<AlgorithmController> | null)?.sendImageToViewer;
   }
 
@@ -374,19 +376,8 @@ export class PaintToolElement
     const file = fileOf(source);
     const name = file ? genericio.getFixedLoadFileName(file) : "";
     if (!file || name.length < 2) return;
-    try {
-      await webutil.withProgress(`Loading objectmap from ${name}`, async () => {
-        const image = new QivWebImage();
-        await image.load(file);
-        // One that doesn't fit takes nothing away.
-        await replaceWork(
-          () => (this.objectionTo(image) === null ? [this.objectmap] : []),
-          () => this.safeSetNewObjectmap(image),
-        );
-      });
-    } catch (error) {
-      webutil.createAlert(reasonText(error), true);
-    }
+    // The user knows why by now.
+    await loadOverlay(this.orthoviewer, file).catch(() => {});
   }
 
   /** Without a name, a download gets the usual one, and on the desktop the objectmap keeps its own. */
@@ -452,6 +443,7 @@ export class PaintToolElement
 
   private takeOverlay(): void {
     this.orthoviewer.setObjectMapFunction = (image) => this.setobjectmapimage(image);
+    this.orthoviewer.objectionToOverlay = (image) => this.objectionTo(image);
     if (!this.algocontroller) return;
     this.algocontroller.sendImageToViewer = (image, options = {}) => {
       if (options.viewersource === "overlay") {

@@ -21,7 +21,7 @@ import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartrans
 import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import { requirePartner } from "../page/partners.js";
-import type { Viewer } from "../viewer/viewer.js";
+import { Declined, showImage, showOverlay } from "../viewer/choices.js";
 import type { AlgorithmTool, SideTool } from "../viewer/pagetools.js";
 import "./import.css";
 import {
@@ -178,11 +178,11 @@ export class MisacTool extends HTMLElement implements SideTool {
     const button = (text: string, tooltip: string, callback: () => unknown) =>
       webutil.createbutton({ name: text, type: "default", parent: bar, tooltip, callback });
     if (kind === "image") {
-      button("Disp1", "Show in viewer 1", () => this.showImage(name, "viewer1"));
-      button("Disp1Ov", "Show over the image of viewer 1", () =>
-        this.showImage(name, "viewer1", true),
-      );
-      button("Disp2", "Show in viewer 2", () => this.showImage(name, "viewer2"));
+      const show = (viewername: ViewerSlot, isoverlay?: boolean) => () =>
+        this.showImage(name, viewername, isoverlay).catch(showFailure);
+      button("Disp1", "Show in viewer 1", show("viewer1"));
+      button("Disp1Ov", "Show over the image of viewer 1", show("viewer1", true));
+      button("Disp2", "Show in viewer 2", show("viewer2"));
       button("Grab1", "Take the image of viewer 1", () => this.grabImage(name, "viewer1"));
       button("Grab2", "Take the image of viewer 2", () => this.grabImage(name, "viewer2"));
       return;
@@ -304,12 +304,7 @@ export class MisacTool extends HTMLElement implements SideTool {
   private async showImage(name: string, viewername: ViewerSlot, isoverlay = false): Promise<void> {
     const image = this.getImage(name);
     const viewer = this.algorithms.getViewers()[viewername]!;
-    if (!image) return;
-    if (!isoverlay) return void (await showInstead(viewer, image));
-    await replaceWork(
-      () => [viewer.getobjectmap()],
-      () => viewer.setobjectmap(image),
-    );
+    if (image) await (isoverlay ? showOverlay(viewer, image) : showImage(viewer, image));
   }
 
   private grabImage(name: string, viewername: ViewerSlot): Promise<void> {
@@ -331,8 +326,8 @@ export class MisacTool extends HTMLElement implements SideTool {
       parameters: { interpolation: 1 },
     });
     const { viewer1, viewer2 } = this.algorithms.getViewers();
-    const isShown = await showInstead(viewer1!, fixed);
-    if (isShown) await showInstead(viewer2!, output as QivWebImage);
+    await showImage(viewer1!, fixed);
+    await showImage(viewer2!, output as QivWebImage);
   }
 
   private async compose(composition: Composition): Promise<void> {
@@ -411,16 +406,8 @@ async function loadSaved(file: FileHandle, kind: SlotKind): Promise<QivWebDataOb
   return object;
 }
 
-/** False when what the viewer shows was to stay. */
-function showInstead(viewer: Viewer, image: QivWebImage): Promise<boolean> {
-  return replaceWork(
-    () => viewer.getImagesReplacedBy(image),
-    () => viewer.setimage(image),
-  );
-}
-
 function showFailure(error: unknown): void {
-  webutil.createAlert(reasonText(error), true);
+  if (!(error instanceof Declined)) webutil.createAlert(reasonText(error), true);
 }
 
 webutil.defineElement("qivweb-misactool", MisacTool, ["qivweb-simplealgorithmcontrollerelement"]);

@@ -32,6 +32,7 @@ import { requirePartner } from "../page/partners.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { StudyImport } from "../viewer/pagetools.js";
 import type { Viewer } from "../viewer/viewer.js";
+import { loadImage } from "../viewer/choices.js";
 import { guessLabel, imagelabels } from "./imagekinds.js";
 import "./import.css";
 
@@ -263,16 +264,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   /** Shows an image in a viewer, and any other file as text. */
   private async openFile(file: string, viewerno: number): Promise<void> {
+    // The user knows by then why an image doesn't come.
+    if (file.endsWith(".gz")) return loadImage(this.viewers[viewerno], file).catch(() => {});
     try {
-      if (!file.endsWith(".gz")) return await showText(file);
-      const image = new QivWebImage();
-      await webutil.withProgress(`Loading image from ${file}`, () => image.load(file));
-      const viewer = this.viewers[viewerno];
-      const isShown = await replaceWork(
-        () => viewer.getImagesReplacedBy(image),
-        () => viewer.setimage(image),
-      );
-      if (isShown) webutil.createAlert(`Image loaded from ${image.getDescription()}`);
+      await showText(file);
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
     }

@@ -142,6 +142,8 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   }
 
   handleImageUpdate(image: QivWebImage, options: UpdateOptions = {}): true {
+    const objection = this.refusalOf(image, options);
+    if (objection) throw new Error(objection);
     this.placeImages([{ image, options }], (replaced) => this.keepImages(replaced));
     return true;
   }
@@ -150,6 +152,12 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     if (this.transformController) this.transformController.addItem(data);
     else this.currentTransformation = { data, metadata: options.inputinfo };
     return true;
+  }
+
+  /** Why the viewer would refuse an image, unless it takes it; that is only said of overlays. */
+  private refusalOf(image: QivWebImage, options: UpdateOptions): string | null {
+    if (options.viewersource !== "overlay") return null;
+    return this.findViewer(options.viewername ?? "viewer1")?.objectionToOverlay(image) ?? null;
   }
 
   /** A viewer's image, and its overlay as it is shown. */
@@ -231,6 +239,8 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     } else if (isoverlay && (now.overlay !== before.overlay || now.revision !== before.revision)) {
       objections.push("the overlay in its place has been changed since it was started");
     }
+    const refusal = this.refusalOf(result, options);
+    if (refusal) return [...objections, refusal].join(", and ");
     const leaving = isoverlay ? [now.overlay] : viewer.getImagesReplacedBy(result);
     const replaced = this.lookAtPlaces(viewer).filter(({ image }) => leaving.includes(image));
     const lost = now.image ? findLost(this.history.getWorkLostWith(replaced)) : [];

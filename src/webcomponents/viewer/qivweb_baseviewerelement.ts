@@ -45,6 +45,8 @@ import {
   type ViewerElementState,
 } from "./viewerstate.js";
 
+const noImage = "can not load objectmap if no image is in memory";
+
 export type ViewerMode = "full" | "left" | "right";
 
 /**
@@ -291,7 +293,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   ): boolean {
     const { shown, internal } = this;
     if (!shown.image) {
-      void webutil.alertDialog("can not load objectmap if no image is in memory");
+      void webutil.alertDialog(noImage);
       return false;
     }
     const { frames } = shown;
@@ -304,6 +306,11 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.drawlabels();
     this.announce("overlay");
     return true;
+  }
+
+  /** A tool that owns the overlay puts a function of its own in this place. */
+  objectionToOverlay(_overlay: QivWebImage): string | null {
+    return this.shown.image ? null : noImage;
   }
 
   restoreOverlay({ objectmap, plainmode, settings }: ObjectmapState): void {
@@ -669,6 +676,15 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     }
     state.data = { ...datgui.data };
     return state;
+  }
+
+  /** The images that would go if `setElementState` got this state. */
+  getImagesReplacedByState(state: object): (QivWebImage | null)[] {
+    try {
+      return readViewerState(state).image ? [this.getimage(), this.getobjectmap()] : [];
+    } catch {
+      return [];
+    }
   }
 
   /**

@@ -44,6 +44,8 @@ export interface Viewer extends HTMLElement {
   ): unknown;
   /** Shows an overlay as its colormap controller's `getObjectmapState` has told. */
   restoreOverlay(state: ObjectmapState): void;
+  /** Why a viewer would refuse this overlay, unless it can show it. */
+  objectionToOverlay(overlay: QivWebImage): string | null;
   clearobjectmap(): void;
   /** From the image's voxels to those of the overlay, and back with `inverse`; null without one. */
   getOverlayMapping(): VoxelMapping | null;
