@@ -21,7 +21,7 @@ import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartrans
 import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import { requirePartner } from "../page/partners.js";
-import { Declined, showImage, showOverlay } from "../viewer/choices.js";
+import { Declined, showChoice, showImage, showOverlay } from "../viewer/choices.js";
 import type { AlgorithmTool, SideTool } from "../viewer/pagetools.js";
 import "./import.css";
 import {
@@ -252,8 +252,11 @@ export class MisacTool extends HTMLElement implements SideTool {
 
   async loadItem(file: FileHandle, name: string): Promise<void> {
     const slot = this.slots.get(name)!;
+    const asked = performance.now();
     const object = await loadSaved(file, slot.kind);
-    await replaceWork(
+    await showChoice(
+      asked,
+      [slot],
       () => [slot.obj],
       () => this.fill(slot, object, object.getFilename()),
     );
