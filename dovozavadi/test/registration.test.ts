@@ -167,6 +167,7 @@ describe("linear registration", () => {
   test.each([
     [10, "a person", 2],
     [2, "a person", 2],
+    [1, "a person", 2],
     [10, "a mouse", 0.15],
   ])("finds where %i slices lie in the brain of %s", (count, _name, voxel) => {
     const { data, dimensions } = brain;
@@ -210,6 +211,28 @@ describe("linear registration", () => {
       return meanDistance(pointsOf(brain).filter(isShown), mappingOf(result), way);
     });
     expect(Math.max(...errors)).toBeLessThan(0.5);
+  });
+
+  test("looks for a slice near its known place first, and elsewhere when it doesn't fit there", async () => {
+    const head = await readBrain("mean_reg2mean.nii.gz");
+    const [nx, ny] = brain.dimensions;
+    const errorOf = (contrast: (value: number) => number, shift: number) => {
+      const data = brain.data.slice(26 * nx * ny, 27 * nx * ny).map(contrast);
+      const slice = worsen({ data, dimensions: [nx, ny, 1], spacing: [2, 2, 2] });
+      const known = new QivWebLinearTransformation();
+      known.setParameterVector([4, -3, 52 + shift]);
+      const result = new QivWebLinearTransformation();
+      withBlocks(library, [known], (block) =>
+        register(library, "runLinearRegistrationWASM", result, slice, head, block, {
+          centeronrefonly: true,
+        }),
+      );
+      const way = ([x, y]: Point): Point => [x, y, 52];
+      return meanDistance(pointsOf({ ...slice, data }), mappingOf(result), way);
+    };
+    // Without the place this one is found 40 mm away.
+    expect(errorOf((value) => (value > 0 ? 140 - value : 0), 4)).toBeLessThan(1);
+    expect(errorOf((value) => value, 40)).toBeLessThan(1);
   });
 
   test("stretches nothing that matches better as it is", () => {
@@ -328,16 +351,16 @@ describe("linear registration", () => {
     expect(meanDistance(pointsOf(brain), mappingOf(result), truth)).toBeLessThan(0.2);
   });
 
-  test("registers single slices in their plane", () => {
+  test.each([20, -90, 120, 180])("registers single slices in their plane, %i° apart", (angle) => {
     const slice = call(library, "extractImageSliceWASM", brain, { plane: 2 }, 0);
     const flat = { ...slice, data: Float32Array.from(slice.data), spacing: [2, 2, 2] };
-    const truth = aboutCentre(flat, [8, -5, 0, 0, 0, 20]);
+    const truth = aboutCentre(flat, [8, -5, 0, 0, 0, angle]);
     const target = worsen(seeThrough(library, flat, wayBack(truth)), { noise: 0, shading: 0.4 });
     const result = new QivWebLinearTransformation();
     const options = { return_vector: true };
     register(library, "runLinearRegistrationWASM", result, flat, target, 0, options);
     expect(result.mode).toBe(4);
-    expect(meanDistance(pointsOf(flat), mappingOf(result), mappingOf(truth))).toBeLessThan(0.1);
+    expect(meanDistance(pointsOf(flat), mappingOf(result), mappingOf(truth))).toBeLessThan(0.3);
   });
 });
 

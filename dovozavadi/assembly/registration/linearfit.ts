@@ -6,7 +6,14 @@ import { MATRIX_BYTES, PARAMETERS } from "../base/linear";
 import { allocate } from "../base/memory";
 import { Content, MARGIN } from "./content";
 import { LinearObjective, Placement } from "./linearcost";
-import { isScaling, modeInPlane, storeParameters, unknownsOf } from "./linearmodel";
+import {
+  RIGID,
+  isScaling,
+  modeInPlane,
+  modeOfSlice,
+  storeParameters,
+  unknownsOf,
+} from "./linearmodel";
 import { TOLERANCE, minimise } from "./optimiser";
 import { Options } from "./options";
 import { Points, readTarget, spread } from "./points";
@@ -43,14 +50,25 @@ const LAST_STIFFNESS: f64 = 0.1;
  */
 const LEAST_IN_COMMON: f64 = 0.002;
 
-/** As they are, and turned by half a turn about each axis: which axes run the other way, as bits. */
+/**
+ * As they are, and turned by half a turn about each axis: which axes run the other way, as bits. Two
+ * slices are turned in their plane anyway, so that only the view from behind is left.
+ */
 const SIDES: StaticArray<i32> = [0, 0b110, 0b101, 0b011];
+const SIDES_IN_PLANE: i32 = 2;
 
 /**
  * Another side has at most this share of what the images tell about each other on the right one,
  * also in a CT scan with its table.
  */
 const OTHER_SIDE: f64 = 0.85;
+
+/**
+ * A slice stays near the place in a volume that was known before, unless the images tell less than
+ * this share there of what they tell elsewhere. At a wrong place it is mostly a third, and at the
+ * right one, in another contrast, down to two thirds.
+ */
+const KNOWN_PLACE: f64 = 0.6;
 
 export class LinearFit {
   readonly mode: i32;
@@ -77,7 +95,9 @@ export class LinearFit {
     anySide: bool,
     private readonly options: Options,
   ) {
-    this.mode = reference.nz === 1 || target.nz === 1 ? modeInPlane(mode) : mode;
+    const isSliceInVolume = (reference.nz === 1) !== (target.nz === 1);
+    const isInPlane = reference.nz === 1 && target.nz === 1;
+    this.mode = isInPlane ? modeInPlane(mode) : isSliceInVolume ? modeOfSlice(mode) : mode;
     const spacing = workingSpacing(reference, target, options.resolution);
     const references = buildPyramid(reference, spacing, options);
     const targets = buildPyramid(target, spacing, options);
@@ -85,7 +105,7 @@ export class LinearFit {
     const subject = new Subject(references[last], targets[last]);
     const ofReference = subject.ofReference;
     const ofTarget = subject.ofTarget;
-    const isBackward = ofTarget.size < ofReference.size;
+    const isBackward = isSliceInVolume ? target.nz === 1 : ofTarget.size < ofReference.size;
     this.unit = subject.unit;
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
@@ -100,7 +120,7 @@ export class LinearFit {
     const points = spread(this.froms[last], POINTS, content);
     const similarity = options.createSimilarity(points.count, NORMALISED_MUTUAL_INFORMATION);
     let starts: Candidate[] = [];
-    const sides = anySide ? SIDES.length : 1;
+    const sides = !anySide ? 1 : isInPlane ? SIDES_IN_PLANE : SIDES.length;
     for (let side = 0; side < sides; side++) {
       const found = findStarts(
         this.froms[last],
@@ -111,6 +131,8 @@ export class LinearFit {
       );
       starts = starts.concat(found);
     }
+    const isPlaceKnown = isSliceInVolume && !recentre;
+    if (isPlaceKnown) starts.push(new Candidate(RIGID, starts[0].placement));
     const fits: Candidate[] = [];
     for (let n = 0; n < starts.length; n++) {
       const fit = starts[n].copy();
@@ -120,7 +142,7 @@ export class LinearFit {
       fits.push(fit);
     }
     points.release();
-    const chosen = choose(fits);
+    const chosen = isPlaceKnown ? chooseNear(fits) : choose(fits);
     const best = fits[chosen];
     for (let level = last - 1; level >= 0; level--) {
       const finer = spread(this.froms[level], POINTS, content);
@@ -164,8 +186,9 @@ export class LinearFit {
     return this.judgeAt(points, this.tos[0], fit.matrix);
   }
 
-  /** The same for points of the other image. */
+  /** The same for points of the other image. Hardly one of a volume lies in a slice. */
   private judgeBack(points: Points, fit: Candidate): f64 {
+    if (this.froms[0].nz === 1 && this.tos[0].nz > 1) return 0;
     const back = allocate(MATRIX_BYTES);
     invert(fit.matrix, back, 4);
     return this.judgeAt(points, this.froms[0], back);
@@ -233,16 +256,28 @@ export class LinearFit {
   }
 }
 
-/** The index of the best fit, which has to stand out from those on other sides. */
-function choose(fits: Candidate[]): i32 {
+function bestOf(fits: Candidate[]): i32 {
   let best = 0;
   for (let n = 1; n < fits.length; n++) {
     if (fits[n].cost < fits[best].cost) best = n;
   }
+  return best;
+}
+
+/** The index of the last fit, which began at the known place, or of one that is much better. */
+function chooseNear(fits: Candidate[]): i32 {
+  const near = fits.length - 1;
+  const best = bestOf(fits);
+  return fits[near].cost < KNOWN_PLACE * fits[best].cost ? near : best;
+}
+
+/** The index of the best fit, which has to stand out from those on other sides. */
+function choose(fits: Candidate[]): i32 {
+  const best = bestOf(fits);
   for (let n = 0; n < fits.length; n++) {
     const isSameSide = fits[n].placement === fits[best].placement;
     if (isSameSide || fits[n].cost > OTHER_SIDE * fits[best].cost) continue;
-    throw new Error("Neither headers nor images tell on which sides of each other the images lie.");
+    throw new Error("The images alone don't tell on which sides of each other they lie.");
   }
   return best;
 }

@@ -14,8 +14,9 @@ export const AFFINE_2D: i32 = 6;
 
 const DEGREE: f64 = Math.PI / 180;
 
-/** By mode: its counterpart within a slice, and how many unknowns it has. */
+/** By mode: its counterpart within a plane, that for a slice in space, and how many unknowns it has. */
 const IN_PLANE: StaticArray<i32> = [4, 5, 6, 6, 4, 5, 6];
+const OF_SLICE: StaticArray<i32> = [0, 1, 1, 1, 0, 1, 1];
 const UNKNOWNS: StaticArray<i32> = [6, 7, 9, 12, 3, 4, 6];
 
 /** The parameters that the unknowns stand for in a plane; in space they do in their order. */
@@ -28,6 +29,11 @@ export function unknownsOf(mode: i32): i32 {
 
 export function modeInPlane(mode: i32): i32 {
   return IN_PLANE[mode];
+}
+
+/** A slice doesn't tell how long anything is across it, so all axes have one scale. */
+export function modeOfSlice(mode: i32): i32 {
+  return OF_SLICE[mode];
 }
 
 /** Axes along which a mode moves. */

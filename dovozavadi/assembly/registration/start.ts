@@ -2,7 +2,7 @@
 import { invert } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES } from "../base/linear";
-import { allocate, release } from "../base/memory";
+import { allocate, allocateZeroed, release } from "../base/memory";
 import { Content, MARGIN } from "./content";
 import { LinearObjective, Placement, turnedPart } from "./linearcost";
 import { RIGID, RIGID_2D, axesOf, setMatrix, unknownsOf, widen } from "./linearmodel";
@@ -12,9 +12,10 @@ import { Points, readTarget, spread } from "./points";
 import { overview } from "./pyramid";
 import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
 
-/** Rotations are tried at so many degrees, so many times to both sides of 0. */
+/** Rotations are tried at so many degrees: so many in space, to both sides of 0, and all in a plane. */
 const ANGLE: f64 = 20;
-const TURNS: i32 = 2;
+const TURNS: i32 = 5;
+const TURNS_IN_PLANE: i32 = 18;
 
 /**
  * Places of the one image in the other are tried about so far apart, in millimetres for the heads of
@@ -40,7 +41,7 @@ const UNKNOWNS_BYTES: usize = 96;
 /** One way in which the images may lie to each other. */
 export class Candidate {
   /** Of the placement's fit. */
-  readonly unknowns: usize = allocate(UNKNOWNS_BYTES);
+  readonly unknowns: usize = allocateZeroed(UNKNOWNS_BYTES);
   /** From the image that has the points to the other, 4 × 4, once it has been refined. */
   readonly matrix: usize = allocate(MATRIX_BYTES);
   cost: f64 = Infinity;
@@ -198,7 +199,7 @@ class Trials {
 
   constructor(mode: i32, placement: Placement, places: Places) {
     const axes = axesOf(mode);
-    const turns = 2 * TURNS + 1;
+    const turns = axes === 2 ? TURNS_IN_PLANE : TURNS;
     this.rotations = axes === 2 ? turns : turns * turns * turns;
     this.pairs = places.count;
     this.bytes = 8 * unknownsOf(mode);
@@ -215,7 +216,7 @@ class Trials {
       memory.fill(unknowns, 0, this.bytes);
       let rest = trial / places.count;
       for (let at: usize = 8 * axes; at < this.bytes; at += 8) {
-        store<f64>(unknowns + at, ANGLE * ((rest % turns) - TURNS));
+        store<f64>(unknowns + at, ANGLE * ((rest % turns) - turns / 2));
         rest /= turns;
       }
       setMatrix(mode, unknowns, matrix);

@@ -8,7 +8,7 @@ import {
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { loadSystemImages } from "../framework/systemimages.js";
-import { startFromHeaders } from "./registrationstart.js";
+import { isSlice, startFromHeaders } from "./registrationstart.js";
 
 /** What the face mask holds at least where a voxel stays. */
 const leastKept = 50;
@@ -60,6 +60,10 @@ export class DefaceImageModule extends BaseModule {
     ]);
     await this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
+      if (isSlice(input))
+        throw new Error(
+          "A single slice doesn't show where the face is. Deface the whole head, then take the slice from that.",
+        );
       const { initial, ...start } = startFromHeaders(input, template);
       const parameters = {
         intscale: 1,

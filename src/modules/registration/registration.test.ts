@@ -78,6 +78,33 @@ it("finds where another scan shows each place of a brain, and lays it onto the f
   expect(util.computeCC(image.voxels, brain.voxels)).toBeGreaterThan(0.995);
 });
 
+it.each([0, 1, 2])("finds where a slice across axis %i lies in its volume", async (plane) => {
+  const { [plane]: size } = brain.getDimensions();
+  const index = Math.round(0.65 * size);
+  const extracted = await run("extractSlice", { input: brain }, { plane, slice: index });
+  const slice = extracted.getOutputObject() as QivWebImage;
+  const place = [80, 110, 90].with(plane, 2 * index);
+  const inSlice = [...place.filter((_, axis) => axis !== plane), 0];
+  for (const [inputs, from, to] of [
+    [{ reference: brain, target: slice }, place, inSlice],
+    [{ reference: slice, target: brain }, inSlice, place],
+  ] as const) {
+    const module = await run("linearRegistration", inputs, { mode: "Affine" });
+    const found = [0, 0, 0];
+    (module.getOutputObject() as QivWebBaseTransformation).transformPoint([...from], found);
+    expect(Math.hypot(...found.map((at, axis) => at - to[axis]))).toBeLessThan(0.5);
+  }
+});
+
+it("finds a head that is stored half a turn away without the headers as well", async () => {
+  const turned = await run("reorientImage", { input: brain }, { orient: "LPS" });
+  const inputs = { reference: brain, target: turned.getOutputObject() as QivWebImage };
+  const module = await run("linearRegistration", inputs, { useheader: false });
+  const found = [0, 0, 0];
+  (module.getOutputObject() as QivWebBaseTransformation).transformPoint([40, 60, 50], found);
+  expect(Math.hypot(found[0] - 140, found[1] - 156, found[2] - 50)).toBeLessThan(0.1);
+});
+
 it("always reslices in pages, where people want to see the result", async () => {
   const inputs = { reference: brain, target: brain };
   const parameters = { doreslice: false, resolution: 5, levels: 1, iterations: 1 };

@@ -14,7 +14,8 @@ import * as baseutils from "../framework/baseutils.js";
 export function getHeaderParam(): ParameterItem {
   return {
     name: "Header Orient",
-    description: "use header orientation for initial matrix",
+    description:
+      "use header orientation for initial matrix. Otherwise half turns are tried, too; but heads that are stored mirrored can't be told apart without their headers",
     priority: 10,
     advanced: false,
     gui: "check",
