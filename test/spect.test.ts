@@ -226,6 +226,12 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
   await expect.poll(async () => (await onShow(page)).results).toBe("No results yet.");
   expect(await page.locator(".modal.show").count()).toBe(0);
+  const hasMap = await page.evaluate(() => {
+    return (
+      document.querySelector("qivweb-diffspectelementtwo")!.spectModule.app_state.tmap !== null
+    );
+  });
+  expect(hasMap).toBe(false);
   await page.close();
 });
 

@@ -279,6 +279,12 @@ test("small work is unsaved while it differs from what was saved last", async ()
     await (await chooser).setFiles({ name: "turn.matr", mimeType: "", buffer });
     await panelOf(dual, manager).getByText("turn.matr").first().waitFor({ state: "attached" });
   };
+  const turnScan = () =>
+    editor.evaluate(async (file) => {
+      const turned = new globalThis.qivaraweb.QivWebImage();
+      await turned.load(file, "LPS");
+      document.querySelector("qivweb-orthogonalviewer")!.setimage(turned);
+    }, coarse);
   const steps: [page: Page, what: string, act: () => Promise<unknown>, asks: boolean][] = [
     [editor, "a point", setPoint, true],
     [editor, "an emptied set", () => press(editor, points, "Undo"), false],
@@ -286,6 +292,7 @@ test("small work is unsaved while it differs from what was saved last", async ()
     [editor, "a saved point", () => save(editor, points), false],
     [editor, "a second point", () => drag(editor, 2, [[30, 60, 45]]), true],
     [editor, "the saved point", () => press(editor, points, "Undo"), false],
+    [editor, "the saved point, measured in another way", turnScan, false],
     [dual, "the identity inverted", () => press(dual, manager, "Invert"), false],
     [dual, "a matrix out of a file", addMatrix, false],
     [dual, "its inverse", () => press(dual, manager, "Invert"), true],

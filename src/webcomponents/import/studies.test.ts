@@ -1,7 +1,14 @@
 import { describe, expect, it } from "vitest";
 import { guessLabel } from "./imagekinds.js";
 import { compositions, composeMatrices, formatSetup, readSetup } from "./misacsetup.js";
-import { asStudyFile, formatSize, parseDate, readStudy, treeOfFiles } from "./studytree.js";
+import {
+  asStudyFile,
+  describeTree,
+  formatSize,
+  parseDate,
+  readStudy,
+  treeOfFiles,
+} from "./studytree.js";
 
 describe("the tree of a study", () => {
   const files = ["/data/a/t1.nii.gz", "/data/a/t2.nii", "/data/b/notes.txt", "/data/c.nii.gz"];
@@ -32,6 +39,16 @@ describe("the tree of a study", () => {
     expect(treeOfFiles(many, "/data")[0].children).toHaveLength(many.length);
     // Half a minute when each file was compared with all before it.
     expect(performance.now() - start).toBeLessThan(3000);
+  });
+
+  it.each([
+    ["another order", ["c.nii.gz", "a/t2.nii", "a/t1.nii.gz", "b/notes.txt"], "image", true],
+    ["another folder", ["c.nii.gz", "b/t2.nii", "a/t1.nii.gz", "b/notes.txt"], "image", false],
+    ["a tag", ["c.nii.gz", "a/t2.nii", "a/t1.nii.gz", "b/notes.txt"], "rest", false],
+  ])("is the same or not with %s", (_change, names, tag, isSame) => {
+    const changed = treeOfFiles(names, "");
+    changed[0].tag = tag;
+    expect(describeTree(changed) === describeTree(tree)).toBe(isSame);
   });
 
   it.each([
