@@ -108,7 +108,8 @@ it.each(moduleindex.getModuleNames())(
       const run = module.execute({ [`${varname}s`]: object as QivWebDataObject });
       await expect(run).rejects.toThrow(`has no input ${varname}s: it takes ${known}.`);
     }
-    for (const { varname, type, restrictAnswer: choices } of params) {
+    for (const { varname, type, restrictAnswer, codes } of params) {
+      const choices = type === "string" || codes ? restrictAnswer : undefined;
       const isFreeText = type === "string" && !choices;
       // Whatever is no number keeps the spacing there.
       if (isFreeText || name === "changeimagespacing") continue;
@@ -118,7 +119,7 @@ it.each(moduleindex.getModuleNames())(
         : isFlag
           ? "true or false"
           : "a number";
-      const wrong = choices && type !== "string" ? "77" : "wrong";
+      const wrong = codes ? "77" : "wrong";
       const run = module.execute(Object.fromEntries(objects), { [varname]: wrong });
       await expect(run).rejects.toThrow(`(${varname}) must be ${wanted}, not "${wrong}".`);
     }

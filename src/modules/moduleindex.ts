@@ -1,5 +1,6 @@
 /** Where modules are found by their names, in any case of letters. */
 import type { BaseModule, InputItem, ParameterItem } from "./framework/basemodule.js";
+import { choicesOf } from "./framework/parametercheck.js";
 import * as modulelist from "./modulelist.js";
 
 type ModuleClass = new () => BaseModule;
@@ -51,8 +52,9 @@ function describeObjects(items: InputItem[]): Record<string, string> {
   );
 }
 
-function describeParameter({ default: usual, restrictAnswer: choices }: ParameterItem): string {
-  return choices ? `${usual} (${choices.join(", ")})` : String(usual);
+function describeParameter(param: ParameterItem): string {
+  const choices = choicesOf(param);
+  return choices ? `${param.default} (${choices.join(", ")})` : String(param.default);
 }
 
 /** A key with the capitals of the module's own name, unless that name is another one. */

@@ -76,6 +76,8 @@ interface ParameterBase {
   /** The values that checks let pass, `restrict` before the other. */
   restrictAnswer?: (string | number)[];
   restrict?: (string | number)[];
+  /** Each number of the list stands for something else, so no other number has a meaning. */
+  codes?: true;
 }
 
 interface NumberParameter extends ParameterBase {

@@ -23,6 +23,7 @@ export function getInterpolationParam(
     default: choice,
     fields: [0, 1, 3],
     restrictAnswer: [0, 1, 3],
+    codes: true,
   };
 }
 

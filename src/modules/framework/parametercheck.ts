@@ -45,6 +45,12 @@ export function isAcceptable(param: ParameterItem, value: unknown): boolean {
 const numberTypes: (string | undefined)[] = ["float", "int", "integer"];
 const flagTypes: (string | undefined)[] = ["bool", "boolean"];
 
+/** All that a parameter may be. Numbers that are no codes have lists only to pick from in a panel. */
+export function choicesOf(param: ParameterItem): (string | number)[] | undefined {
+  const isOpen = numberTypes.includes(param.type) && !param.codes;
+  return isOpen ? undefined : (param.restrict ?? param.restrictAnswer);
+}
+
 /**
  * The value that a caller means: a choice as the description writes it, or true or false for a flag.
  * Numbers may stay texts. Anything else is refused, as the module would go on with something else.
@@ -65,7 +71,7 @@ export function readValue(param: ParameterItem, value: unknown): unknown {
   // The whole text counts: of "2,5" the module would take the 2.
   if (isNumber && (Number.isNaN(Number.parseFloat(text)) || Number.isNaN(Number(text))))
     refuse("a number");
-  const choices = param.restrict ?? param.restrictAnswer;
+  const choices = choicesOf(param);
   if (!choices) return value;
   const isMeant = (choice: string | number) =>
     isNumber ? Number(choice) === Number(text) : String(choice).toLowerCase() === word;

@@ -37,6 +37,7 @@ export class ExtractSliceModule extends SizeBoundModule {
           low: 0,
           high: 2,
           restrictAnswer: [0, 1, 2],
+          codes: true,
         },
         {
           name: "Slice",

@@ -36,7 +36,7 @@ it.each<[string, ParameterValues, QivWebImage, (string | number)[]]>([
     ramp,
     ["sshort", -10, 100, 100, 100, 300],
   ],
-  ["thresholdImage", { low: 0, high: 10, outval: 100 }, ramp, ["sshort", 100, 0, 10, 100, 100]],
+  ["thresholdImage", { low: 0, high: 10, outval: -5 }, ramp, ["sshort", -5, 0, 10, -5, -5]],
   ["thresholdImage", { low: 2, high: Infinity }, line("int", [1, 2, 1e9]), ["sint", 0, 2, 1e9]],
   ["thresholdImage", { low: 0, high: 300, outtype: "UChar" }, ramp, ["uchar", 0, 0, 10, 20, 255]],
   [
