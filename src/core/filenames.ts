@@ -17,7 +17,8 @@ const accountPart = /^(https?:\/\/)([^/?#]*)@/i;
 export function splitAccount(address: string): { source: string; authorization?: string } {
   const account = accountPart.exec(address)?.[2];
   if (!account) return { source: address };
-  const text = account.replace(/(%[\da-f]{2})+/gi, decodeURIComponent);
+  const withPassword = account.includes(":") ? account : `${account}:`;
+  const text = withPassword.replace(/(%[\da-f]{2})+/gi, decodeURIComponent);
   const codes = String.fromCharCode(...new TextEncoder().encode(text));
   return { source: address.replace(accountPart, "$1"), authorization: `Basic ${btoa(codes)}` };
 }

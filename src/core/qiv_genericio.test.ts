@@ -171,6 +171,8 @@ describe("files from the web", () => {
     const { data, filename } = await genericio.read(place.replace("//", "//zo%C3%AB:p%40s%@"));
     expect(data).toBe(`Basic ${Buffer.from("zoë:p@s%").toString("base64")}`);
     expect(filename).toBe(place);
+    const unprotected = await genericio.read(place.replace("//", "//guest@"));
+    expect(unprotected.data).toBe(`Basic ${Buffer.from("guest:").toString("base64")}`);
   });
 
   test("a token travels over https only", async () => {
