@@ -98,6 +98,8 @@ describe("running a module", () => {
     await expect(module.execute()).rejects.toThrow(
       /^No\/empty Input Image specified\.\nNo\/empty Weights specified\.$/,
     );
+    const unnamed = module.execute(inputs().input as never);
+    await expect(unnamed).rejects.toThrow("takes its inputs by their names: { input, weights }.");
     expect(module.seen).toEqual({});
     const failure = module.execute(inputs(), { offset: 13 });
     await expect(failure).rejects.toThrow(/^No such offset\.$/);

@@ -1,7 +1,7 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import type { JsonValue } from "../../core/types.js";
-import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
+import { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import * as baseutils from "./baseutils.js";
@@ -149,6 +149,8 @@ export abstract class BaseModule {
    */
   private findInputNames<Given>(given: Record<string, Given>): Record<string, Given> {
     const names = this.getDescription().inputs.map(({ varname }) => varname);
+    if (given instanceof QivWebDataObject)
+      throw new Error(`${this.name} takes its inputs by their names: { ${names.join(", ")} }.`);
     const found = emptyRecord<Given>();
     for (const [name, value] of Object.entries(given)) {
       if (!value) continue;
