@@ -269,13 +269,21 @@ export class CustomModule {
   }
 
   async loadParameters(file: FileHandle): Promise<void> {
+    const name = genericio.getFixedLoadFileName(file);
     try {
       const stored = await this.module.loadParameters(file);
       const { params } = this.getDescription();
-      const values = params.map((item) => [item.varname, convertValue(item, stored[item.varname])]);
-      this.setParameters(Object.fromEntries(values));
+      const given = params.filter(({ varname }) => (stored[varname] ?? null) !== null);
+      const values = Object.fromEntries(
+        given.map((item) => [item.varname, convertValue(item, stored[item.varname])]),
+      );
+      this.setParameters(values);
+      const unsuitable = given.filter(({ varname }) => values[varname] === undefined);
+      if (unsuitable.length > 0) {
+        const names = unsuitable.map((item) => item.name).join(", ");
+        webutil.createAlert(`${name} holds no value that suits ${names}.`, true);
+      }
     } catch (error) {
-      const name = genericio.getFixedLoadFileName(file);
       webutil.createAlert(`Failed to load parameters from ${name} (${reasonText(error)})`, true);
       return;
     }
