@@ -55,7 +55,7 @@ const help = html`
 /** For overlays of several frames, where no setting leads to clusters. */
 const seriesHelp = (takeFrame: () => unknown) => html`
   <p>
-    The overlay has several frames, and clusters are those of a single one. Choose it by
+    The overlay has several frames, and clusters are found in one frame only. Choose this frame by
     "Frame/Comp" in the "Viewer Controls".
   </p>
   <button type="button" class="btn btn-sm btn-primary" @click=${takeFrame}>
