@@ -386,7 +386,7 @@ test("a state that is retrieved shows the same view of a head that is stored in 
         const { camera, target } = view!.controls;
         for (const place of [camera.position, target]) place.add({ x: 6, y: -5, z: 4 });
       }
-      viewer.internal.showdecorations = viewer.internal.datgui.data.decorations = false;
+      viewer.internal.showdecorations = false;
       viewer.setcoordinates();
       const before = look();
       const state = JSON.parse(JSON.stringify(viewer.getElementState())) as { grid?: object };

@@ -10,6 +10,7 @@ import { holdWork, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { qiv_mni2tal } from "../../algorithms/connectivity/qiv_mni2tal.js";
+import { modeNumber } from "../orthogonal/displaymodes.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobservers.js";
@@ -44,10 +45,8 @@ export interface ConnectivityState extends StoredConnectivityData {
   mni: MniPoint;
 }
 
-/** Circle and 3D view; the modes around it show one of them alone. */
-const bothViews = 7;
-const circleOnly = 8;
-const brainOnly = 6;
+/** The display modes to toggle between: the brain alone, the circle beside it, and the circle alone. */
+const toggledModes = [modeNumber("Simple + 3D"), modeNumber("Conn 2"), modeNumber("Conn 3")];
 
 const nowhere: MniPoint = [0, 0, 0, -1];
 
@@ -94,7 +93,7 @@ export class ConnectivityControl {
   /** Where the cursor stands. */
   private point = nowhere;
   private showlegend = true;
-  private rendermode = bothViews;
+  private rendermode = modeNumber("Conn 2");
 
   /** A saved state is being restored, which brings its own nodes. */
   private isRestoring = false;
@@ -389,7 +388,8 @@ export class ConnectivityControl {
 
   private toggleMode(): void {
     if (!this.data.nodes) return;
-    this.rendermode = this.rendermode === circleOnly ? brainOnly : this.rendermode + 1;
+    const next = toggledModes.indexOf(this.rendermode) + 1;
+    this.rendermode = toggledModes[next % toggledModes.length];
     this.placeViews();
     this.drawCircle();
   }
@@ -557,7 +557,7 @@ export class ConnectivityControl {
     this.form.setNodeCount(nodes.rois.length);
     if (this.data.hasMatrices()) this.form.setLargestDegree(matrices.maxsum);
     const mode = Number(state.rendermode);
-    if ([brainOnly, bothViews, circleOnly].includes(mode)) this.rendermode = mode;
+    if (toggledModes.includes(mode)) this.rendermode = mode;
     this.showlegend = state.showlegend !== false;
     const parameters = mergeParameters(this.parameters, state.parameters);
     this.point = nowhere;

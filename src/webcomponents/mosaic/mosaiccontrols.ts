@@ -2,51 +2,76 @@ import type { GUI, NumberController, OptionController } from "lil-gui";
 import type { Plane } from "../../core/types.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { MAXCOLS, MAXROWS } from "./mosaiclayout.js";
+import type { MosaicControls } from "./mosaicfields.js";
 import type { MosaicViewerElement } from "./qivweb_mosaicviewerelement.js";
 import { addViewButtons } from "../viewer/viewbuttons.js";
 
-function createCoreFolder(viewer: MosaicViewerElement, form: GUI): GUI {
+/** The viewer's settings for its controls and saved states. Setting one changes what is shown. */
+function connectControls(viewer: MosaicViewerElement): MosaicControls {
   const { internal } = viewer;
-  const { data } = internal.datgui;
-  const folder = form.addFolder("Core");
-  const setGrid = () => viewer.updateviewports(data.numrows, data.numcols);
-  const setslices = () => viewer.setslices(data.first, data.increment, data.tcoord);
-  folder
-    .add(data, "displaymode", internal.displaymodes)
-    .name("Plane")
-    .onChange((name: string) =>
-      viewer.setimageplane(internal.displaymodes.indexOf(name) as Plane, false),
-    );
-  folder.add(data, "numrows", 1, MAXROWS, 1).name("Rows").onChange(setGrid);
-  folder.add(data, "numcols", 1, MAXCOLS, 1).name("Columns").onChange(setGrid);
-  folder.add(data, "first", 0, 1, 1).name("First").onChange(setslices);
-  folder.add(data, "increment").step(1).name("Increment").onChange(setslices);
-  folder
-    .add(data, "decorations")
-    .name("Labels")
-    .onChange((isShown: boolean) => {
+  return {
+    get displaymode() {
+      return internal.displaymodes[internal.plane];
+    },
+    set displaymode(name) {
+      viewer.setimageplane(internal.displaymodes.indexOf(name) as Plane);
+    },
+    get first() {
+      return internal.firstslice;
+    },
+    set first(first) {
+      viewer.setslices(first, internal.increment, internal.frame);
+    },
+    get numrows() {
+      return internal.numrows;
+    },
+    set numrows(rows) {
+      viewer.updateviewports(rows, internal.numcols);
+    },
+    get numcols() {
+      return internal.numcols;
+    },
+    set numcols(columns) {
+      viewer.updateviewports(internal.numrows, columns);
+    },
+    get increment() {
+      return internal.increment;
+    },
+    set increment(increment) {
+      viewer.setslices(internal.firstslice, increment, internal.frame);
+    },
+    get tcoord() {
+      return internal.frame;
+    },
+    get decorations() {
+      return internal.showdecorations;
+    },
+    set decorations(isShown) {
       internal.showdecorations = isShown;
       viewer.updatescene();
-    });
+    },
+    rate: 20,
+    playing: false,
+  };
+}
+
+function createCoreFolder({ internal }: MosaicViewerElement, form: GUI): GUI {
+  const data = internal.datgui.data as MosaicControls;
+  const folder = form.addFolder("Core");
+  folder.add(data, "displaymode", internal.displaymodes).name("Plane");
+  folder.add(data, "numrows", 1, MAXROWS, 1).name("Rows");
+  folder.add(data, "numcols", 1, MAXCOLS, 1).name("Columns");
+  folder.add(data, "first", 0, 1, 1).name("First");
+  folder.add(data, "increment").step(1).name("Increment");
+  folder.add(data, "decorations").name("Labels");
   return folder;
 }
 
 /** Has the controls tell what is shown. */
-export function showMosaicControls(viewer: MosaicViewerElement): void {
-  const { internal } = viewer;
-  const { plane, corefolder } = internal;
-  Object.assign(internal.datgui.data, {
-    displaymode: internal.displaymodes[plane],
-    first: internal.firstslice,
-    increment: internal.increment,
-    tcoord: internal.frame,
-    numrows: internal.numrows,
-    numcols: internal.numcols,
-    decorations: internal.showdecorations,
-  });
-  for (const control of corefolder?.controllers ?? []) {
+export function showMosaicControls({ internal, shown }: MosaicViewerElement): void {
+  for (const control of internal.corefolder?.controllers ?? []) {
     if (control.property === "first") {
-      (control as NumberController).max(viewer.shown.dimensions[plane] - 1);
+      (control as NumberController).max(shown.dimensions[internal.plane] - 1);
     }
     control.updateDisplay();
   }
@@ -59,8 +84,11 @@ export function buildMosaicControls(viewer: MosaicViewerElement): void {
   const isFirst = datgui.gui === null;
   const parent = internal.layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
   datgui.gui ??= webutil.createForm(parent);
-  internal.corefolder ??= datgui.coords = createCoreFolder(viewer, datgui.gui);
-  const planes = internal.corefolder.controllers.find(({ property }) => property === "displaymode");
+  if (isFirst) {
+    datgui.data = connectControls(viewer);
+    internal.corefolder = datgui.coords = createCoreFolder(viewer, datgui.gui);
+  }
+  const planes = datgui.coords!.controllers.find(({ property }) => property === "displaymode");
   (planes as OptionController).options(internal.displaymodes);
   showMosaicControls(viewer);
   internal.cmapcontroller!.creategui(isFirst ? datgui.gui : null);

@@ -2,7 +2,7 @@ import type { GUI } from "lil-gui";
 import type { Plane } from "../../core/types.js";
 import { ViewerFields, type ViewerControls } from "../viewer/viewerfields.js";
 
-/** What the viewer's controls edit, and what viewer states keep. */
+/** The viewer's settings by the names that its controls and saved states have for them. */
 export interface MosaicControls extends ViewerControls {
   /** The name of the plane. */
   displaymode: string;
@@ -11,26 +11,12 @@ export interface MosaicControls extends ViewerControls {
   numcols: number;
   increment: number;
   /** The frame. */
-  tcoord: number;
+  readonly tcoord: number;
+  /** Labels and outlines are shown. */
   decorations: boolean;
 }
 
 export class MosaicFields extends ViewerFields {
-  override datgui: ViewerFields["datgui"] & { data: MosaicControls } = {
-    data: {
-      displaymode: "",
-      first: 0,
-      numrows: 1,
-      numcols: 2,
-      increment: 4,
-      tcoord: 0,
-      decorations: true,
-      rate: 20,
-      playing: false,
-    },
-    gui: null,
-    coords: null,
-  };
   override readonly ismosaic = true;
   plane: Plane = 2;
   numrows = 1;

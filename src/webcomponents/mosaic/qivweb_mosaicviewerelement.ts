@@ -11,7 +11,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { buildMosaicControls, showMosaicControls } from "./mosaiccontrols.js";
-import { MosaicFields } from "./mosaicfields.js";
+import { MosaicFields, type MosaicControls } from "./mosaicfields.js";
 import {
   hasLabels,
   labelGrid,
@@ -305,7 +305,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     const { internal } = this;
     const { image } = this.shown;
     if (!image) return;
-    const stored = { ...internal.datgui.data, ...record };
+    const stored = { ...(internal.datgui.data as MosaicControls), ...record };
     const numberOf = (value: unknown) => parseInt(String(value), 10);
     const plane = internal.displaymodes.indexOf(stored.displaymode);
     if (plane >= 0) this.setimageplane(plane as Plane);

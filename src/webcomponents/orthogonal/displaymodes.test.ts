@@ -1,6 +1,13 @@
 import { expect, test } from "vitest";
 import { stripPart } from "../viewer/bottomstrip.js";
-import { displayModeNames, makeSquare, offeredModes, viewportsOf } from "./displaymodes.js";
+import {
+  displayModeNames,
+  makeSquare,
+  modeNumber,
+  offeredModes,
+  viewportsOf,
+  type ModeName,
+} from "./displaymodes.js";
 
 const full = [0, 1];
 
@@ -39,7 +46,7 @@ test("two viewers share a canvas without touching each other", () => {
 /** The render pass leaves out what isn't larger than this in both directions. */
 const smallest = 0.01;
 
-test.each([
+test.each<{ mode: ModeName; shown: number[] }>([
   { mode: "Slices", shown: [0, 1, 2] },
   { mode: "Sagittal", shown: [0] },
   { mode: "Coronal", shown: [1] },
@@ -52,7 +59,7 @@ test.each([
   { mode: "Simple Mode", shown: [0, 1, 2] },
   { mode: "Simple + 3D 2", shown: [0, 1, 2, 3] },
 ])("$mode shows views $shown, none upon another", ({ mode, shown }) => {
-  const views = viewportsOf(displayModeNames.indexOf(mode), full).slice(0, 4);
+  const views = viewportsOf(modeNumber(mode), full).slice(0, 4);
   const drawn = views.map(({ x0, y0, x1, y1 }) => x1 - x0 > smallest && y1 - y0 > smallest);
   expect(drawn).toEqual([0, 1, 2, 3].map((view) => shown.includes(view)));
   const places = shown.map((view) => views[view]);
@@ -63,7 +70,7 @@ test.each([
 });
 
 test.each(offeredModes)("%s shows nothing behind the colour scale", (mode) => {
-  const views = viewportsOf(displayModeNames.indexOf(mode), full);
+  const views = viewportsOf(modeNumber(mode), full);
   const behind = views.filter(({ x0, y0, x1 }) => x1 - x0 > smallest && x1 > 0.5 && y0 < stripPart);
   expect(behind).toEqual([]);
 });

@@ -26,110 +26,105 @@ const hiddenAtLeft: [Corners, Corners, Corners] = [
 const hiddenAtRight: Corners = [0.99, 0, 0.995, 0.01];
 const single: Corners = [0.05, stripPart, 0.95, 0.99];
 
-interface ViewArrangement {
-  name: string;
-  views: [
-    sagittal: Corners,
-    coronal: Corners,
-    axial: Corners,
-    threeDimensional: Corners,
-    extra?: Corners,
-  ];
-}
-
-const modes: ViewArrangement[] = [
-  {
-    name: "Slices",
-    views: [
-      [0.52, 0.55, 0.97, 1],
-      [0.03, 0.55, 0.48, 1],
-      [0.03, stripPart, 0.48, 0.54],
-      hiddenAtRight,
-    ],
-  },
-  { name: "Sagittal", views: [single, ...hiddenAtLeft] },
-  { name: "Coronal", views: [hiddenAtLeft[0], single, hiddenAtLeft[1], hiddenAtLeft[2]] },
-  { name: "Axial", views: [hiddenAtLeft[0], hiddenAtLeft[1], single, hiddenAtLeft[2]] },
-  {
-    name: "Slices+3D",
-    views: [
-      [0.6, 0.81, 0.79, 1],
-      [0, 0.81, 0.19, 1],
-      [0, 0.2, 0.19, 0.39],
-      [0.21, stripPart, 1, 0.8],
-    ],
-  },
-  { name: "3D Only", views: [...hiddenAtLeft, [0.01, stripPart, 1, 1]] },
-  {
-    name: "Simple + 3D",
-    views: [
-      [0.01, 0.06, 0.26, 0.32],
-      [0.01, 0.38, 0.26, 0.63],
-      [0.01, 0.74, 0.26, 0.99],
-      [0.29, stripPart, 0.99, 0.99],
-    ],
-  },
-  {
-    name: "Conn 2",
-    views: [
-      [0.05, 0.01, 0.31, 0.27],
-      [0.37, 0.01, 0.63, 0.27],
-      [0.69, 0, 0.95, 0.27],
-      [0.6, 0.3, 0.99, 0.99],
-      [0.01, 0.3, 0.59, 0.99],
-    ],
-  },
-  {
-    name: "Conn 3",
-    views: [
-      [0.05, 0.01, 0.31, 0.27],
-      [0.37, 0.01, 0.63, 0.27],
-      [0.69, 0, 0.95, 0.27],
-      hiddenAtRight,
-      [0, 0.29, 1, 1],
-    ],
-  },
-  {
-    name: "Simple Mode",
-    views: [
-      [0.05, 0.1, 0.31, 0.9],
-      [0.37, 0.1, 0.63, 0.9],
-      [0.69, 0.1, 0.95, 0.9],
-      hiddenAtRight,
-      hiddenAtRight,
-    ],
-  },
-  {
-    name: "Simple + 3D 2",
-    views: [
-      [0.05, stripPart, 0.36, 0.39],
-      [0.37, stripPart, 0.63, 0.39],
-      [0.69, stripPart, 0.95, 0.39],
-      [0.01, 0.41, 0.99, 0.99],
-      hiddenAtRight,
-    ],
-  },
+type Arrangement = [
+  sagittal: Corners,
+  coronal: Corners,
+  axial: Corners,
+  threeDimensional: Corners,
+  extra?: Corners,
 ];
 
-/** The names of the modes by their numbers. */
-export const displayModeNames: readonly string[] = modes.map(({ name }) => name);
+/** The display modes by their names, in the order of their numbers. */
+const arrangements = {
+  Slices: [
+    [0.52, 0.55, 0.97, 1],
+    [0.03, 0.55, 0.48, 1],
+    [0.03, stripPart, 0.48, 0.54],
+    hiddenAtRight,
+  ],
+  Sagittal: [single, ...hiddenAtLeft],
+  Coronal: [hiddenAtLeft[0], single, hiddenAtLeft[1], hiddenAtLeft[2]],
+  Axial: [hiddenAtLeft[0], hiddenAtLeft[1], single, hiddenAtLeft[2]],
+  "Slices+3D": [
+    [0.6, 0.81, 0.79, 1],
+    [0, 0.81, 0.19, 1],
+    [0, 0.2, 0.19, 0.39],
+    [0.21, stripPart, 1, 0.8],
+  ],
+  "3D Only": [...hiddenAtLeft, [0.01, stripPart, 1, 1]],
+  "Simple + 3D": [
+    [0.01, 0.06, 0.26, 0.32],
+    [0.01, 0.38, 0.26, 0.63],
+    [0.01, 0.74, 0.26, 0.99],
+    [0.29, stripPart, 0.99, 0.99],
+  ],
+  "Conn 2": [
+    [0.05, 0.01, 0.31, 0.27],
+    [0.37, 0.01, 0.63, 0.27],
+    [0.69, 0, 0.95, 0.27],
+    [0.6, 0.3, 0.99, 0.99],
+    [0.01, 0.3, 0.59, 0.99],
+  ],
+  "Conn 3": [
+    [0.05, 0.01, 0.31, 0.27],
+    [0.37, 0.01, 0.63, 0.27],
+    [0.69, 0, 0.95, 0.27],
+    hiddenAtRight,
+    [0, 0.29, 1, 1],
+  ],
+  "Simple Mode": [
+    [0.05, 0.1, 0.31, 0.9],
+    [0.37, 0.1, 0.63, 0.9],
+    [0.69, 0.1, 0.95, 0.9],
+    hiddenAtRight,
+    hiddenAtRight,
+  ],
+  "Simple + 3D 2": [
+    [0.05, stripPart, 0.36, 0.39],
+    [0.37, stripPart, 0.63, 0.39],
+    [0.69, stripPart, 0.95, 0.39],
+    [0.01, 0.41, 0.99, 0.99],
+    hiddenAtRight,
+  ],
+} satisfies Record<string, Arrangement>;
+
+export type ModeName = keyof typeof arrangements;
+
+/** The names of the modes by their numbers, which scripts and saved connections use. */
+export const displayModeNames = Object.keys(arrangements) as ModeName[];
+
+export function modeNumber(name: ModeName): number {
+  return displayModeNames.indexOf(name);
+}
 
 /** The modes that people choose from; the others serve pages that draw something of their own. */
-export const offeredModes: readonly string[] = [0, 1, 2, 3, 4, 5, 9, 6, 10].map(
-  (mode) => displayModeNames[mode],
-);
+export const offeredModes: readonly ModeName[] = [
+  "Slices",
+  "Sagittal",
+  "Coronal",
+  "Axial",
+  "Slices+3D",
+  "3D Only",
+  "Simple Mode",
+  "Simple + 3D",
+  "Simple + 3D 2",
+];
 
 /** The modes in which viewers start; a single slice has one for each direction that it may lie in. */
-export const startModes = { usual: 0, simple: 7, singleSlice: [1, 2, 3] };
+export const startModes = {
+  usual: modeNumber("Slices"),
+  simple: modeNumber("Conn 2"),
+  singleSlice: [modeNumber("Sagittal"), modeNumber("Coronal"), modeNumber("Axial")],
+};
 
 export function limitDisplayMode(mode: number): number {
-  return util.range(mode, 0, modes.length - 1);
+  return util.range(mode, 0, displayModeNames.length - 1);
 }
 
 /** The views of a mode within the part of the canvas that its viewer has. */
 export function viewportsOf(mode: number, [start, width]: readonly number[]): ViewportRow {
-  const { views } = modes[mode];
-  const [sagittal, coronal, axial, threeDimensional, extra = nowhere] = views;
+  const arrangement: Arrangement = arrangements[displayModeNames[mode]];
+  const [sagittal, coronal, axial, threeDimensional, extra = nowhere] = arrangement;
   return [sagittal, coronal, axial, threeDimensional, extra].map(([x0, y0, x1, y1]) => ({
     x0: x0 * width + start,
     y0,

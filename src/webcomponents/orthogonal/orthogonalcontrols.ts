@@ -1,6 +1,6 @@
 import type { GUI } from "lil-gui";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { displayModeNames, offeredModes } from "./displaymodes.js";
+import { displayModeNames, modeNumber, offeredModes } from "./displaymodes.js";
 import type { OrthogonalControls } from "./orthogonalfields.js";
 import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
 import { addViewButtons } from "../viewer/viewbuttons.js";
@@ -16,64 +16,79 @@ export function mergeControls(current: OrthogonalControls, stored: unknown): Ort
   return Object.fromEntries(merged) as OrthogonalControls;
 }
 
-function fillRecord(viewer: OrthogonalViewerElement): void {
+/** The viewer's settings for its controls and saved states. Setting one changes what is shown. */
+function connectControls(viewer: OrthogonalViewerElement): OrthogonalControls {
   const { internal } = viewer;
-  internal.show3dslices ??= !viewer.volumeRendering;
-  const [xcoord, ycoord, zcoord, tcoord] = internal.slicecoord;
-  const record: Required<OrthogonalControls> = {
-    displaymode: displayModeNames[internal.rendermode],
-    decorations: internal.showdecorations,
-    show3dslices: internal.show3dslices,
-    lockcursor: internal.lockcursor,
-    xcoord,
-    ycoord,
-    zcoord,
-    tcoord,
-    rate: 25,
-    playing: false,
-  };
-  Object.assign(internal.datgui.data, record);
-}
-
-function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
-  const { internal } = viewer;
-  const { datgui } = internal;
-  const { dimensions, frames } = viewer.shown;
-  const data = datgui.data as Required<OrthogonalControls>;
-  for (const controller of [...folder.controllers]) controller.destroy();
-
-  folder
-    .add(data, "displaymode", offeredModes)
-    .name("Mode")
-    .onChange((name: string) => viewer.setrendermodeinternal(displayModeNames.indexOf(name)));
-  const moveCursor = () =>
-    viewer.setcoordinates([data.xcoord, data.ycoord, data.zcoord, data.tcoord]);
-  const addSlider = (key: "xcoord" | "ycoord" | "zcoord" | "tcoord", name: string, count: number) =>
-    folder
-      .add(data, key, 0, count - 1, 1)
-      .name(name)
-      .onChange(moveCursor);
-  addSlider("xcoord", "I-Coord", dimensions[0]);
-  addSlider("ycoord", "J-Coord", dimensions[1]);
-  if (dimensions[2] > 1) addSlider("zcoord", "K-Coord", dimensions[2]);
-  internal.framecontroller = frames > 1 ? addSlider("tcoord", "Frame/Comp", frames) : null;
-
-  folder
-    .add(data, "decorations")
-    .name("Labels")
-    .onChange((isShown: boolean) => {
+  const moveCursor = (axis: number, index: number) =>
+    viewer.setcoordinates(internal.slicecoord.with(axis, index));
+  return {
+    get displaymode() {
+      return displayModeNames[internal.rendermode];
+    },
+    set displaymode(name) {
+      viewer.setrendermodeinternal(modeNumber(name));
+    },
+    get decorations() {
+      return internal.showdecorations;
+    },
+    set decorations(isShown) {
       internal.showdecorations = isShown;
       viewer.drawlabels();
       viewer.setcoordinates();
-    });
-  folder
-    .add(data, "show3dslices")
-    .name("Show 3D Image")
-    .onChange((isShown: boolean) => viewer.setShow3DImage(isShown));
-  folder
-    .add(data, "lockcursor")
-    .name("Disable Mouse")
-    .onChange((isLocked: boolean) => (internal.lockcursor = isLocked));
+    },
+    get show3dslices() {
+      return internal.show3dslices ?? false;
+    },
+    set show3dslices(isShown) {
+      viewer.setShow3DImage(isShown);
+    },
+    get lockcursor() {
+      return internal.lockcursor;
+    },
+    set lockcursor(isLocked) {
+      internal.lockcursor = isLocked;
+    },
+    get xcoord() {
+      return internal.slicecoord[0];
+    },
+    set xcoord(index) {
+      moveCursor(0, index);
+    },
+    get ycoord() {
+      return internal.slicecoord[1];
+    },
+    set ycoord(index) {
+      moveCursor(1, index);
+    },
+    get zcoord() {
+      return internal.slicecoord[2];
+    },
+    set zcoord(index) {
+      moveCursor(2, index);
+    },
+    get tcoord() {
+      return internal.slicecoord[3];
+    },
+    set tcoord(frame) {
+      moveCursor(3, frame);
+    },
+  };
+}
+
+function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
+  const { internal, shown } = viewer;
+  const data = internal.datgui.data as OrthogonalControls;
+  const [columns, rows, slices] = shown.dimensions;
+  for (const controller of [...folder.controllers]) controller.destroy();
+  folder.add(data, "displaymode", offeredModes).name("Mode");
+  folder.add(data, "xcoord", 0, columns - 1, 1).name("I-Coord");
+  folder.add(data, "ycoord", 0, rows - 1, 1).name("J-Coord");
+  if (slices > 1) folder.add(data, "zcoord", 0, slices - 1, 1).name("K-Coord");
+  internal.framecontroller =
+    shown.frames > 1 ? folder.add(data, "tcoord", 0, shown.frames - 1, 1).name("Frame/Comp") : null;
+  folder.add(data, "decorations").name("Labels");
+  folder.add(data, "show3dslices").name("Show 3D Image");
+  folder.add(data, "lockcursor").name("Disable Mouse");
   folder.open();
 }
 
@@ -82,9 +97,12 @@ function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
  * image of the same size only the colours' controls change.
  */
 export function buildCoreControls(viewer: OrthogonalViewerElement, sameSize: boolean): void {
-  const { simplemode, datgui, cmapcontroller, layoutcontroller } = viewer.internal;
+  const { internal } = viewer;
+  const { simplemode, datgui, cmapcontroller, layoutcontroller } = internal;
   const isFirst = datgui.gui === null;
-  if (!sameSize) fillRecord(viewer);
+  internal.show3dslices ??= !viewer.volumeRendering;
+  if (isFirst) datgui.data = connectControls(viewer);
+  if (!sameSize) Object.assign(datgui.data, { rate: 25, playing: false });
   const parent = layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
   datgui.gui ??= webutil.createForm(parent);
   if (!sameSize && !simplemode) {

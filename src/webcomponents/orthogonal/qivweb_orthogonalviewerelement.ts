@@ -30,16 +30,21 @@ import type { CursorInMm, CursorPlane, CursorState } from "../viewer/viewerobser
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
 import { nearestVoxel, type Cursor } from "./cursorreadout.js";
 import {
-  displayModeNames,
   limitDisplayMode,
   makeSquare,
+  modeNumber,
   startModes,
   viewportsOf,
   type PlacedViewport,
   type ViewportRow,
 } from "./displaymodes.js";
 import { buildCoreControls, mergeControls } from "./orthogonalcontrols.js";
-import { OrthogonalFields, present, type ShownObjects } from "./orthogonalfields.js";
+import {
+  OrthogonalFields,
+  present,
+  type OrthogonalControls,
+  type ShownObjects,
+} from "./orthogonalfields.js";
 import { ViewHandles } from "./viewhandles.js";
 import { ViewTexts } from "./viewtexts.js";
 
@@ -309,15 +314,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   drawcrosshairs(): void {
-    const { slicecoord, datgui } = this.internal;
     const objects = present(this.scenes.imageObjects);
     if (!objects) return;
-    for (const plane of planes) objects[plane].drawcrosshairs(slicecoord);
-    if (datgui.gui) {
-      const [xcoord, ycoord, zcoord, tcoord] = slicecoord;
-      Object.assign(datgui.data, { xcoord, ycoord, zcoord, tcoord });
-      this.updateDatGUIControllers();
-    }
+    for (const plane of planes) objects[plane].drawcrosshairs(this.internal.slicecoord);
+    this.updateDatGUIControllers();
     this.drawtext();
   }
 
@@ -383,7 +383,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       plane,
       width,
       far: 2 * depth,
-      viewport: viewportsOf(1, this.cleararea)[plane],
+      viewport: viewportsOf(this.internal.rendermode, this.cleararea)[plane],
       rotateSpeed: 10,
       zoomSpeed: this.internal.simplemode ? 0.5 : 1,
     });
@@ -399,7 +399,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
       plane: 3,
       width,
       far: 2 * depth,
-      viewport: viewportsOf(1, this.cleararea)[3],
+      viewport: viewportsOf(this.internal.rendermode, this.cleararea)[3],
       rotateSpeed: 4,
       zoomSpeed: simplemode ? 3 : 1,
     });
@@ -453,7 +453,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   /** Whether the 3D view shows the image itself. */
   setShow3DImage(mode = true): void {
-    this.internal.show3dslices = this.internal.datgui.data.show3dslices = mode;
+    this.internal.show3dslices = mode;
     this.setcoordinates();
     this.updateDatGUIControllers();
   }
@@ -464,7 +464,6 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const { internal, scenes } = this;
     if ((mode === internal.rendermode && !force) || !scenes.views[0]) return;
     internal.rendermode = limitDisplayMode(mode);
-    internal.datgui.data.displaymode = displayModeNames[internal.rendermode];
     this.getPlacedViewports().forEach((place, i) => {
       const view = scenes.views[i];
       if (view) view.controls.normViewport = place;
@@ -540,20 +539,18 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   protected override restoreControls(stored: Record<string, unknown>, grid: KeptGrid | null): void {
     const { internal } = this;
-    const { data } = internal.datgui;
-    const { playing } = data;
-    const controls = mergeControls(data, stored);
-    Object.assign(data, controls, { playing });
-    const { decorations, lockcursor, show3dslices, displaymode = "" } = controls;
-    internal.showdecorations = decorations ?? internal.showdecorations;
-    internal.lockcursor = lockcursor ?? internal.lockcursor;
-    internal.show3dslices = show3dslices;
-    this.setrendermodeinternal(displayModeNames.indexOf(displaymode), true);
-    const { xcoord = 0, ycoord = 0, zcoord = 0, tcoord = 0 } = controls;
-    const voxel = [xcoord, ycoord, zcoord].map(Math.trunc);
     const { image } = this.shown;
-    const here = grid && image ? this.placeStored(voxel, grid, gridOf(image)) : voxel;
-    this.setcoordinates([...here, Math.trunc(tcoord)]);
+    if (!image) return;
+    const { data } = internal.datgui;
+    const controls = mergeControls(data as OrthogonalControls, stored);
+    data.rate = controls.rate;
+    internal.showdecorations = controls.decorations;
+    internal.lockcursor = controls.lockcursor;
+    internal.show3dslices = controls.show3dslices;
+    this.setrendermodeinternal(modeNumber(controls.displaymode), true);
+    const voxel = [controls.xcoord, controls.ycoord, controls.zcoord].map(Math.trunc);
+    const here = grid ? this.placeStored(voxel, grid, gridOf(image)) : voxel;
+    this.setcoordinates([...here, Math.trunc(controls.tcoord)]);
     this.updateDatGUIControllers();
   }
 
