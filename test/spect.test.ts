@@ -214,7 +214,9 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   ];
   for (const [lost, act] of acts) {
     await act();
-    const question = page.locator(".modal.show", { hasText: `${lost} has not been saved` });
+    const question = page.locator(".modal.show", {
+      hasText: new RegExp(`${lost} ha(s|ve) not been`),
+    });
     await question.getByRole("button", { name: "Cancel" }).click();
     await question.waitFor({ state: "detached" });
     expect(await onShow(page)).toEqual(isShown);

@@ -194,7 +194,9 @@ test("whatever takes unsaved images away asks first", async () => {
   ];
   for (const [lost, act] of acts) {
     await act();
-    const question = page.locator(".modal.show", { hasText: `${lost} has not been saved` });
+    const question = page.locator(".modal.show", {
+      hasText: new RegExp(`${lost} ha(s|ve) not been`),
+    });
     await question.getByRole("button", { name: "Cancel" }).click();
     await question.waitFor({ state: "detached" });
     expect(await shown()).toEqual([image, overlay]);

@@ -140,6 +140,7 @@ async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
   const lost = findLost(work);
   if (lost.length === 0) return true;
   const names = lost.map((part) => part.filename || "An image without a name");
+  const loss = `${names.length > 1 ? "have" : "has"} not been saved and would be lost.`;
   const advice = lost.some((part) => behind.includes(part))
     ? "Undo brings back what is not on show."
     : "";
@@ -147,8 +148,7 @@ async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
     let agreed = false;
     // The first button answers to a hasty Enter.
     showDialog({
-      message: html`<strong>${names.join(", ")}</strong> has not been saved and would be lost.
-        ${advice}`,
+      message: html`<strong>${names.join(", ")}</strong> ${loss} ${advice}`,
       buttons: [
         { name: "Cancel" },
         { name: "Go on without saving", type: "danger", callback: () => (agreed = true) },
