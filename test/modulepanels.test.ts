@@ -125,6 +125,36 @@ test("two images are registered in the background as on the page, which answers 
   expect(shift).toBeCloseTo(6, 0);
 });
 
+test("a run too long to be shown upon its head is registered all the same", async () => {
+  const fine = "images/MNI_T1_1mm_stripped_ras.nii.gz";
+  const page = await openImages(user, `dualviewer.html?image=${fine}&image2=${coarse}`, 2);
+  await page.evaluate(() => {
+    const [, viewer] = document.querySelectorAll("qivweb-orthogonalviewer");
+    const head = viewer.getimage()!;
+    const [nx, ny] = head.getDimensions();
+    const [dimensions, step] = [[23, 28, 23], 4];
+    const volume = 23 * 28 * 23;
+    const run = new globalThis.qivaraweb.QivWebImage();
+    run.createImage({ type: "uchar", dimensions, spacing: [8, 8, 8], numframes: 4000 });
+    for (let n = 0; n < volume; n++) {
+      const [i, j, k] = [n % 23, Math.floor(n / 23) % 28, Math.floor(n / 23 / 28)];
+      run.voxels[n] = head.voxels[step * (i + nx * (j + ny * k))];
+    }
+    for (let frame = 1; frame < 4000; frame++) run.voxels.copyWithin(frame * volume, 0, volume);
+    viewer.setimage(run);
+  });
+  await choose(page, "Registration", "Linear Registration");
+  await press(page, "Linear Registration", "Run");
+  const dialog = page.locator(".modal.show", { hasText: "The transformation was found" });
+  await dialog.getByText("181 × 217 × 181 voxels in 4000 frames, which takes 28.4 GB").waitFor();
+  const name = await page.evaluate(() => {
+    const controller = document.querySelector("qivweb-simplealgorithmcontrollerelement")!;
+    return controller.getTransform("current").getFilename();
+  });
+  expect(name).toMatch(/__lrg\.qivxform$/);
+  await page.close();
+});
+
 test("panels take the transformation, the place and the seed that their forms name", async () => {
   const page = await openImages(user, `dualviewer.html?image=${coarse}&image2=${coarse}`, 2);
   const marked = 5 + 12 * (6 + 12 * 7);

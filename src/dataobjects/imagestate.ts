@@ -67,11 +67,21 @@ export function emptyState(): ImageState {
   };
 }
 
+/** Zeros for all voxels of the record. */
+function createVoxels({ imginfo, volsize, dimensions }: ImageState): VoxelArray {
+  try {
+    return new imginfo.array(volsize);
+  } catch {
+    const [x, y, z, frames, components] = dimensions;
+    const gigabytes = ((volsize * imginfo.size) / 1e9).toFixed(1);
+    throw new Error(
+      `There is no room for an image of ${x} × ${y} × ${z} voxels in ${frames * components} frames, which takes ${gigabytes} GB.`,
+    );
+  }
+}
+
 /** Takes voxels that fit the record; without any given, they are zeros. */
-export function setVoxels(
-  state: ImageState,
-  voxels: VoxelArray = new state.imginfo.array(state.volsize),
-): void {
+export function setVoxels(state: ImageState, voxels: VoxelArray = createVoxels(state)): void {
   state.imgdata = voxels;
   state._rawdata = new Uint8Array(voxels.buffer, voxels.byteOffset, voxels.byteLength);
   state.rawsize = voxels.byteLength;

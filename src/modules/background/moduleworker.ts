@@ -1,4 +1,4 @@
-import type { NamedObjects, ParameterValues } from "../framework/records.js";
+import { UnfinishedRun, type NamedObjects, type ParameterValues } from "../framework/records.js";
 import { copyObjects, type GivenObjects } from "./carriedobjects.js";
 import {
   inMainThreadReceive,
@@ -92,7 +92,8 @@ export class ModuleWorker {
           modulename,
           packed,
           parameters,
-          (outputs, error) => (error === undefined ? resolve(outputs) : reject(new Error(error))),
+          (outputs, error) =>
+            error === undefined ? resolve(outputs) : reject(new UnfinishedRun(error, outputs)),
           onProgress,
         );
       });

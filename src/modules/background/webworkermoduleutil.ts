@@ -25,7 +25,7 @@ export interface ModuleJobReply {
   modulename: string;
   id: number;
   parameters: ParameterValues;
-  /** Empty when the module failed. */
+  /** Those of a module that failed are what it had found until then. */
   outputs: CarriedObjects;
   /** Why the module failed. */
   error?: string;
@@ -131,6 +131,11 @@ export function inMainThreadWorkerFailed(worker: JobReceiver, error: string): vo
   }
 }
 
+function describeFailure(error: unknown, modulename: string) {
+  console.log(error);
+  return { error: reasonText(error), details: `Failed to execute module${modulename}` };
+}
+
 /** Runs a job and sends its reply. */
 export async function inWorkerExecuteModule(
   job: ModuleJob,
@@ -143,15 +148,16 @@ export async function inWorkerExecuteModule(
     const module = moduleindex.getModule(modulename);
     if (!module) throw new Error(`There is no module ${modulename}.`);
     module.onProgress = (progress) => send({ modulename, id, progress });
-    await module.execute(inputs, parameters);
+    const failure = await module.execute(inputs, parameters).then(
+      () => null,
+      (error: unknown) => describeFailure(error, modulename),
+    );
     module.storeCommentsInOutputs("WebWorker", parameters, "WebWorker");
     const { carried, transfer } = packObjects(module.getOutputObjects(), "move");
     module.cleanupMemory();
-    send({ ...base, outputs: carried }, { transfer });
+    send({ ...base, outputs: carried, ...failure }, { transfer });
   } catch (error) {
-    console.log(error);
-    const details = `Failed to execute module${modulename}`;
-    send({ ...base, outputs: [], error: reasonText(error), details });
+    send({ ...base, outputs: [], ...describeFailure(error, modulename) });
   }
 }
 

@@ -1,3 +1,4 @@
+import { reasonText } from "../../core/reasontext.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 
 /** Objects by the `varname`s of a description. */
@@ -5,6 +6,16 @@ export type NamedObjects = Record<string, QivWebDataObject | null>;
 
 /** Parameters by their `varname`s; panels give numbers and flags, command lines give texts. */
 export type ParameterValues = Record<string, unknown>;
+
+/** A run that failed on its way, with what it had found until then. */
+export class UnfinishedRun extends Error {
+  constructor(
+    reason: unknown,
+    readonly outputs: NamedObjects,
+  ) {
+    super(reasonText(reason), { cause: reason });
+  }
+}
 
 /** A record without a prototype, so that a key like "__proto__" from outside is one like any other. */
 export function emptyRecord<Value>(): Record<string, Value> {

@@ -1,4 +1,5 @@
 import * as genericio from "../../core/qiv_genericio.js";
+import { reasonText } from "../../core/reasontext.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { isPlaceholder, leadThrough } from "../../dataobjects/transformationchain.js";
@@ -56,11 +57,15 @@ export abstract class RegistrationModule extends BaseModule {
         given && !isPlaceholder(given) ? leadThrough([given], reference, target) : given;
       const stills = [firstFrameOf(reference), firstFrameOf(target)] as const;
       const transformation = this.register(...stills, initial, vals, library);
-      // Should reslicing fail, the transformation is there all the same.
       this.outputs.output = transformation;
-      this.outputs.resliced = this.parseBoolean(vals.doreslice)
-        ? baseutils.resliceRegistrationOutput(library, reference, target, transformation)
-        : null;
+      this.outputs.resliced = null;
+      if (!this.parseBoolean(vals.doreslice)) return transformation;
+      try {
+        this.outputs.resliced = baseutils.resliceRegistrationOutput(library, reference, target, transformation); // prettier-ignore
+      } catch (reason) {
+        const text = `The transformation was found, but the target can't be shown through it. ${reasonText(reason)}`;
+        throw new Error(text, { cause: reason });
+      }
       return transformation;
     });
   }
