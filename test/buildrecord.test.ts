@@ -17,7 +17,7 @@ test.each([
   const page = await openPage(browser, name);
   if (name === "viewer.html") await page.getByRole("button", { name: "Close" }).click();
   await choose(page, "Help", about);
-  await page.getByRole("button", { name: "their licences" }).click();
+  await page.getByRole("link", { name: "their licences" }).click();
   const notices = await page.locator(".qivlicences", { hasText: "Permission is" }).innerText();
   const packages = [...Object.keys(packageFile.dependencies), "assemblyscript", "bootstrap-icons"];
   expect(packages.filter((name) => !notices.includes(`## ${name}`))).toEqual([]);

@@ -106,12 +106,11 @@ test("what the makers publish elsewhere appears once the build has its address",
   );
   // The policy of the pages is made with the build, and lets the player's host in.
   const context = await browser.newContext({ bypassCSP: true });
-  await context.route("**/core/buildsettings.ts*", (route) =>
-    route.fulfill({
-      contentType: "text/javascript",
-      body: `export const buildSettings = ${JSON.stringify(filled)}`,
-    }),
-  );
+  await context.route("**/core/buildsettings.ts*", async (route) => {
+    const script = await (await route.fetch()).text();
+    const body = `${script}\nObject.assign(buildSettings, ${JSON.stringify(filled)});`;
+    await route.fulfill({ contentType: "text/javascript", body });
+  });
   await context.route("https://example.org/*", (route) =>
     route.fulfill({ contentType: "text/html", body: "Elsewhere" }),
   );

@@ -2,7 +2,8 @@ import { html, type TemplateResult } from "lit-html";
 import { licencesFile } from "../../core/buildsettings.js";
 import { showDialog } from "./modals.js";
 
-async function showLicences(): Promise<void> {
+async function showLicences(event: Event): Promise<void> {
+  event.preventDefault();
   const answer = await fetch(`./${licencesFile}`).catch(() => null);
   const missing = `The notices can't be read. Each build has them in its file ${licencesFile}.`;
   showDialog({
@@ -14,13 +15,9 @@ async function showLicences(): Promise<void> {
 }
 
 /** Leads to the notices of all software that a build holds. */
-export function licencesNote(): TemplateResult {
-  return html`
-    <p>
-      It holds software of others under
-      <button class="btn btn-link p-0 align-baseline" type="button" @click=${showLicences}>
-        their licences</button
-      >.
-    </p>
-  `;
-}
+export const licencesNote = (): TemplateResult => html`
+  <p>
+    It holds software of others under
+    <a href="./${licencesFile}" @click=${showLicences}>their licences</a>.
+  </p>
+`;
