@@ -99,3 +99,24 @@ export async function openPage(
   await page.goto(pageUrl(name));
   return page;
 }
+
+/** Gives the page noise in place of what it draws and computes on canvases, as Firefox can. */
+export function hideCanvases(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    const fillWithNoise = (pixels: Uint8Array | Uint8ClampedArray) => {
+      pixels.forEach((_, i) => (pixels[i] = 256 * Math.random()));
+    };
+    for (const { prototype } of [CanvasRenderingContext2D, OffscreenCanvasRenderingContext2D]) {
+      const { getImageData } = prototype;
+      prototype.getImageData = function (...place) {
+        const pixels = getImageData.apply(this, place);
+        fillWithNoise(pixels.data);
+        return pixels;
+      };
+    }
+    WebGL2RenderingContext.prototype.readPixels = (...parameters: unknown[]) => {
+      const { buffer } = parameters.find((value) => ArrayBuffer.isView(value))!;
+      fillWithNoise(new Uint8Array(buffer));
+    };
+  });
+}

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { alertOf, dropFiles, startReturningUser } from "./applications.js";
-import { openPage } from "./browser.js";
+import { openPage, pageUrl } from "./browser.js";
 import { press } from "./dock.js";
 import { choose } from "./gallery.js";
 import { placesOf } from "./painted.js";
@@ -150,4 +150,44 @@ test.each(Object.entries(pages))("%s shows what it is for, and goes on so", asyn
   }
   expect(await lingering(page)).toEqual([]);
   await page.close();
+});
+
+/** Has style sheets wait until `release` is called, while the page's scripts run, as in WebKit. */
+async function delayStyles(page: Page): Promise<() => void> {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  await page.addInitScript(() => {
+    // Scripts don't wait for the styles of printers.
+    new MutationObserver((changes) => {
+      for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+        if (!(node instanceof HTMLLinkElement) || node.rel !== "stylesheet") continue;
+        node.media = "print";
+        node.addEventListener("load", () => (node.media = "all"));
+      }
+    }).observe(document, { childList: true, subtree: true });
+  });
+  await page.route("**/*.css", async (route) => {
+    await released;
+    await route.continue();
+  });
+  return release;
+}
+
+test("a page looks as ever when its style sheets come after its image", async () => {
+  const address = "exportexample.html";
+  const hasImage = () => !!document.querySelector("qivweb-orthogonalviewer")?.getimage?.();
+  const usual = await openPage(user, address);
+  await usual.waitForFunction(hasImage);
+
+  const page = await user.newPage();
+  await page.setViewportSize(usual.viewportSize()!);
+  const release = await delayStyles(page);
+  await page.goto(pageUrl(address), { waitUntil: "commit" });
+  await page.waitForFunction(hasImage);
+  release();
+  await expect
+    .poll(async () => (await page.screenshot()).equals(await usual.screenshot()))
+    .toBe(true);
+  await page.close();
+  await usual.close();
 });

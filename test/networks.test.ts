@@ -1,6 +1,13 @@
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import {
+  expectErrors,
+  hideCanvases,
+  launchBrowser,
+  moduleUrl,
+  openPage,
+  pageUrl,
+} from "./browser.js";
 import { tinyModel } from "./tinymodel.js";
 
 let browser: Browser;
@@ -15,9 +22,15 @@ const urls = {
   image: moduleUrl("src/dataobjects/qivweb_image.ts"),
 };
 
-it("runs a network from beside the page, there once more and in the background, and asks no other host", async () => {
+it.each([
+  [
+    "runs a network from beside the page, there once more and in the background, and asks no other host",
+  ],
+  ["runs it as well where the browser hides what the graphics processor computes", hideCanvases],
+])("%s", async (_, prepare?: typeof hideCanvases) => {
   expectErrors(/404.*weights_manifest/);
   const page = await openPage(browser);
+  await prepare?.(page);
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));
   const files = tinyModel({ size: 16, slices: 1, kernel: [0, 0, 0, 1, 2, 0, 0, 0, 0] });

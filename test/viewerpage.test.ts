@@ -11,7 +11,7 @@ import {
   dropFiles,
   startReturningUser,
 } from "./applications.js";
-import { expectErrors, moduleUrl, openPage } from "./browser.js";
+import { expectErrors, hideCanvases, moduleUrl, openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const clipboardUrl = moduleUrl("src/coreweb/qivweb_clipboard.ts");
@@ -116,6 +116,17 @@ test("an image is loaded, looked at, laid under an atlas, saved, and there again
   const other = await openPage(user, "dualviewer.html");
   await choose(other, "Edit", "Paste Viewer 2");
   await expect.poll(() => shownIn(other, "#viewer2")).toEqual(await shownIn(page));
+});
+
+test("a browser that hides pictures from pages is asked for them, and people told why", async () => {
+  const page = await openPage(user, `viewer.html?image=${template.replace("src/", "")}`);
+  await alertOf(page, "info").filter({ hasText: "Image loaded" }).waitFor();
+  await hideCanvases(page);
+  await page.getByRole("button", { name: "Take Snapshot" }).click();
+  await alertOf(page, "danger").filter({ hasText: "against fingerprinting" }).waitFor();
+  await page.waitForTimeout(1000);
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  await page.close();
 });
 
 test("what can't be opened or saved is said plainly, and what was open stays", async () => {

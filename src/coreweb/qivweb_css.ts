@@ -133,12 +133,16 @@ export function isDark(): boolean {
   return dark;
 }
 
+/** WebKit runs scripts before the style sheets have come; the page then only names its theme. */
+function isPageBright(): boolean {
+  const { backgroundColor } = getComputedStyle(document.body);
+  if (backgroundColor !== "rgba(0, 0, 0, 0)") return backgroundColor.includes("255");
+  return document.documentElement.dataset.bsTheme === "light";
+}
+
 /** Unless a mode was applied already, chooses the one that fits the page; true for dark. */
 export function setAutoColorMode(): boolean {
-  if (!applied) {
-    const background = getComputedStyle(document.body).backgroundColor;
-    setDarkMode(!background.includes("255"));
-  }
+  if (!applied) setDarkMode(!isPageBright());
   return dark;
 }
 

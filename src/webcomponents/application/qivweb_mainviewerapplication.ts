@@ -326,7 +326,6 @@ export class ViewerApplicationElement extends HTMLElement {
     if (hasArguments) this.parseDesktopArguments();
     this.attachDragAndDrop();
     this.fixMobileMouseHandling();
-    window.addEventListener("resize", () => this.repeatPrompt(), { signal });
     signal.addEventListener("abort", () => menubar.replaceChildren());
     if (this.num_independent_viewers > 1) this.VIEWERS[1].setDualViewerMode(0.5);
     this.finalizeConnectedEvent();
@@ -429,13 +428,6 @@ export class ViewerApplicationElement extends HTMLElement {
     }
   }
 
-  /** A new layout of the page clears what it says to those who have no image yet. */
-  private repeatPrompt(): void {
-    if (this.VIEWERS.some((viewer) => viewer.getimage())) return;
-    const layouts = new Set(this.VIEWERS.map((viewer) => viewer.getLayoutController()));
-    for (const layout of layouts) layout?.drawPrompt();
-  }
-
   /** Adds what only this application helps with. */
   protected addHelpEntries(helpMenu: HTMLElement): void {
     const { sampleState } = this.application;
@@ -486,7 +478,6 @@ export class ViewerApplicationElement extends HTMLElement {
     try {
       const dark = await colormode.toggleColorMode();
       for (const viewer of this.VIEWERS) viewer.handleColorModeChange(dark);
-      this.repeatPrompt();
       if (save) userpreferences.setItem("darkmode", dark, true);
     } catch (error) {
       console.log("Failed to switch colors, staying with", colormode.isDark(), error);

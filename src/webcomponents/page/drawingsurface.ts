@@ -23,6 +23,7 @@ export class DrawingSurface {
   };
   private webglrenderer: WebGLRenderer | null = null;
   private prompt = "";
+  private isInUse = false;
   /** The colour on which all is drawn. */
   background = "#000000";
   private isAlwaysBright = false;
@@ -58,7 +59,6 @@ export class DrawingSurface {
 
   setSize(size: SurfaceSize): void {
     this.fitRenderer(size);
-    this.lower.remove(this.paintPrompt);
     this.lower.setSize(size);
     this.upper.setSize(size);
   }
@@ -96,10 +96,16 @@ export class DrawingSurface {
     this.upper.addTo(picture, scale);
   }
 
-  /** Says how to begin, until the next change of size. */
+  /** Says how to begin until there is an image, which may come before the page has loaded. */
   showPrompt(text: string): void {
+    if (this.isInUse) return;
     this.prompt = text;
     this.lower.add(this.paintPrompt);
+  }
+
+  endPrompt(): void {
+    this.isInUse = true;
+    this.lower.remove(this.paintPrompt);
   }
 
   private readonly paintPrompt: Painter = (context, { width, height }) => {

@@ -118,7 +118,16 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     if (this.readNumber("qiv-fixed") === 0) this.createLines();
 
     this.handleresize();
-    webutil.runAfterAllLoaded(() => this.drawPrompt());
+    webutil.runAfterAllLoaded(() => {
+      if (this.noresize) this.measureAgain();
+      this.surface.showPrompt(this.getAttribute("qiv-defaulttext") ?? "");
+    });
+  }
+
+  /** WebKit connects elements before the style sheets have come that give them their size. */
+  private measureAgain(): void {
+    this.handleresize();
+    this.askForLayout();
   }
 
   private readNumber(attribute: string): number {
@@ -175,9 +184,9 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     window.dispatchEvent(new Event("resize"));
   }
 
-  /** Says how to begin, until the next layout pass. */
-  drawPrompt(): void {
-    this.surface.showPrompt(this.getAttribute("qiv-defaulttext") ?? "");
+  /** Viewers call it with each image: nobody needs to be told any more how to begin. */
+  endPrompt(): void {
+    this.surface.endPrompt();
   }
 
   /** Shared by all viewers of this layout, and transparent where nothing is drawn. */

@@ -1,4 +1,5 @@
 import { html } from "lit-html";
+import { hidesCanvases } from "../../core/canvasnoise.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
@@ -9,6 +10,16 @@ const snapshotFile = {
   title: "Select file to save snapshot in",
   filters: [{ name: "PNG Files", extensions: ["png"] }],
 };
+
+/** Else people are told why there is no snapshot. To be called while their click is dealt with. */
+export function canTakePictures(): boolean {
+  if (!hidesCanvases()) return true;
+  const text =
+    "This browser gives pages random colors in place of their pictures, as a protection against " +
+    "fingerprinting. Allow this site to use its canvas, then take the snapshot again.";
+  webutil.createAlert(text, true);
+  return false;
+}
 
 function encode(canvas: HTMLCanvasElement): Promise<Blob> {
   return new Promise((resolve, reject) => {

@@ -4,7 +4,7 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import * as fmrimatrixconnectivity from "../../algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
 import type { QivWebDialogElement } from "../page/qivweb_dialogelement.js";
-import { offerSnapshot } from "../page/snapshotdialog.js";
+import { canTakePictures, offerSnapshot } from "../page/snapshotdialog.js";
 import type { Viewer } from "../viewer/viewer.js";
 import type { ImageChangedObserver, ViewerResizeObserver } from "../viewer/viewerobservers.js";
 import { chartRegions, regionCSV, regionDataOf, type RegionData } from "./regionchart.js";
@@ -159,7 +159,7 @@ export class GrapherModule
   }
 
   async saveSnapshot(): Promise<void> {
-    if (!this.chart) return;
+    if (!this.chart || !canTakePictures()) return;
     const { canvas } = this.chart;
     const { width, height } = canvas;
     const picture = Object.assign(document.createElement("canvas"), { width, height });

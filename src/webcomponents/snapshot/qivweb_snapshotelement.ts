@@ -7,7 +7,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import { requirePartner } from "../page/partners.js";
-import { offerSnapshot } from "../page/snapshotdialog.js";
+import { canTakePictures, offerSnapshot } from "../page/snapshotdialog.js";
 import {
   computeGoodColumns,
   computeGoodRows,
@@ -141,6 +141,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
       webutil.createAlert("No Image in memory!", true);
       return;
     }
+    if (!canTakePictures()) return;
     webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
     // A large picture takes its time. People see why once the next frame has been shown.
     requestAnimationFrame(() => setTimeout(() => this.requestupdate()));

@@ -260,6 +260,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.deleteoldimage(sameSize);
     if (!overlay) this.deleteoldobjectmap();
     shown.setImage(image);
+    internal.layoutcontroller!.endPrompt();
     const receive = this.updatetransferfunctions.bind(this);
     controller.setimage(image, receive, this.getOverlayOpacity());
     this.showImage(image, sameSize ? before : null);
