@@ -188,6 +188,7 @@ export function rgbToHex(r: number, g: number, b: number): string {
   return "#" + [r, g, b].map((part) => part.toString(16).padStart(2, "0")).join("");
 }
 
+/** @public */
 export function hexToRgb(hex: string): { r: number; g: number; b: number } | null {
   const digits = /^#?([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i.exec(hex);
   if (!digits) return null;

@@ -100,7 +100,10 @@ export function string2binary(text: string, donifti = false): Bytes {
   return bytes;
 }
 
-/** The text of such bytes, with its padding of blanks; the last byte is never part of it. */
+/**
+ * The text that `string2binary` packed, with its padding of blanks but without the last byte.
+ * @public
+ */
 export function binary2string(bytes: Uint8Array, donifti = false): string {
   const codes = bytes.subarray(donifti ? 8 : 0, -1).filter((code) => code !== 0);
   let text = "";
@@ -118,6 +121,7 @@ export function escapeJSON(json: string): string {
   );
 }
 
+/** @public */
 export function dataURLToBlob(url: string): Blob {
   const comma = url.indexOf(",");
   const header = url.slice(0, comma);

@@ -73,6 +73,7 @@ function runAndWait([program, ...args]: Command, cwd: string | undefined): strin
 /**
  * With `done` 0 it waits for the program and gives its output, or "error " and the reason. With a
  * function it returns at once, and tells that function whether the program ran and its exit code.
+ * @public
  */
 export function executeCommand(command: Command, dir?: string, done?: 0): string;
 export function executeCommand(

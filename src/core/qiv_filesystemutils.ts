@@ -75,7 +75,10 @@ export function validateFilename(name: string | null | undefined, debug = false)
   }
 }
 
-/** The folders of the list that may become allowed ones: neither links nor close to the root. */
+/**
+ * Folders of the list that may be allowed: they are neither links nor close to the root.
+ * @public
+ */
 export function validateDirectories(folders: string[], listName = "", verbose = true): string[] {
   const { local } = platform;
   if (!local) return [];
@@ -97,6 +100,7 @@ export function validateDirectories(folders: string[], listName = "", verbose = 
   return passed;
 }
 
+/** @public */
 export function addFilterDirectories(folders: string[]): void {
   allowedFolders.push(...folders);
   log(" Using filesystemutils mode=", platform.environment, allowedFolders);

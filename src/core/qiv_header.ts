@@ -154,7 +154,10 @@ export class QivHeader {
     return true;
   }
 
-  /** Null leaves the extensions as they are. */
+  /**
+   * Null leaves the extensions as they are.
+   * @public
+   */
   setExtensions(bytes: Uint8Array | null): void {
     if (bytes) this.extensions = bytes;
   }

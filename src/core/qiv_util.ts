@@ -44,7 +44,10 @@ export function value(i: number, t: number): number {
   }
 }
 
-/** Derivative of `value` by `t`. */
+/**
+ * Derivative of `value` by `t`.
+ * @public
+ */
 export function der(i: number, t: number): number {
   switch (i) {
     case 0:
@@ -60,7 +63,10 @@ export function der(i: number, t: number): number {
   }
 }
 
-/** For log lines: the values with at most `decimal` (0 to 4) decimal places. */
+/**
+ * For log lines: the values with at most `decimal` (0 to 4) decimal places.
+ * @public
+ */
 export function arrayToString(arr: ArrayLike<number>, decimal = 2): string {
   const digits = range(Math.trunc(Number.isNaN(decimal) ? 2 : decimal), 0, 4);
   const texts = Array.from(arr, (element) => String(Number(element.toFixed(digits))));

@@ -144,7 +144,10 @@ function blockBytes(header: Uint8Array | 0, dataBytes: number): number {
   return blockHeadBytes + (header === 0 ? 0 : header.byteLength) + dataBytes;
 }
 
-/** A new block whose data the caller fills in. */
+/**
+ * A new block whose data the caller fills in.
+ * @public
+ */
 export function createPointer(
   library: LibraryModule,
   header: Uint8Array | 0,
@@ -275,7 +278,10 @@ export function unpackStructureAndDelete(library: LibraryModule, address: number
   }
 }
 
-/** Packs a list of rows as a matrix of 32-bit floats. */
+/**
+ * Packs a list of rows as a matrix of 32-bit floats.
+ * @public
+ */
 export function serializeMatrix(library: LibraryModule, rows: number[][]): number {
   if (!Array.isArray(rows) || rows.length === 0) throw new Error("Bad Input to serializeMatrix");
   if (!Array.isArray(rows[0])) {
@@ -291,7 +297,10 @@ export function serializeMatrix(library: LibraryModule, rows: number[][]): numbe
   return packStructure(library, Float32Array.from(rows.flat()), [rows.length, columns]);
 }
 
-/** The rows of a matrix block, or 0 when the block holds something else. */
+/**
+ * The rows of a matrix block, or 0 when the block holds something else.
+ * @public
+ */
 export function unpackMatrixAndDelete(library: LibraryModule, address: number): number[][] | 0 {
   const block = unpackStructureAndDelete(library, address);
   const { data_array: data, dimensions } = block;

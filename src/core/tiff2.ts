@@ -79,7 +79,10 @@ export class TIFFDecoder {
     this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   }
 
-  /** Where the next page's directory begins; 0 before the header is read and after the last page. */
+  /**
+   * Where the next page's directory begins; 0 before the header is read and after the last page.
+   * @public
+   */
   get nextIFD(): number {
     return this.next;
   }

@@ -89,7 +89,10 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     this.center0.multiplyScalar(0.5);
   }
 
-  /** Below 1 the picture is magnified. */
+  /**
+   * Width of the view over its width at the start; below 1 the picture is magnified.
+   * @public
+   */
   getZoomFactor(): number {
     return this.zoomFactor;
   }

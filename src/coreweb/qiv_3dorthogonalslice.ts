@@ -164,6 +164,7 @@ export class Qiv2DImageSlice {
     return this.plane;
   }
 
+  /** @public */
   getsliceno(): number {
     return this.slicecoord;
   }
@@ -260,6 +261,7 @@ export class Qiv2DImageSlice {
     return this.imageslicer.getplanepoints();
   }
 
+  /** @public */
   gettexture(): Texture {
     return this.texture;
   }

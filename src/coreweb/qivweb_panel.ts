@@ -99,7 +99,10 @@ export class QivWebPanel {
     QivWebPanel.maxDocked = n;
   }
 
-  /** Docked panels, oldest first, followed by the permanent ones. */
+  /**
+   * Docked panels, oldest first, followed by the permanent ones.
+   * @public
+   */
   static getActivePanels(): QivWebPanel[] {
     return [...QivWebPanel.docked, ...QivWebPanel.permanent];
   }

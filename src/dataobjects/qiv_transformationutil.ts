@@ -86,7 +86,10 @@ export async function loadTransformation(
   return { data, filename };
 }
 
-/** The extension decides between the document and the older text form. */
+/**
+ * Writes JSON or the older text form, as the file's extension tells.
+ * @public
+ */
 export function saveTransformation(
   file: FileHandle,
   transformation: QivWebBaseTransformation,

@@ -121,12 +121,18 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     this.records = this.records.filter(stays);
   }
 
-  /** A copy of the record in a slot, counted from the oldest; an empty list for an empty slot. */
+  /**
+   * A copy of the record in a slot, counted from the oldest; an empty list for an empty slot.
+   * @public
+   */
   getCopyOfElement(slot: number): Entry {
     return (this.records[slot] ?? []).slice() as Entry;
   }
 
-  /** All slots, the empty ones too, for the log. */
+  /**
+   * All slots, the empty ones too, for the log.
+   * @public
+   */
   getElementsAsString(): string {
     return Array.from({ length: this.size }, (_, slot) => String(this.records[slot] ?? "")).join();
   }

@@ -133,7 +133,10 @@ export class QivWebComboTransformation extends QivWebBaseTransformation {
     if (linear) this.setLinearTransformation(linear);
   }
 
-  /** The linear part itself: changes to it change the combo. */
+  /**
+   * The linear part itself: changes to it change the combo.
+   * @public
+   */
   getLinearTransformation(): QivWebLinearTransformation {
     return this.linear;
   }
@@ -143,6 +146,7 @@ export class QivWebComboTransformation extends QivWebBaseTransformation {
     return this.grids[util.range(index, 0, this.grids.length - 1)] ?? null;
   }
 
+  /** @public */
   getNumberOfGridTransformations(): number {
     return this.grids.length;
   }

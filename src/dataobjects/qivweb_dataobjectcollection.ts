@@ -154,6 +154,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     return this.itemlist[i]?.data ?? null;
   }
 
+  /** @public */
   getItemMetaData(i: number): JsonValue {
     return this.itemlist[i]?.metadata ?? null;
   }

@@ -250,7 +250,10 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
     return legacyHeadLines + this.getNumberOfControlPoints();
   }
 
-  /** The field itself: changes to it change the grid. */
+  /**
+   * The field itself: changes to it change the grid.
+   * @public
+   */
   getDisplacementField(): Float32Array {
     return this.dispfield;
   }
@@ -268,7 +271,10 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
     takeNearestDisplacements(this, image, inverse);
   }
 
-  /** Lays control points some `cps` millimetres apart over the extent of the other grid. */
+  /**
+   * Lays control points some `cps` millimetres apart over the extent of the other grid.
+   * @public
+   */
   initializeFromOtherGrid(other: QivWebGridTransformation, image: QivWebImage, cps: number): void {
     checkDisplacementField(image);
     const { dimensions, spacing, origin } = layOutLattice(other.getGridInfo(), cps);
@@ -279,6 +285,7 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
   /**
    * The steepest direction of a cost, which is asked only for the voxels near each control point;
    * see `computeCostGradient`.
+   * @public
    */
   computeGradientForOptimization(
     params: ArrayLike<number>,

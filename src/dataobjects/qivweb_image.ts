@@ -208,7 +208,10 @@ export class QivWebImage extends QivWebDataObject {
     this.addComment({ Operation: `Copied orientation info from ${other.filename}` });
   }
 
-  /** Adds a quaternion to a header that has only the rows of the matrix. */
+  /**
+   * Adds a quaternion to a header that has only the rows of the matrix.
+   * @public
+   */
   addQuaternionCode(library: QuaternionSource): void {
     const { struct } = this.internal.header;
     if (struct.qform_code !== 0 || struct.sform_code === 0) return;
@@ -334,7 +337,10 @@ export class QivWebImage extends QivWebDataObject {
     this.commentlist = isPage ? [`loaded from ${this.filename} forceorient=${request}`] : [];
   }
 
-  /** Reads the first page only. */
+  /**
+   * Reads the first page only.
+   * @public
+   */
   parseSingleFrameTIFF(file: Uint8Array, name: string | { name?: string }, request: string): void {
     this.parseTIFF(file, name, request, 1);
   }

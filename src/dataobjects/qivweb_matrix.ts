@@ -154,6 +154,7 @@ export class QivWebMatrix extends QivWebDataObject {
     this.allocate(rows, columns);
   }
 
+  /** @public */
   getElement(row: number, column: number): number {
     return this.data[row * this.dimensions[1] + column];
   }

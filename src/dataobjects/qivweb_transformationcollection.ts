@@ -134,10 +134,12 @@ export class QivWebTransformationCollection extends QivWebBaseTransformation {
     this.transformationList.push(transformation);
   }
 
+  /** @public */
   setTransformation(index = 0, transformation: QivWebBaseTransformation): void {
     this.transformationList[Math.max(this.nearestIndex(index), 0)] = transformation;
   }
 
+  /** @public */
   getNumberOfTransformations(): number {
     return this.transformationList.length;
   }

@@ -28,7 +28,10 @@ export function createModuleNames(table: Record<string, ModuleClass>): Record<st
 
 const moduleNames = createModuleNames(modules);
 
-/** The keys of all modules that `getModule` can make. */
+/**
+ * The keys of all modules that `getModule` can make.
+ * @public
+ */
 export function getModuleNames(): string[] {
   return Object.keys(moduleNames);
 }

@@ -4,11 +4,16 @@ import { expect, test } from "vitest";
 import { oneSpelling } from "./onespelling.mjs";
 import { unusedNames } from "./unusednames.mjs";
 
-/** The names in the first of these files of which a rule complains. */
-function complaints(rule: Rule.RuleModule, ...texts: string[]): unknown[] {
-  const files = texts.map((text, i) => {
-    return ts.createSourceFile(`${i}.ts`, text, ts.ScriptTarget.Latest, true);
-  });
+/** The names in the text `first` of which a rule complains, when the program has a second file. */
+function complaints(
+  rule: Rule.RuleModule,
+  first: string,
+  second: string,
+  secondName = "src/second.ts",
+): unknown[] {
+  const files = Object.entries({ "src/first.ts": first, [secondName]: second }).map(
+    ([name, text]) => ts.createSourceFile(name, text, ts.ScriptTarget.Latest, true),
+  );
   const places: unknown[] = [];
   const context = {
     sourceCode: {
@@ -16,7 +21,7 @@ function complaints(rule: Rule.RuleModule, ...texts: string[]): unknown[] {
         program: { getSourceFiles: () => files },
         esTreeNodeToTSNodeMap: new Map([["first", files[0]]]),
       },
-      getLocFromIndex: (index: number) => texts[0].slice(index).match(/\w+/)![0],
+      getLocFromIndex: (index: number) => first.slice(index).match(/\w+/)![0],
     },
     report: ({ loc }: { loc: unknown }) => places.push(loc),
   };
@@ -40,14 +45,26 @@ test.each<[string, string, string[]]>([
 test.each<[string, string, string[]]>([
   [
     "export function load() {} export const size = 1;",
-    "export { load } from './0';",
+    "export { load } from './first';",
     ["load", "size"],
   ],
-  ["export function load() {} export const size = 1;", "import { load } from './0'; a.size;", []],
+  [
+    "export function load() {} export const size = 1;",
+    "import { load } from './first'; a.size;",
+    [],
+  ],
   ["class View { show() {} hide() {} private paint() {} }", "view.show();", ["hide"]],
   ["class View { constructor(public width: number, height: number) {} }", "", ["width"]],
   ["class View extends Part { override show() {} connectedCallback() {} }", "", []],
   ["/** @public */ class View { show() {} } class Other {\n/** @public */ hide() {} }", "", []],
+  ["/** @public */ export function load(): void; export function load(name?: string) {}", "", []],
 ])("in %j, beside %j, nobody uses %j", (first, second, expected) => {
   expect(complaints(unusedNames, first, second)).toEqual(expected);
 });
+
+test.each(["src/second.test.ts", "test/second.ts", "tools/second.ts", "dovozavadi/test/second.ts"])(
+  "what only %s uses is of no use to the program",
+  (user) => {
+    expect(complaints(unusedNames, "export const size = 1;", "a.size;", user)).toEqual(["size"]);
+  },
+);

@@ -1,3 +1,4 @@
+import { join, relative } from "node:path";
 import ts from "typescript";
 import { programRule } from "./programrule.mjs";
 
@@ -8,7 +9,11 @@ const { Private, Protected, Override, Export } = ts.ModifierFlags;
 
 /** Scripts may call what is marked, and everything in a class that is. */
 function isForScripts(node) {
-  return ts.getJSDocTags(node).some(({ tagName }) => tagName.text === "public");
+  // One comment speaks for all overloads of a function.
+  const declarations = ts.isFunctionDeclaration(node)
+    ? node.parent.statements.filter(({ name }) => name?.text === node.name.text)
+    : [node];
+  return declarations.flatMap(ts.getJSDocTags).some(({ tagName }) => tagName.text === "public");
 }
 
 function* membersOf(node) {
@@ -48,17 +53,26 @@ function collectUses(node, uses) {
   ts.forEachChild(node, (child) => collectUses(child, uses));
 }
 
+/** What only tests, tools or benchmarks use is of no use to anybody who works with the program. */
+function isProgram({ fileName }) {
+  const path = relative(join(import.meta.dirname, "../.."), fileName);
+  return !/\.test\.ts$|^(test|tools|bench|dovozavadi.test)\b/.test(path);
+}
+
 function collectAllUses(files) {
   const uses = new Set(calledByPages);
-  for (const file of files) collectUses(file, uses);
+  for (const file of files.filter(isProgram)) collectUses(file, uses);
   return uses;
 }
 
-/** Finds exports and public members whose names stand nowhere else, unless they are for scripts. */
+/** Finds exports and public members that the program doesn't use, unless they are for scripts. */
 export const unusedNames = programRule(collectAllUses, function* (uses, file) {
   for (const offer of offersOf(file)) {
     const { name } = offer;
     if (!ts.isIdentifier(name) || uses.has(name.text) || isForScripts(offer)) continue;
-    yield [name, `Nobody uses "${name.text}". Remove it, or mark it with @public if scripts may.`];
+    yield [
+      name,
+      `The program doesn't use "${name.text}". Remove it, or mark it with @public if scripts may.`,
+    ];
   }
 });

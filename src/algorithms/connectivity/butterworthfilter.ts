@@ -28,6 +28,7 @@ export interface SeriesFilter {
  * A filter of second order that runs forwards over each series, from rest. It lets pass what is
  * above the `frequency` (in hertz) if the type is "high", else what is below. The sampling rate is
  * one over the repetition time. Numbers that are 0 or missing mean the defaults.
+ * @public
  */
 export function createButterworthFilter(
   passType = "low",

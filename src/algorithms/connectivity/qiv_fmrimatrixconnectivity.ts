@@ -31,7 +31,10 @@ export function legendre(t: number, order = 0): number {
   }
 }
 
-/** Slow changes that a scanner may add: the polynomials from order 0 up to `order`. */
+/**
+ * Slow changes that a scanner may add: the polynomials from order 0 up to `order`.
+ * @public
+ */
 export function createdriftregressor(numframes = 2, order = 3): number[][] {
   const frames = Math.max(numframes || 2, 1);
   const highest = util.range(order || 3, 0, 6);
@@ -91,7 +94,10 @@ export function regressout(input: number[][] | number[], regressors: number[][])
   return isMatrix ? residuals.to2DArray() : residuals.to1DArray();
 }
 
-/** The same with a weight for each frame, whose square says how much its misfit counts. */
+/**
+ * What `regressout` leaves, with a weight a frame whose square says how much its misfit counts.
+ * @public
+ */
 export function weightedregressout(
   input: number[][],
   regressors: number[][],
@@ -142,7 +148,10 @@ function computeGlobalSignal(input: number[][], weights: Weights): number[] {
   return signal.map((value) => value / length);
 }
 
-/** The series without their part in the mean of all of them; frames that don't count become 0. */
+/**
+ * The series without their part in the mean of all of them; frames that don't count become 0.
+ * @public
+ */
 export function regressGlobalSignal(input: number[][], weights: Weights | null = null): number[][] {
   const counts = weightsFor(input, weights, "global Signal Regression");
   const signal = computeGlobalSignal(input, counts);

@@ -38,7 +38,10 @@ export function inPlaceComputeDisplacementField(
   }
 }
 
-/** The displacements at the voxels of `reference`. */
+/**
+ * The displacements at the voxels of `reference`.
+ * @public
+ */
 export function computeDisplacementField(
   reference: QivWebImage,
   transformation: QivWebBaseTransformation,
@@ -48,7 +51,10 @@ export function computeDisplacementField(
   return forgetIntensities(field);
 }
 
-/** The root of the mean squared difference, or of the squared length of it between two fields. */
+/**
+ * The root of the mean squared difference, or of the squared length of it between two fields.
+ * @public
+ */
 export function computeImageSSD(
   image1: QivWebImage,
   image2: QivWebImage,
@@ -84,6 +90,7 @@ export function computeImageSSD(
  * How far points that go with the field `forward` and come back with `reverse` miss their start,
  * as the root of the mean squared distance in millimetres. Points that leave `reverse` don't count.
  * With `debug` true the log follows one voxel on its way.
+ * @public
  */
 export function computeDisplacementFieldRoundTripError(
   forward: QivWebImage,

@@ -142,7 +142,10 @@ export function arrayNormalize(
   });
 }
 
-/** The image in whole numbers from 0 to `newmaxvalue`; `outdata` gets the range that was spread. */
+/**
+ * The image in whole numbers from 0 to `newmaxvalue`; `outdata` gets the range that was spread.
+ * @public
+ */
 export function imageNormalize(
   input: QivWebImage,
   perlow = 0.01,

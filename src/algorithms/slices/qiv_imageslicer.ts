@@ -119,7 +119,10 @@ export class QivImageSlicer {
     this.camerabelow = (isRightHanded === isUpNegative) === (invflip[across] === 1);
   }
 
-  /** Paints into `canvas` from now on. */
+  /**
+   * Paints into `canvas` from now on.
+   * @public
+   */
   setcanvas(canvas: HTMLCanvasElement): void {
     this.canvas = canvas;
     this.outputslice = null;
@@ -148,7 +151,10 @@ export class QivImageSlicer {
     );
   }
 
-  /** Gives the canvas, or without one the picture's bytes, which the next call overwrites. */
+  /**
+   * Gives the canvas, or without one the picture's bytes, which the next call overwrites.
+   * @public
+   */
   getslice(slice: number, frame = 0, mapfunction?: ColorMapperFunction | null): SlicePicture {
     this.moveTo(slice, frame);
     return this.paint(mapfunction);

@@ -166,7 +166,10 @@ export class DriveModule {
     return [...files.filter(({ id }) => id), ...matches];
   }
 
-  /** Looks files up by name, and downloads them or notes them in `outputobj`. */
+  /**
+   * Looks files up by name, and downloads them or notes them in `outputobj`.
+   * @public
+   */
   async parseAndFetch(
     files: NamedFile[],
     outputobj: { identifiedFiles?: NamedFile[] } | null = null,
@@ -267,7 +270,10 @@ export function pickReadFile(filter: string): Promise<CloudPick | CloudPick[]> {
   return pickFile(filter, downloadFile as CloudPick["responseFunction"]);
 }
 
-/** The same, for a file to replace or a folder to write to. */
+/**
+ * Lets the user pick a file in Google Drive to replace, or a folder to write to.
+ * @public
+ */
 export function pickWriteFile(filter: string): Promise<CloudPick | CloudPick[]> {
   return pickFile(filter, uploadFile as CloudPick["responseFunction"]);
 }

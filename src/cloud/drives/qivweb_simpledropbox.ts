@@ -44,7 +44,10 @@ export async function pickReadFile(
   });
 }
 
-/** Stores what lies at an address in the user's Dropbox. */
+/**
+ * Stores what lies at an address in the user's Dropbox.
+ * @public
+ */
 export async function pickWriteFile(
   url: string,
   filename: string,

@@ -58,7 +58,10 @@ export async function pickReadFile(
   });
 }
 
-/** Stores what lies at an address in the user's OneDrive. */
+/**
+ * Stores what lies at an address in the user's OneDrive.
+ * @public
+ */
 export async function pickWriteFile(
   url: string,
   filename: string,

@@ -334,9 +334,11 @@ export class QivFileServerClient extends QivBaseServerClient {
     return listing;
   }
 
+  /** @public */
   getServerBaseDirectory(): Promise<string> {
     return this.requestPath("getServerBaseDir", "getserverbasedirectory");
   }
+  /** @public */
   getServerTempDirectory(): Promise<string> {
     return this.requestPath("getServerTempDir", "getservertempdirectory");
   }

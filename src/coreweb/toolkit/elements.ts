@@ -45,7 +45,10 @@ export function registerElements(): void {
   [...waiting.keys()].forEach(registerAfterPartners);
 }
 
-/** Makes a dialog that floats over the page; see `QivWebDialogElement`. */
+/**
+ * Makes a dialog that floats over the page; see `QivWebDialogElement`.
+ * @public
+ */
 export function createdialog(
   name: string,
   w?: number,

@@ -60,7 +60,10 @@ export function promptDialog(title: Content, value = ""): Promise<string | null>
   });
 }
 
-/** Asks for a file name; nobody is called when the dialog is closed by its cross. */
+/**
+ * Asks for a file name; nobody is called when the dialog is closed by its cross.
+ * @public
+ */
 export function createRenameInputModal(
   callback: (answer: { name: string } | "Save canceled") => unknown,
 ): void {

@@ -155,6 +155,7 @@ export function createcheckbox(options: CheckboxOptions = {}): HTMLElement {
   return box;
 }
 
+/** @public */
 export function createradiobuttonset(options: RadioOptions = {}): HTMLDivElement {
   const { values = ["Yes", "No"], callback, multiline = false } = options;
   const { value: chosen = values[0] } = options;

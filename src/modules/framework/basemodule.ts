@@ -298,7 +298,10 @@ export abstract class BaseModule {
     return isAcceptable(param, val);
   }
 
-  /** Whether all parameters are there and suit; flags are made true or false on the way. */
+  /**
+   * Whether all parameters are there and suit; flags are made true or false on the way.
+   * @public
+   */
   typeCheckParams(vals: ParameterValues): boolean {
     for (const param of this.getDescription().params) {
       const { varname, type } = param;
@@ -405,6 +408,7 @@ export abstract class BaseModule {
   /**
    * Saves the outputs that have a name here, and the other required ones under derived names, which
    * are never those of files that the run has read.
+   * @public
    */
   async saveOutputs(
     inputparameters: Record<string, string | null | undefined> = {},

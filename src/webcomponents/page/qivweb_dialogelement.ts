@@ -72,7 +72,10 @@ export class QivWebDialogElement extends HTMLElement {
     return this.dialog?.querySelector<HTMLElement>(".modal-content") ?? null;
   }
 
-  /** The part around the widget, which may scroll. */
+  /**
+   * The part around the widget, which may scroll.
+   * @public
+   */
   getWidgetBase(): HTMLElement | null {
     return this.widget?.parentElement ?? null;
   }

@@ -225,6 +225,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.toolbase;
   }
 
+  /** @public */
   getsidebar(): HTMLElement {
     return this.sidebar;
   }

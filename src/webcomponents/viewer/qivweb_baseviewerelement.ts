@@ -544,6 +544,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.images.add(observer, signal);
   }
 
+  /** @public */
   removeImageChangedObserver(observer: ImageChangedObserver): void {
     this.links.images.remove(observer);
   }
