@@ -453,6 +453,7 @@ const turn: Act = async (page) => {
 };
 
 const [volume, series, other] = [cube("a.nii", 20), cube("b.nii", 20, 2), cube("c.nii", 16)];
+const atlasFile = { ...cube("atlas.nii", 20), mimeType: "" };
 const smoothing = run("Image Processing", "Smooth Image", "Smooth");
 
 test.each<[name: string, page: string, acts: Act[], lost: string]>([
@@ -474,6 +475,16 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
     "objectmap.nii.gz",
   ],
   ["nothing painted, nothing undone", "editor", [show(volume), undo("Paint Tool")], ""],
+  [
+    "an atlas that nobody has changed",
+    "editor",
+    [
+      show(volume),
+      (page) => chooseFile(page, "Objectmap", "Load Objectmap", atlasFile),
+      undo("Paint Tool"),
+    ],
+    "",
+  ],
   ["a stroke that was taken back", "editor", [show(volume), paint, undo("Paint Tool")], ""],
   [
     "regions that a turned image has swept away",
@@ -568,7 +579,11 @@ test("undoing brings back what was painted on a series, step by step", async () 
   await show(series)(page);
   await paint(page);
   const painted = await labelsOf(page);
-  await run("Tools", "Morphology Operations", "Execute")(page);
+  await choose(page, "Tools", "Morphology Operations");
+  const operation = controlOf(page, "Morphology Operations", "Operation").locator("select");
+  await operation.selectOption("dilate");
+  await press(page, "Morphology Operations", "Execute");
+  await expect.poll(async () => (await labelsOf(page))[1]).toBeGreaterThan(painted[1]);
   await run("Tools", "Mask Image", "Mask")(page);
   await expect.poll(() => labelsOf(page)).toEqual({});
   await undo("Mask Image")(page);

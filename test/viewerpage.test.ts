@@ -220,7 +220,7 @@ test.each<[kind: string, page: string, slow: string, ask: (slow: string) => void
   [
     "objectmap",
     "editor",
-    "images/velmor_broadmann_2mm_ras.nii.gz?slow",
+    "images/MNI_T1_2mm_stripped_ras.nii.gz?slow",
     (slow) => {
       const tool = document.querySelector("qivweb-painttoolelement")!;
       void tool.loadobjectmap(slow);
@@ -244,10 +244,13 @@ test.each<[kind: string, page: string, slow: string, ask: (slow: string) => void
   await alertOf(page, "info").filter({ hasText: "Image loaded from" }).waitFor();
   let release = () => {};
   const isReleased = new Promise<void>((resolve) => (release = resolve));
-  await page.route(`**/${slow.replace("?", "\\?")}`, async (route) => {
-    await isReleased;
-    await route.continue();
-  });
+  await page.route(
+    ({ href }) => href.endsWith(slow),
+    async (route) => {
+      await isReleased;
+      await route.continue();
+    },
+  );
   await page.evaluate(ask, slow);
   await alertOf(page, "info").filter({ hasText: "Objectmap loaded from" }).waitFor();
   const before = await shownIn(page);
