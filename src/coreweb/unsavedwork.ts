@@ -132,6 +132,15 @@ export function findLost(work: Work[]): MadeObject[] {
   return withoutOtherPlace(work).filter((part): part is MadeObject => isUnsaved(part));
 }
 
+/** The two halves of a sentence, without its full stop. */
+export function describeLoss(lost: MadeObject[]): [names: string, loss: string] {
+  const names = [...new Set(lost.map((part) => part.filename || "An image without a name"))];
+  return [
+    names.join(", "),
+    `${names.length > 1 ? "have" : "has"} not been saved and would be lost`,
+  ];
+}
+
 /**
  * Asks before work leaves its places on the page, if a part of it would be lost. `behind` is that part
  * of it which isn't on show. True means go on.
@@ -139,16 +148,14 @@ export function findLost(work: Work[]): MadeObject[] {
 async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
   const lost = findLost(work);
   if (lost.length === 0) return true;
-  const names = lost.map((part) => part.filename || "An image without a name");
-  const loss = `${names.length > 1 ? "have" : "has"} not been saved and would be lost.`;
-  const advice = lost.some((part) => behind.includes(part))
-    ? "Undo brings back what is not on show."
-    : "";
+  const [names, loss] = describeLoss(lost);
+  const isHidden = lost.some((part) => behind.includes(part));
+  const advice = isHidden ? "Undo or Redo brings back what is not on show." : "";
   return new Promise((resolve) => {
     let agreed = false;
     // The first button answers to a hasty Enter.
     showDialog({
-      message: html`<strong>${names.join(", ")}</strong> ${loss} ${advice}`,
+      message: html`<strong>${names}</strong> ${loss}. ${advice}`,
       buttons: [
         { name: "Cancel" },
         { name: "Go on without saving", type: "danger", callback: () => (agreed = true) },

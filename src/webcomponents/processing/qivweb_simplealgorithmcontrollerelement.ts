@@ -5,6 +5,7 @@ import type {
 } from "../../coreweb/algorithmcontroller.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import {
+  describeLoss,
   findLost,
   holdWork,
   isHandwork,
@@ -244,10 +245,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     const leaving = isoverlay ? [now.overlay] : viewer.getImagesReplacedBy(result);
     const replaced = this.lookAtPlaces(viewer).filter(({ image }) => leaving.includes(image));
     const lost = now.image ? findLost(this.history.getWorkLostWith(replaced)) : [];
-    if (lost.length > 0) {
-      const names = lost.map(({ filename }) => filename).join(", ");
-      objections.push(`${names} has not been saved and would be lost`);
-    }
+    if (lost.length > 0) objections.push(describeLoss(lost).join(" "));
     return objections.join(", and ");
   }
 
