@@ -20,7 +20,8 @@ test.each([
   await page.getByRole("link", { name: "their licences" }).click();
   const notices = await page.locator(".qivlicences", { hasText: "Permission is" }).innerText();
   const packages = [...Object.keys(packageFile.dependencies), "assemblyscript", "bootstrap-icons"];
-  expect(packages.filter((name) => !notices.includes(`## ${name}`))).toEqual([]);
+  const missing = packages.filter((name) => !notices.includes(`## ${name}`));
+  expect(missing, "packages without a notice (see tools/licences.ts)").toEqual([]);
   await page.close();
 });
 

@@ -131,7 +131,7 @@ function lingering(page: Page): Promise<string[]> {
 
 test("the table names every page", () => {
   const names = readdirSync("src/web").filter((name) => name.endsWith(".html"));
-  expect(Object.keys(pages).sort()).toEqual(names.sort());
+  expect(Object.keys(pages).sort(), "rows of test/everypage.test.ts").toEqual(names.sort());
 });
 
 test.each(Object.entries(pages))("%s shows what it is for, and goes on so", async (name, row) => {

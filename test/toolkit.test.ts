@@ -357,6 +357,23 @@ test("elements are registered after every one that they call", async () => {
   expect(order).toEqual(["layout", "viewer", "application"]);
 });
 
+test("a page tells of an element that nobody has loaded", async () => {
+  const errors = await page.evaluate(
+    async (address) => {
+      const { registerElements } = await import(address);
+      document.body.append(document.createElement("qivweb-forgotten"));
+      const { error } = console;
+      const errors: string[] = [];
+      console.error = (text: string) => errors.push(text);
+      registerElements();
+      console.error = error;
+      return errors;
+    },
+    `${moduleUrl("src/coreweb/toolkit/elements.ts")}?alone`,
+  );
+  expect(errors).toEqual([expect.stringContaining("<qivweb-forgotten>")]);
+});
+
 test("an alert takes the place of what informs or shows progress, never of a failure", async () => {
   const texts = async () =>
     (await page.locator(".alert").allInnerTexts()).map((text) => text.trim());

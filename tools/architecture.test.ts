@@ -12,5 +12,6 @@ test("ARCHITECTURE.md names files and folders that are there", () => {
   const named = [...text.matchAll(/`([\w./-]+(?:\.(?:ts|mjs|js|json|html|md)|\/))`/g)];
   expect(named.length).toBeGreaterThan(50);
   const missing = named.filter(([, name]) => !places.some((place) => place.endsWith(`/${name}`)));
-  expect(missing.map(([, name]) => name)).toEqual([]);
+  const names = missing.map(([, name]) => name);
+  expect(names, "files and folders that ARCHITECTURE.md names, but that aren't there").toEqual([]);
 });

@@ -21,7 +21,8 @@ describe("the entries of the processing library", () => {
 
   it("are all described", () => {
     const text = readFileSync("dovozavadi/ENTRIES.md", "utf8");
-    expect(entryNames.filter((name) => !text.includes(`\`${name}\``))).toEqual([]);
+    const missing = entryNames.filter((name) => !text.includes(`\`${name}\``));
+    expect(missing, "entries that dovozavadi/ENTRIES.md doesn't describe").toEqual([]);
   });
 
   it("neither keep blocks nor need more and more memory", () => {

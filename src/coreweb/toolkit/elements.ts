@@ -37,12 +37,16 @@ function registerAfterPartners(tag: string): void {
 }
 
 /**
- * Brings the elements of the page to life, each after its partners. Whoever loads elements calls
- * this once, when every module has loaded.
+ * Brings the elements of the page to life, each after its partners, and tells of those that stay
+ * empty. Whoever loads elements calls this once, when every module has loaded.
  */
 export function registerElements(): void {
   started = true;
   [...waiting.keys()].forEach(registerAfterPartners);
+  for (const { localName } of document.querySelectorAll(":not(:defined)")) {
+    if (!localName.startsWith("qivweb-")) continue;
+    console.error(`No file defines <${localName}>, or src/export/elements.ts has no line for it.`);
+  }
 }
 
 /**

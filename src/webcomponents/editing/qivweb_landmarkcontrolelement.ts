@@ -36,7 +36,7 @@ import {
   type ShownSets,
 } from "./landmarkpanel.js";
 import { followHead, placeInImage } from "./pointplaces.js";
-import { ViewMarkers } from "./viewmarkers.js";
+import { ViewMarkers } from "../viewer/viewmarkers.js";
 
 declare global {
   interface HTMLElementTagNameMap {

@@ -20,8 +20,9 @@ function createGlyphs(
 }
 
 /**
- * The same markers in all views of a viewer. In slices they are drawn as wires above the picture,
- * as far as they lie in the slice.
+ * Marks places in all views of a viewer, which turn them into pixels. Places are in millimetres from
+ * the first voxel, as a `MouseObserver` gets them together with the views. Slices show as wires what
+ * lies in them. The viewer draws changes when it is asked to by `requestDraw`.
  */
 export class ViewMarkers {
   private meshes: Mesh<BufferGeometry, MeshBasicMaterial>[] = [];
