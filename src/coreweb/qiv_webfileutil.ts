@@ -1,11 +1,12 @@
 /**
- * The one way to ask the user for a file to open or a name to save to. The handle that the
- * callback receives can be read and written through `qiv_genericio`; a choice that the user
- * closes never calls back.
+ * The one way to ask the user for a file to open, a folder, or a name to save to: `askForFile`,
+ * `askForFolder` and `askWhereToSave`. What they hand on can be read and written through
+ * `qiv_genericio`. A choice that the user closes never calls back.
  */
 import { html } from "lit-html";
 import { platform } from "#platform";
 import * as genericio from "../core/qiv_genericio.js";
+import type { FileHandle } from "../core/qiv_genericio.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import {
   findFileSource,
@@ -103,7 +104,10 @@ export function candoComplexIO(serveronly = false): boolean {
   return genericio.getmode() !== "browser" || offersFolders(findFileSource(getMode()), serveronly);
 }
 
-/** Asks by the desktop's own dialogs. */
+/**
+ * Asks by the desktop's own dialogs.
+ * @public
+ */
 export async function desktopFileCallback(
   fileopts: FileOptions,
   callback: FileCallback,
@@ -131,7 +135,10 @@ async function mayCompleteName(path: string): Promise<boolean> {
   return confirmDialog(question, { unasked: true });
 }
 
-/** Asks by the file source of the page. */
+/**
+ * Asks by the file source of the page.
+ * @public
+ */
 export function webFileCallback(fileopts: FileOptions, callback: FileCallback): void {
   const { title = "", save = false } = fileopts;
   const source = findFileSource(fileopts.force ?? getMode());
@@ -161,22 +168,52 @@ function ask(fileopts: FileOptions, callback: FileCallback): void {
   else webFileCallback(fileopts, callback);
 }
 
-/** Asks now. */
-export function genericFileCallback(fileopts: FileOptions, callback: FileCallback): void {
-  if (inDesktopApp()) ask(fileopts, callback);
-  else setTimeout(() => ask(fileopts, callback), 1);
+/** Asks a moment later, when the menu that was used has closed. */
+function askSoon(fileopts: FileOptions, callback: FileCallback): void {
+  setTimeout(() => ask(fileopts, callback), 1);
 }
 
-/** Makes a click on the element ask. */
+type ChoiceOptions = Omit<FileOptions, "save">;
+
+/** Asks for a file to open. */
+export function askForFile(options: ChoiceOptions, use: (file: FileHandle) => unknown): void {
+  askSoon(options, (file) => file && use(file));
+}
+
+/** Asks for a folder, and hands on its path. */
+export function askForFolder(options: ChoiceOptions, use: (folder: string) => unknown): void {
+  askSoon({ ...options, filters: "DIRECTORY" }, (folder) => use(folder as string));
+}
+
+/** Asks for the path to save to. There is none where files are saved as downloads. */
+export function askWhereToSave(options: ChoiceOptions, use: (path?: string) => unknown): void {
+  askSoon({ ...options, save: true }, (path) => use(path as string | undefined));
+}
+
+// The names that scripts use
+
+/**
+ * Asks for a file, a folder or a name to save to, as the options say.
+ * @public
+ */
+export function genericFileCallback(fileopts: FileOptions, callback: FileCallback): void {
+  if (inDesktopApp()) ask(fileopts, callback);
+  else askSoon(fileopts, callback);
+}
+
+/**
+ * Makes a click on the element ask.
+ * @public
+ */
 export function attachFileCallback(
   element: HTMLElement,
   callback: FileCallback,
   fileopts: FileOptions = {},
 ): void {
-  // A moment later, so that the menu which holds the element has closed.
-  element.addEventListener("click", () => setTimeout(() => ask(fileopts, callback), 1));
+  element.addEventListener("click", () => askSoon(fileopts, callback));
 }
 
+/** @public */
 export function createFileButton(
   opts: Omit<ButtonOptions, "callback"> & { callback: FileCallback },
   fileopts: FileOptions = {},
@@ -189,6 +226,7 @@ export function createFileButton(
   return button;
 }
 
+/** @public */
 export function createFileMenuItem(
   parent: HTMLElement,
   name: Content,
@@ -202,6 +240,7 @@ export function createFileMenuItem(
   return item;
 }
 
+/** @public */
 export function createDropdownFileItem(
   dropdown: HTMLElement,
   name: Content,
@@ -212,6 +251,8 @@ export function createDropdownFileItem(
   const look = classname || "qivwebdropdownitem";
   return createFileMenuItem(dropdown, name, callback, fileopts, "", look);
 }
+
+// File sources
 
 async function chooseFileSource(): Promise<void> {
   const stored = (await userpreferences.safeGetItem("filesource")) || getMode();

@@ -177,22 +177,20 @@ export class CustomModule {
 
   private fillMenu(menu: HTMLElement): void {
     webutil.createDropdownItem(menu, "Reset Parameters", () => this.resetParameters());
-    webfileutil.createDropdownFileItem(
-      menu,
-      "Load Parameters",
-      (file) => file && this.loadParameters(file),
-      { ...parameterFiles, title: "Load Parameters" },
+    webutil.createDropdownItem(menu, "Load Parameters", () =>
+      webfileutil.askForFile({ ...parameterFiles, title: "Load Parameters" }, (file) =>
+        this.loadParameters(file),
+      ),
     );
-    webfileutil.createDropdownFileItem(
-      menu,
-      "Save Parameters",
-      (file) => this.saveParameters(file),
-      {
-        ...parameterFiles,
-        title: "Save Parameters",
-        save: true,
-        initialCallback: () => this.getInitialFilename(),
-      },
+    webutil.createDropdownItem(menu, "Save Parameters", () =>
+      webfileutil.askWhereToSave(
+        {
+          ...parameterFiles,
+          title: "Save Parameters",
+          initialCallback: () => this.getInitialFilename(),
+        },
+        (file) => this.saveParameters(file),
+      ),
     );
   }
 

@@ -17,12 +17,10 @@ export function offerResult(
 ): void {
   const name = result.getFilename();
   const save = () => {
-    webfileutil.genericFileCallback(
+    webfileutil.askWhereToSave(
       {
         title: "Save Image",
-        save: true,
         filters: "NII",
-        suffix: "NII",
         initialCallback: () => apputilities.getImageSaveName(result),
       },
       (file) => apputilities.saveImage(result, file, "Image"),

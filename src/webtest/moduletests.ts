@@ -56,13 +56,7 @@ export function disableServer(): void {
 
 function askForFolder(): Promise<string> {
   return new Promise((resolve) => {
-    const request = {
-      title: "Select Testdata directory",
-      filters: "DIRECTORY",
-      suffix: "DIRECTORY",
-      save: false,
-    } as const;
-    webfileutil.genericFileCallback(request, (folder) => resolve(String(folder ?? "")));
+    webfileutil.askForFolder({ title: "Select Testdata directory" }, resolve);
   });
 }
 

@@ -288,9 +288,9 @@ export class BucketDialog {
   private importBucket(): void {
     const force = webfileutil.getMode() === "amazonaws" ? "local" : undefined;
     this.modal.hide();
-    webfileutil.genericFileCallback(
+    webfileutil.askForFile(
       { title: "Import a bucket description", suffix: "json", force },
-      (file) => this.readDescription(file!),
+      (file) => this.readDescription(file),
     );
   }
 

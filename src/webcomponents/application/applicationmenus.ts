@@ -15,11 +15,15 @@ import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
 const { createMenuItem, createTopMenuBarMenu, inDesktopApp } = webutil;
-const { createFileMenuItem } = webfileutil;
 
-/** For entries that load: these always come with a file. */
-export function loadWith(load: (file: FileHandle) => Promise<unknown>): webfileutil.FileCallback {
-  return (file) => attempt(load(file!));
+/** Adds an entry that asks for a file and loads it. */
+export function createLoadItem(
+  menu: HTMLElement,
+  name: string,
+  files: webfileutil.FileOptions,
+  load: (file: FileHandle) => Promise<unknown>,
+): void {
+  createMenuItem(menu, name, () => webfileutil.askForFile(files, (file) => attempt(load(file))));
 }
 
 interface ImageActions {
@@ -34,16 +38,14 @@ function createImageEntries(
   kind: "Image" | "Overlay",
   { load, save, name }: ImageActions,
 ): void {
-  const files = { suffix: "NII" };
   const title = `Load ${kind.toLowerCase()}`;
-  createFileMenuItem(menu, `Load ${kind}`, loadWith(load), { ...files, title });
-  createFileMenuItem(menu, `Save ${kind}`, save, {
-    ...files,
-    title: `Save ${kind}`,
-    save: true,
-    filters: "NII",
-    initialCallback: name,
-  });
+  createLoadItem(menu, `Load ${kind}`, { title, filters: "NII" }, load);
+  createMenuItem(menu, `Save ${kind}`, () =>
+    webfileutil.askWhereToSave(
+      { title: `Save ${kind}`, filters: "NII", initialCallback: name },
+      save,
+    ),
+  );
   createMenuItem(menu);
 }
 
@@ -127,19 +129,23 @@ export function createApplicationMenu(
     return { filters, suffix: extension };
   };
   const addSave = (name: string, storeImages: boolean) =>
-    createFileMenuItem(menu, name, (file) => attempt(app.saveApplicationState(file, storeImages)), {
-      ...stateFiles(storeImages),
-      title: "Save Application State",
-      save: true,
-      initialCallback: () => app.getApplicationStateFilename(storeImages),
-    });
+    createMenuItem(menu, name, () =>
+      webfileutil.askWhereToSave(
+        {
+          ...stateFiles(storeImages),
+          title: "Save Application State",
+          initialCallback: () => app.getApplicationStateFilename(storeImages),
+        },
+        (file) => attempt(app.saveApplicationState(file, storeImages)),
+      ),
+    );
 
   if (!app.simpleFileMenus) createMenuItem(menu);
-  createFileMenuItem(
+  createLoadItem(
     menu,
     "Load Application State",
-    loadWith((file) => app.loadApplicationState(file)),
     { ...stateFiles(true), title: "Load Application State" },
+    (file) => app.loadApplicationState(file),
   );
   addSave("Save Application State", true);
   if (app.savelightstate) addSave("Save Light Application State", false);

@@ -4,7 +4,7 @@ import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import type { ImageStorage } from "../../coreweb/stateimages.js";
-import { createFileMenuItem, type FileOptions } from "../../coreweb/qiv_webfileutil.js";
+import type { FileOptions } from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -14,7 +14,7 @@ import type { ConnectivityTool } from "../viewer/pagetools.js";
 import type { CursorViewer } from "../viewer/viewer.js";
 import type { ApplicationState } from "./applicationdocument.js";
 import { attempt } from "./attempt.js";
-import { loadWith } from "./applicationmenus.js";
+import { createLoadItem } from "./applicationmenus.js";
 import { applicationPartners, ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
 declare global {
@@ -90,28 +90,28 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     };
 
     const file = createTopMenuBarMenu("File", menubar);
-    createFileMenuItem(
+    createLoadItem(
       file,
       "Load Node Definition File",
-      loadWith((handle) => control.loadparcellationfile(handle)),
       {
         title: "Node Definition File",
         filters: [{ name: "JSON formatted Node definition file", extensions: ["parc"] }],
         suffix: ".parc",
       },
+      (handle) => control.loadparcellationfile(handle),
     );
     createMenuItem(file);
-    createFileMenuItem(
+    createLoadItem(
       file,
       "Load Positive Matrix",
-      loadWith((handle) => control.loadmatrix(0, handle)),
       matrixFiles("Postive Connectivity Matrix"),
+      (handle) => control.loadmatrix(0, handle),
     );
-    createFileMenuItem(
+    createLoadItem(
       file,
       "Load Negative Matrix",
-      loadWith((handle) => control.loadmatrix(1, handle)),
       matrixFiles("Negative Connectivity Matrix"),
+      (handle) => control.loadmatrix(1, handle),
     );
     createMenuItem(file);
     createMenuItem(file, "Clear Matrices", () =>
@@ -145,21 +145,21 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     );
 
     const advanced = createTopMenuBarMenu("Advanced", menubar);
-    createFileMenuItem(
+    createLoadItem(
       advanced,
       "Import Node Positions Text File (in MNI coordinates)",
-      loadWith((handle) => control.importparcellationtext(handle)),
       {
         title: "Node definitions file",
         filters: [{ name: "Text or CSV formatted file", extensions: ["txt", "csv"] }],
         suffix: ".txt,.csv",
       },
+      (handle) => control.importparcellationtext(handle),
     );
-    createFileMenuItem(
+    createLoadItem(
       advanced,
       "Import Node Definition (Parcellation) Image",
-      loadWith((handle) => this.importImage(handle)),
-      { title: "Node definitions image", suffix: "NII" },
+      { title: "Node definitions image", filters: "NII" },
+      (handle) => this.importImage(handle),
     );
   }
 

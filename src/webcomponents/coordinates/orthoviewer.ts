@@ -212,15 +212,14 @@ export class OrthoViewer {
   private createBatchCallback(): void {
     [true, false].forEach((mni2tal, i) => {
       const space = mni2tal ? "MNI" : "Talairach";
-      webfileutil.attachFileCallback(
-        this.batchButtons[i],
-        (file) => file && this.computeBatchConversion(file, mni2tal),
-        {
-          title: `Select file to load ${space} coordinates from`,
-          filters: [{ name: "CSV/Text File", extensions: ["csv", "txt"] }],
-          suffix: "csv,txt",
-          force: "local",
-        },
+      const files: webfileutil.FileOptions = {
+        title: `Select file to load ${space} coordinates from`,
+        filters: [{ name: "CSV/Text File", extensions: ["csv", "txt"] }],
+        suffix: "csv,txt",
+        force: "local",
+      };
+      this.batchButtons[i].addEventListener("click", () =>
+        webfileutil.askForFile(files, (file) => this.computeBatchConversion(file, mni2tal)),
       );
     });
   }
@@ -276,13 +275,12 @@ function saveList(text: string): void {
     genericio.write(file, text).catch((error: unknown) => {
       webutil.createAlert(`Failed to save the list (${reasonText(error)})`, true);
     });
-  if (!webutil.inDesktopApp()) return void save("converted.csv");
-  void webfileutil.desktopFileCallback(
+  webfileutil.askWhereToSave(
     {
       title: "Select file to save output to",
-      save: true,
       filters: [{ name: "CSV Files", extensions: ["csv"] }],
+      force: "local",
     },
-    (file) => file && save(file),
+    (file = "converted.csv") => save(file),
   );
 }

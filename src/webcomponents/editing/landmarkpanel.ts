@@ -169,30 +169,21 @@ export class LandmarkPanel {
       "Click this to set advanced display properties for this set (color,size)",
       () => this.properties.show(),
     );
-    webfileutil.createFileButton(
-      {
-        name: "Load",
-        type: "default",
-        tooltip: "Click this to load points from either a .land or a .ljson file",
-        parent: bars[2],
-        callback: (file) => actions.loadlandmarks(file!),
-      },
-      { ...landmarkFiles, title: "Select file to load current landmark set from" },
+    add(2, "Load", "Click this to load points from either a .land or a .ljson file", () =>
+      webfileutil.askForFile(
+        { ...landmarkFiles, title: "Select file to load current landmark set from" },
+        (file) => actions.loadlandmarks(file),
+      ),
     );
-    webfileutil.createFileButton(
-      {
-        name: "Save",
-        type: "default",
-        tooltip: "Click this to save points to a .ljson or .land file",
-        parent: bars[2],
-        callback: (file) => actions.savelandmarks(file),
-      },
-      {
-        ...landmarkFiles,
-        title: "Select file to save current landmark set to",
-        save: true,
-        initialCallback: () => actions.getInitialSaveFilename(),
-      },
+    add(2, "Save", "Click this to save points to a .ljson or .land file", () =>
+      webfileutil.askWhereToSave(
+        {
+          ...landmarkFiles,
+          title: "Select file to save current landmark set to",
+          initialCallback: () => actions.getInitialSaveFilename(),
+        },
+        (file) => actions.savelandmarks(file),
+      ),
     );
     return pick;
   }

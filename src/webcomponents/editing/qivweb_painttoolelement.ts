@@ -404,17 +404,21 @@ export class PaintToolElement
   createMenu(menu: HTMLElement): void {
     webutil.createMenuItem(menu, "Clear Objectmap", () => this.createnewobjectmapyesno());
     webutil.createMenuItem(menu);
-    webfileutil.createFileMenuItem(menu, "Load Objectmap", (file) => this.loadobjectmap(file!), {
-      title: "Load Objectmap Image",
-      suffix: "NII",
-    });
-    webfileutil.createFileMenuItem(menu, "Save Objectmap", (file) => this.saveobjectmap(file), {
-      title: "Save Objectmap",
-      save: true,
-      filters: "NII",
-      suffix: "NII",
-      initialCallback: () => this.objectmap?.getFilename() || defaultName,
-    });
+    webutil.createMenuItem(menu, "Load Objectmap", () =>
+      webfileutil.askForFile({ title: "Load Objectmap Image", filters: "NII" }, (file) =>
+        this.loadobjectmap(file),
+      ),
+    );
+    webutil.createMenuItem(menu, "Save Objectmap", () =>
+      webfileutil.askWhereToSave(
+        {
+          title: "Save Objectmap",
+          filters: "NII",
+          initialCallback: () => this.objectmap?.getFilename() || defaultName,
+        },
+        (file) => this.saveobjectmap(file),
+      ),
+    );
     webutil.createMenuItem(menu);
   }
 

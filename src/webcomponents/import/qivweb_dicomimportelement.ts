@@ -19,8 +19,6 @@ declare global {
   }
 }
 
-const folders = { filters: "DIRECTORY", suffix: "DIRECTORY" } as const;
-
 function outsideLink(address: string, text: string) {
   return address
     ? html`<a href=${address} target="_blank" rel="noopener noreferrer">${text}</a>`
@@ -86,10 +84,7 @@ export class DicomImportElement extends HTMLElement implements SideTool {
       callback: () => this.fileTreePanel.showTreePanel(),
     });
     const addImport = (name: string, type: webutil.WidgetStyle, doBIDS: boolean) =>
-      webfileutil.createFileButton(
-        { name, type, parent, css, callback: (input) => this.askOutput(input as string, doBIDS) },
-        { ...folders, title: "Directory to import study from", serveronly: true },
-      );
+      webutil.createbutton({ name, type, parent, css, callback: () => this.askForStudy(doBIDS) });
     addImport("Import DICOM Images", "info", false);
     addImport("Import DICOM Images as BIDS", "danger", true);
     webutil.tooltip(parent);
@@ -103,10 +98,11 @@ export class DicomImportElement extends HTMLElement implements SideTool {
     return this.panel?.isOpen() ?? false;
   }
 
-  private askOutput(input: string, doBIDS: boolean): void {
-    webfileutil.genericFileCallback(
-      { ...folders, title: "Choose output directory", serveronly: true },
-      (output) => void this.importDICOMImages(input, output as string, doBIDS),
+  private askForStudy(doBIDS: boolean): void {
+    const ask = (title: string, use: (folder: string) => unknown) =>
+      webfileutil.askForFolder({ title, serveronly: true }, use);
+    ask("Directory to import study from", (input) =>
+      ask("Choose output directory", (output) => this.importDICOMImages(input, output, doBIDS)),
     );
   }
 

@@ -109,40 +109,41 @@ export class FileTreePanel extends HTMLElement {
 
   private makeStaticButtons(widget: HTMLElement): void {
     const studyFiles = [{ name: "Study Files", extensions: ["study"] }];
-    const folders = { filters: "DIRECTORY", suffix: "DIRECTORY" } as const;
     const [top, bottom] = [0, 1].map(() => webutil.createbuttonbar({ parent: widget }));
-    webfileutil.createFileButton(
-      {
-        name: "Import study from directory",
-        type: "info",
-        parent: top,
-        callback: (folder) => this.importFilesFromDirectory(folder as string),
-      },
-      { ...folders, title: "Import study from directory", serveronly: true },
-    );
-    webfileutil.createFileButton(
-      {
-        name: "Import study",
-        type: "primary",
-        parent: top,
-        callback: (file) => this.importFilesFromJSON(file!),
-      },
-      { title: "Import study", filters: studyFiles, suffix: "study" },
-    );
-    this.exportButton = webfileutil.createFileButton(
-      {
-        name: "Export study",
-        type: "info",
-        parent: bottom,
-        callback: (file) => this.exportStudy(file as string),
-      },
-      {
-        ...folders,
-        title: "Export study",
-        save: true,
-        initialCallback: () => this.getDefaultFilename(),
-      },
-    );
+    webutil.createbutton({
+      name: "Import study from directory",
+      type: "info",
+      parent: top,
+      callback: () =>
+        webfileutil.askForFolder(
+          { title: "Import study from directory", serveronly: true },
+          (folder) => this.importFilesFromDirectory(folder),
+        ),
+    });
+    webutil.createbutton({
+      name: "Import study",
+      type: "primary",
+      parent: top,
+      callback: () =>
+        webfileutil.askForFile(
+          { title: "Import study", filters: studyFiles, suffix: "study" },
+          (file) => this.importFilesFromJSON(file),
+        ),
+    });
+    this.exportButton = webutil.createbutton({
+      name: "Export study",
+      type: "info",
+      parent: bottom,
+      callback: () =>
+        webfileutil.askWhereToSave(
+          {
+            title: "Export study",
+            filters: "DIRECTORY",
+            initialCallback: () => this.getDefaultFilename(),
+          },
+          (path) => path && this.exportStudy(path),
+        ),
+    });
     webutil.enablebutton(this.exportButton, false);
   }
 

@@ -60,7 +60,7 @@ const isStored = ({ obj, stored, revision }: Slot) =>
 
 /** How choosers ask for the files of each kind. */
 const files: Record<SlotKind, webfileutil.FileOptions> = {
-  image: { filters: "NII", suffix: "NII" },
+  image: { filters: "NII" },
   transform: {
     filters: [
       { name: "Transformation Files", extensions: ["qivxform", "matr", "grd"] },
@@ -157,24 +157,21 @@ export class MisacTool extends HTMLElement implements SideTool {
     });
 
     const bar = webutil.createbuttonbar({ parent: section });
-    webfileutil.createFileButton(
-      {
-        name: "Load",
-        type: "success",
-        parent: bar,
-        callback: (file) => this.loadItem(file!, name).catch(showFailure),
-      },
-      { ...files[kind], title: "Select file to load item from" },
-    );
-    webfileutil.createFileButton(
-      { name: "Save", type: "primary", parent: bar, callback: (file) => this.saveItem(file, name) },
-      {
-        ...files[kind],
-        title: "Select file to save item to ",
-        save: true,
-        initialCallback: () => this.slots.get(name)!.obj?.getFilename(),
-      },
-    );
+    webutil.createbutton({
+      name: "Load",
+      type: "success",
+      parent: bar,
+      callback: () =>
+        webfileutil.askForFile({ ...files[kind], title: "Select file to load item from" }, (file) =>
+          this.loadItem(file, name).catch(showFailure),
+        ),
+    });
+    webutil.createbutton({
+      name: "Save",
+      type: "primary",
+      parent: bar,
+      callback: () => this.askForItemFile(name, "Select file to save item to "),
+    });
     const button = (text: string, tooltip: string, callback: () => unknown) =>
       webutil.createbutton({ name: text, type: "default", parent: bar, tooltip, callback });
     if (kind === "image") {
@@ -215,24 +212,29 @@ export class MisacTool extends HTMLElement implements SideTool {
       });
     }
     const setups = webutil.createbuttonbar({ parent: footer });
-    webfileutil.createFileButton(
-      {
-        name: "Load Setup",
-        type: "success",
-        parent: setups,
-        callback: (file) => this.loadSetup(file!).catch(() => {}),
-      },
-      { ...setupFiles, title: "Select the file to load from" },
-    );
-    webfileutil.createFileButton(
-      { name: "Save Setup", type: "primary", parent: setups, callback: (f) => this.saveSetup(f) },
-      {
-        ...setupFiles,
-        title: "Select the file to save to",
-        save: true,
-        initialCallback: () => "setup.misac",
-      },
-    );
+    webutil.createbutton({
+      name: "Load Setup",
+      type: "success",
+      parent: setups,
+      callback: () =>
+        webfileutil.askForFile({ ...setupFiles, title: "Select the file to load from" }, (file) =>
+          this.loadSetup(file).catch(() => {}),
+        ),
+    });
+    webutil.createbutton({
+      name: "Save Setup",
+      type: "primary",
+      parent: setups,
+      callback: () =>
+        webfileutil.askWhereToSave(
+          {
+            ...setupFiles,
+            title: "Select the file to save to",
+            initialCallback: () => "setup.misac",
+          },
+          (file) => this.saveSetup(file),
+        ),
+    });
     webutil.tooltip(footer);
   }
 
@@ -259,6 +261,14 @@ export class MisacTool extends HTMLElement implements SideTool {
       [slot],
       () => [slot.obj],
       () => this.fill(slot, object, object.getFilename()),
+    );
+  }
+
+  private askForItemFile(name: string, title: string): void {
+    const slot = this.slots.get(name)!;
+    webfileutil.askWhereToSave(
+      { ...files[slot.kind], title, initialCallback: () => slot.obj?.getFilename() },
+      (file) => this.saveItem(file, name),
     );
   }
 
@@ -290,14 +300,8 @@ export class MisacTool extends HTMLElement implements SideTool {
       () => [slot.obj],
       () => this.fill(slot, obj),
     );
-    if (!isTaken || !webutil.inDesktopApp()) return;
-    const options = {
-      ...files[slot.kind],
-      title: "Select filename to save this to",
-      save: true,
-      initialCallback: () => obj.getFilename(),
-    };
-    await webfileutil.desktopFileCallback(options, (file) => void this.saveItem(file, name));
+    if (isTaken && webutil.inDesktopApp())
+      this.askForItemFile(name, "Select filename to save this to");
   }
 
   private getImage(name: string): QivWebImage | null {

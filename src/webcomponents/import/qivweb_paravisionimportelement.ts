@@ -1,6 +1,7 @@
 import { html, nothing, render } from "lit-html";
 import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
+import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import type { JsonRecord } from "../../core/types.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
@@ -66,7 +67,6 @@ const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resol
 const folderOf = (file: string) =>
   genericio.getDirectoryName(genericio.getNormalizedFilename(file));
 
-const folders = { filters: "DIRECTORY", suffix: "DIRECTORY" } as const;
 const jobFiles = { filters: [{ name: "JSON Files", extensions: ["json"] }], suffix: "json" };
 
 /** What the kinds of job files call themselves. */
@@ -130,34 +130,30 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   private createButtons(parent: HTMLElement): void {
     const look = { parent, css: { width: "90%", margin: "4px 0" } };
-    webfileutil.createFileButton(
-      {
-        ...look,
-        name: "Import Images from Paravision Study",
-        type: "success",
-        callback: (folder) => this.importfiles(folder as string),
-      },
-      { ...folders, title: "Directory to import study from" },
-    );
-    webfileutil.createFileButton(
-      {
-        ...look,
-        name: "Load Existing Job",
-        type: "info",
-        callback: (file) => this.importjob(file as string),
-      },
-      { ...jobFiles, title: "Select the file to load from" },
-    );
-    webfileutil.createFileButton(
-      { ...look, name: "Save", type: "primary", callback: (file) => this.savejob(file as string) },
-      {
-        ...jobFiles,
-        title: "Select the file to save to",
-        save: true,
-        // A job finds only the images beside it.
-        initialCallback: () => this.folder && genericio.joinFilenames(this.folder, "job.json"),
-      },
-    );
+    webutil.createbutton({
+      ...look,
+      name: "Import Images from Paravision Study",
+      type: "success",
+      callback: () =>
+        webfileutil.askForFolder({ title: "Directory to import study from" }, (folder) =>
+          this.importfiles(folder),
+        ),
+    });
+    webutil.createbutton({
+      ...look,
+      name: "Load Existing Job",
+      type: "info",
+      callback: () =>
+        webfileutil.askForFile({ ...jobFiles, title: "Select the file to load from" }, (file) =>
+          this.importjob(file),
+        ),
+    });
+    webutil.createbutton({
+      ...look,
+      name: "Save",
+      type: "primary",
+      callback: () => this.askForJobFile(),
+    });
     webutil.createbutton({
       ...look,
       name: "Show Results",
@@ -292,14 +288,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       return;
     }
     await wait(pause);
-    webfileutil.genericFileCallback(
-      { ...folders, title: "Select Directory to store output files" },
-      (output) => {
-        // The folders of buckets end in "/", which would double that before each name.
-        const place = genericio.getNormalizedFilename(output as string);
-        void this.internalimportfiles2(folder, place);
-      },
-    );
+    webfileutil.askForFolder({ title: "Select Directory to store output files" }, (output) => {
+      // The folders of buckets end in "/", which would double that before each name.
+      void this.internalimportfiles2(folder, genericio.getNormalizedFilename(output));
+    });
   }
 
   private async internalimportfiles2(study: string, output: string): Promise<void> {
@@ -349,13 +341,14 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   // Jobs
 
-  async importjob(path: string): Promise<void> {
+  async importjob(file: FileHandle): Promise<void> {
     if (!webfileutil.candoComplexIO()) return;
+    const path = genericio.getFixedLoadFileName(file);
     const folder = folderOf(path);
     const locate = (name: string) =>
       name.length < 2 || isAbsolute(name) ? name : genericio.joinFilenames(folder, name);
     try {
-      const { data } = await genericio.read(path);
+      const { data } = await genericio.read(file);
       const document = JSON.parse(data) as JsonRecord | null;
       const kind = document?.qivformat ?? "";
       if (!jobFormats.includes(kind as string)) throw new Error(`Bad File Tag ${String(kind)}`);
@@ -367,6 +360,19 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     } catch (error) {
       webutil.createAlert(`Failed to read job from ${path} (${reasonText(error)})`, true);
     }
+  }
+
+  private askForJobFile(): void {
+    if (!webfileutil.candoComplexIO()) return;
+    webfileutil.askWhereToSave(
+      {
+        ...jobFiles,
+        title: "Select the file to save to",
+        // A job finds only the images beside it.
+        initialCallback: () => this.folder && genericio.joinFilenames(this.folder, "job.json"),
+      },
+      (path) => path && this.savejob(path),
+    );
   }
 
   async savejob(path: string): Promise<void> {

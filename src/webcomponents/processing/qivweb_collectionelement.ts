@@ -227,25 +227,31 @@ export class CollectionElement extends HTMLElement {
     const button = (name: string, tooltip: string, callback: () => unknown) =>
       webutil.createbutton({ name, type: "default", parent, tooltip, callback });
 
-    webfileutil.createFileButton(
-      {
-        name: "Add",
-        type: "success",
-        parent,
-        tooltip: `Click this to add a new ${type}`,
-        callback: (file) => file && this.addItemFromFile(file),
-      },
-      { ...files, title: `Select file to add a new ${type} from` },
-    );
-    webfileutil.createFileButton(
-      { name: "Save", type: "default", parent, callback: (file) => this.saveCurrentItem(file) },
-      {
-        ...files,
-        title: `Save the current ${type}`,
-        save: true,
-        initialCallback: () => this.getInitialFilename(),
-      },
-    );
+    webutil.createbutton({
+      name: "Add",
+      type: "success",
+      parent,
+      tooltip: `Click this to add a new ${type}`,
+      callback: () =>
+        webfileutil.askForFile(
+          { ...files, title: `Select file to add a new ${type} from` },
+          (file) => this.addItemFromFile(file),
+        ),
+    });
+    webutil.createbutton({
+      name: "Save",
+      type: "default",
+      parent,
+      callback: () =>
+        webfileutil.askWhereToSave(
+          {
+            ...files,
+            title: `Save the current ${type}`,
+            initialCallback: () => this.getInitialFilename(),
+          },
+          (file) => this.saveCurrentItem(file),
+        ),
+    });
     button("Delete", "Click this to delete the current object", () => this.deleteCurrentItem());
     button("Rename", "Click this to rename the current object", () => this.renameCurrentItem());
     if (elementType === "transform")

@@ -223,21 +223,21 @@ export class BlobAnalyzerElement
       <hr />
     `;
     widget.append(webutil.contentNode(footer));
-    webfileutil.createFileButton(
-      {
-        name: "Save Table",
-        type: "primary",
-        parent: widget,
-        callback: (file) => this.saveTextResults(file),
-      },
-      {
-        title: "Save ClusterAnalysis Results",
-        filters: [{ name: "CSV File", extensions: ["csv"] }],
-        suffix: "csv",
-        save: true,
-        initialCallback: () => tableName,
-      },
-    );
+    webutil.createbutton({
+      name: "Save Table",
+      type: "primary",
+      parent: widget,
+      callback: () =>
+        webfileutil.askWhereToSave(
+          {
+            title: "Save ClusterAnalysis Results",
+            filters: [{ name: "CSV File", extensions: ["csv"] }],
+            suffix: "csv",
+            initialCallback: () => tableName,
+          },
+          (file) => this.saveTextResults(file),
+        ),
+    });
   }
 
   /** From a voxel of the overlay to one of the image, or between some: their grids may differ. */

@@ -164,13 +164,17 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     add("Show diff SPECT Text Results (Regions)", () => this.resultsPanel.show());
     add();
     const title = "Save diff SPECT Text Results";
-    webfileutil.createFileMenuItem(menu, title, (file) => this.saveResults(file), {
-      title,
-      filters: [{ name: "CSV File", extensions: ["csv"] }],
-      suffix: "csv",
-      save: true,
-      initialCallback: () => this.getApplicationStateFilename(false, "csv"),
-    });
+    add(title, () =>
+      webfileutil.askWhereToSave(
+        {
+          title,
+          filters: [{ name: "CSV File", extensions: ["csv"] }],
+          suffix: "csv",
+          initialCallback: () => this.getApplicationStateFilename(false, "csv"),
+        },
+        (file) => this.saveResults(file),
+      ),
+    );
   }
 
   initializeTree(): void {
@@ -322,8 +326,9 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   protected chooseStudy(name: Study): void {
     if (this.refusesWork()) return;
-    const options = { title: `Load ${name} image`, filters: "NII", suffix: "NII" } as const;
-    webfileutil.genericFileCallback(options, (file) => void this.openStudy(name, file!));
+    webfileutil.askForFile({ title: `Load ${name} image`, filters: "NII" }, (file) =>
+      this.openStudy(name, file),
+    );
   }
 
   private openStudy(name: Study, file: FileHandle): Promise<void> {
