@@ -58,6 +58,7 @@ const refusals: Record<string, string> = {
   "backprojectimage series": "must be a single slice",
   "computeglm volume": "one row of regressors for each of the 1 frames",
   "computeglm slice": "one row of regressors for each of the 1 frames",
+  "defaceimage slice": "Deface the whole head",
   approximatefield: "A displacement field has three frames",
   nnrecon: "Failed to load model",
   dicomconversion: "No input or output directory specified.",

@@ -70,11 +70,6 @@ it("removes the face of a turned head from all its frames, and nothing else", as
   expect(errorOf(blindly, turnBlindly(wanted))).toBeLessThan(0.03);
 });
 
-it("refuses single slices, which don't show where the face is", async () => {
-  const slice = await run("extractSlice", await load("mean_reg2mean.nii.gz"), { slice: 50 });
-  await expect(run("defaceImage", slice)).rejects.toThrow("Deface the whole head");
-});
-
 it("says at once that it can't find its templates", async () => {
   vi.spyOn(platform, "imagepath").mockReturnValueOnce("");
   const input = new QivWebImage();

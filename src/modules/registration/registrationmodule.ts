@@ -16,7 +16,7 @@ export function getHeaderParam(): ParameterItem {
   return {
     name: "Header Orient",
     description:
-      "use header orientation for initial matrix. Otherwise half turns are tried, too; but heads that are stored mirrored can't be told apart without their headers",
+      "use header orientation for initial matrix. Without it half turns are tried as well, but a head that is stored mirrored comes out with its sides exchanged",
     priority: 10,
     advanced: false,
     gui: "check",
