@@ -109,8 +109,9 @@ it.each(moduleindex.getModuleNames())(
       const run = module.execute({ [`${varname}s`]: object as QivWebDataObject });
       await expect(run).rejects.toThrow(`has no input ${varname}s: it takes ${known}.`);
     }
-    for (const { varname, type, restrictAnswer, codes } of params) {
-      const choices = type === "string" || codes ? restrictAnswer : undefined;
+    for (const { varname, type, restrictAnswer } of params) {
+      const isCode = varname === "interpolation" || varname === "plane";
+      const choices = type === "string" || isCode ? restrictAnswer : undefined;
       const isFreeText = type === "string" && !choices;
       // Whatever is no number keeps the spacing there.
       if (isFreeText || name === "changeimagespacing") continue;
@@ -120,7 +121,7 @@ it.each(moduleindex.getModuleNames())(
         : isFlag
           ? "true or false"
           : "a number";
-      const wrong = codes ? "77" : "wrong";
+      const wrong = isCode ? "77" : "wrong";
       const run = module.execute(Object.fromEntries(objects), { [varname]: wrong });
       await expect(run).rejects.toThrow(`(${varname}) must be ${wanted}, not "${wrong}".`);
     }

@@ -137,7 +137,10 @@ it("works on files, and keeps parameters in files of its own", async () => {
   await expect(module.loadInputs({ input: "a.nii.gz" }, `${folder}/`)).rejects.toThrow("weights");
   const missing = { input: "none.nii.gz", weights: "w.qivmatr" };
   await expect(module.loadInputs(missing, `${folder}/`)).rejects.toThrow("none.nii.gz");
-  await module.loadInputs({ input: "a.nii.gz", weights: "w.qivmatr" }, `${folder}/`);
+  const secret = { input: "http://me:secret@localhost:1/a.nii.gz", weights: "w.qivmatr" };
+  await expect(module.loadInputs(secret)).rejects.toThrow("http://localhost:1/a.nii.gz");
+  expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain("secret");
+  await module.loadInputs({ Input: "a.nii.gz", weights: "w.qivmatr" }, `${folder}/`);
   await module.directInvokeAlgorithm(module.parseValuesAndAddDefaults({}, { offset: 4 }));
   await module.saveOutputs();
   const saved = new QivWebImage();

@@ -129,7 +129,7 @@ describe("voxels", () => {
     ],
     [
       "flipImage",
-      { flipi: "1", flipk: "On", flipj: 0 },
+      { flipi: "1", flipk: "On", flipj: 0, debug: 2 },
       [4, 3, 3, 2, 2],
       all((i, j, k, n) => 3 - i + 10 * j + 100 * (2 - k) + 1000 * n),
     ],
