@@ -8,6 +8,8 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { QivWebDataObjectCollection } from "../src/dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
+import { createLinearTransformation } from "../src/dataobjects/qiv_transformationutil.js";
+import { QivWebMatrix } from "../src/dataobjects/qivweb_matrix.js";
 import { getModule } from "../src/modules/moduleindex.js";
 import { startFileServer } from "./fileserver.js";
 import { sampleImage } from "./sampleimage.js";
@@ -113,13 +115,16 @@ it("knows files by their names, says which module is meant, and reaches jobs and
   const job = JSON.stringify({ qivformat: "ParavisionJob", job: [entry] });
   writeFileSync(join(folder, "job.json"), job);
   writeFileSync(join(folder, "design.csv"), "1, 2, 3\n4, 5, 6");
+  await new QivWebMatrix("matrix", [[7, 8]]).save(join(folder, "series.matr"));
+  await createLinearTransformation().save(join(folder, "turn.matr"));
   const server = await startFileServer(folder, { password: "secret" });
   const said = await runScript(`
     import WebSocket from ${JSON.stringify(import.meta.resolve("ws"))};
     import * as library from "./library/qivaraweb.mjs";
     const { createModule, listModules, loadObject, misacUtil, QivFileServerClient } = library;
 
-    console.log((await loadObject("design.csv")).getDescription());
+    for (const name of ["design.csv", "series.matr", "turn.matr"])
+      console.log((await loadObject(name)).getDescription());
     console.log(createModule("smoothimages"), listModules().butterworthFilter.parameters.type);
     console.log(await misacUtil.mainFunction("job.json", "still", "motion"));
     const client = new QivFileServerClient(WebSocket);
@@ -129,6 +134,8 @@ it("knows files by their names, says which module is meant, and reaches jobs and
   `).finally(() => server.stop());
   for (const expected of [
     "Matrix: [2*3]",
+    "Matrix: [1*2]",
+    "1.000 0.000 0.000 0.000; 0.000 1.000",
     "There is no module smoothimages. The nearest is smoothImage",
     "null band (low, band, high)",
     "Done motion",

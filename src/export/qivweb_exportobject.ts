@@ -43,7 +43,6 @@ export function createModule(modulename: string): BaseModule | null {
 /** The kinds of objects that files hold by their names; all others are taken for images. */
 const typesByExtension = new Map([
   ["csv", "matrix"],
-  ["matr", "matrix"],
   ["qivmatr", "matrix"],
   ["qivxform", "transformation"],
   ["grd", "transformation"],
@@ -54,6 +53,9 @@ const typesByExtension = new Map([
 /** An object out of a file. Its kind follows from the name of the file unless `objecttype` tells. */
 export function loadObject(filename: FileHandle, objecttype?: string): Promise<QivWebDataObject> {
   const extension = fileExtension(getFixedLoadFileName(filename));
-  const type = objecttype ?? typesByExtension.get(extension) ?? "image";
-  return QivWebDataObjectCollection.loadObject(filename, type);
+  const load = (type: string) => QivWebDataObjectCollection.loadObject(filename, type);
+  // Matrices and linear transformations share this ending, not the way in which they are written.
+  if (!objecttype && extension === "matr")
+    return load("matrix").catch(() => load("transformation"));
+  return load(objecttype ?? typesByExtension.get(extension) ?? "image");
 }
