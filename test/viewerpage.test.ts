@@ -199,10 +199,22 @@ test("what was chosen last is on show, however long the other files take", async
   const late = logged("A later choice is on show");
   await release();
   await late;
-  const size = await page.evaluate(
-    () => document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getDimensions()[0],
-  );
-  expect(size).toBe(91);
+  const sizes = () =>
+    page.evaluate(() => {
+      const viewer = document.querySelector("qivweb-orthogonalviewer")!;
+      return [viewer.getimage(), viewer.getobjectmap()].map((image) => image?.getDimensions()[0]);
+    });
+  expect((await sizes())[0]).toBe(91);
+
+  // An overlay takes nothing from an image that was chosen after it.
+  await page.evaluate(() => {
+    const app = document.querySelector("qivweb-viewerapplication")!;
+    void app.loadOverlay("images/MNI_T1_1mm_stripped_ras.nii.gz");
+    void app.loadImage("images/velmor_broadmann_2mm_ras.nii.gz");
+  });
+  await page.getByText("Image loaded from").filter({ hasText: "velmor" }).waitFor();
+  await release();
+  await expect.poll(sizes).toEqual([91, 181]);
   await page.close();
 });
 

@@ -13,7 +13,7 @@ import {
 } from "../../coreweb/statehandover.js";
 import { readImages, writeImages } from "../../coreweb/stateimages.js";
 import { askToLeaveFor, markAsSaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
-import { awaitChoice, Declined, showChoice } from "../viewer/choices.js";
+import { awaitChoice, Declined, placesIn, showChoice } from "../viewer/choices.js";
 import {
   readApplicationDocument,
   type ApplicationDocument,
@@ -91,7 +91,7 @@ export class StateFiles {
       let isRestored = false;
       await showChoice(
         asked,
-        [this.app, ...viewers],
+        [this.app, ...viewers.flatMap(placesIn)],
         () => this.app.getWorkReplacedBy(state),
         () => (isRestored = this.restoreSaved(state, stored.app)),
       );

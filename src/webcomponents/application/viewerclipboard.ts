@@ -5,7 +5,7 @@ import { copyOverlay, readImages, writeImages } from "../../coreweb/stateimages.
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { isUnsaved, markAsUnsaved, revisionOf, type Revision } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { Declined, showChoice } from "../viewer/choices.js";
+import { Declined, placesIn, showChoice } from "../viewer/choices.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 
 const imagesOf = (viewer: BaseViewerElement) => [viewer.getimage(), viewer.getobjectmap()];
@@ -80,7 +80,7 @@ export async function pasteViewer(viewer: BaseViewerElement): Promise<void> {
       rememberOrigins(pasted, state.copy);
       await showChoice(
         asked,
-        [viewer],
+        placesIn(viewer),
         () => viewer.getImagesReplacedByState(state).filter((image) => !pasted.includes(image)),
         // How the page is divided belongs to this page.
         () => void viewer.setElementState({ ...state, viewerleft: undefined }),

@@ -8,13 +8,21 @@ import { replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { Viewer } from "./viewer.js";
 
-/** The user needs no word about it: a later choice is on show, or what stood there was to stay. */
+/** Needs no further word: a later choice is on show, what stood there was to stay, or the user knows. */
 export class Declined extends Error {}
 
-/** When people asked for what a viewer, or a whole application, shows now. */
+/** When people asked for what stands at a place of the page now. A viewer is the place of its image. */
 const askedAt = new WeakMap<object, number>();
+const overlayPlaces = new WeakMap<Viewer, object>();
 /** For each viewer the image or state that it was asked for last, which may still be on its way. */
 const arrivals = new WeakMap<Viewer, Promise<unknown>>();
+
+/** The places of a viewer's image and of its overlay, for `showChoice`. */
+export function placesIn(viewer: Viewer): [image: object, overlay: object] {
+  const overlay = overlayPlaces.get(viewer) ?? {};
+  overlayPlaces.set(viewer, overlay);
+  return [viewer, overlay];
+}
 
 /** Reads for viewers what people ask for now. Overlays that they ask for later wait for it. */
 export function awaitChoice<Result>(
@@ -74,7 +82,7 @@ export async function showOverlay(
   const isRefused = () => viewer.objectionToOverlay(overlay) !== null;
   await showChoice(
     asked,
-    [viewer],
+    placesIn(viewer).slice(1),
     () => (isRefused() ? [] : [viewer.getobjectmap()]),
     () => {
       const willFail = isRefused();
