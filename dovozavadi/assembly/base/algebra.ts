@@ -1,7 +1,10 @@
-/** Small dense matrices of doubles, row by row at an address. Results never overlap inputs. */
+/**
+ * Algebra of small dense matrices. A matrix is the address of its doubles, row by row. Results must
+ * not overlap inputs.
+ */
 import { allocate, allocateNumbers, release } from "./memory";
 
-/** Memory for a matrix, with anything in it. */
+/** Memory for a matrix, its elements unset. */
 export function allocateMatrix(rows: i32, columns: i32): usize {
   return allocateNumbers(<u64>rows * columns, 8);
 }
@@ -48,7 +51,7 @@ export function dot(a: usize, b: usize, count: i32): f64 {
   return sum;
 }
 
-/** Inverse of an n × n matrix, which stays; false when it has none. */
+/** Stores the inverse of an n × n matrix, which stays as it is. False when there is none. */
 export function invert(matrix: usize, inverse: usize, n: i32): bool {
   const copy = allocateMatrix(n, n);
   memory.copy(copy, matrix, 8 * n * n);
@@ -64,8 +67,8 @@ function setIdentity(matrix: usize, n: i32): void {
 }
 
 /**
- * Solves matrix (n × n) times x = right for `columns` right sides; x takes their place, and the
- * matrix is spent. False when the matrix is singular.
+ * Solves matrix · x = right, where `matrix` is n × n and `right` has `columns` columns. Overwrites
+ * `right` with x, and `matrix` with anything. False when the matrix is singular.
  */
 export function solve(matrix: usize, right: usize, n: i32, columns: i32): bool {
   const row = 8 * n;
@@ -104,7 +107,7 @@ function swap(a: usize, b: usize, count: i32): void {
   }
 }
 
-/** Turns two lines in their plane: a becomes c·a - s·b, b becomes s·a + c·b. */
+/** Rotates two lines of doubles against each other: a becomes c·a - s·b, b becomes s·a + c·b. */
 function rotate(a: usize, b: usize, step: usize, count: i32, c: f64, s: f64): void {
   for (let i = 0; i < count; i++) {
     const first = load<f64>(a);
@@ -116,15 +119,19 @@ function rotate(a: usize, b: usize, step: usize, count: i32, c: f64, s: f64): vo
   }
 }
 
-/** The tangent of the angle that makes the products of two lines vanish, given their lengths². */
+/**
+ * The tangent of the angle by which `rotate` makes two lines orthogonal, from their squared lengths
+ * and their dot product.
+ */
 function tangent(first: f64, second: f64, product: f64): f64 {
   const ratio = (second - first) / (2 * product);
   return (ratio < 0 ? -1 : 1) / (Math.abs(ratio) + Math.sqrt(1 + ratio * ratio));
 }
 
 /**
- * Eigen system of a symmetric n × n matrix, which is spent: `values` from the largest to the
- * smallest, `vectors` of length 1 in the rows of an n × n matrix.
+ * Eigenvalues and eigenvectors of a symmetric n × n matrix, which is overwritten. `values` run from
+ * the largest to the smallest; the rows of `vectors`, n × n, are the eigenvectors, each of length
+ * 1.
  */
 export function symmetricEigen(matrix: usize, values: usize, vectors: usize, n: i32): void {
   const row = 8 * n;
@@ -160,17 +167,20 @@ export function symmetricEigen(matrix: usize, values: usize, vectors: usize, n: 
   }
 }
 
-/** Columns whose direction is known to fewer digits than floats hold count as dependent. */
+/**
+ * A column with a smaller part of its own than this counts as dependent on the others: floats hold
+ * no more digits.
+ */
 const DEPENDENT: f64 = 1e-6;
 
 /**
- * The columns × rows matrix that gives the coefficients of the least-squares fit of `matrix`'s
- * columns to any data. Columns that depend on each other share their part.
+ * Stores the pseudoinverse, columns × rows. Its product with any data gives the coefficients of the
+ * least-squares fit by the columns of `matrix`. Columns that depend on each other share their part.
  */
 export function pseudoInverse(matrix: usize, inverse: usize, rows: i32, columns: i32): void {
   const line = 8 * rows;
   const row = 8 * columns;
-  // Columns of length 1, turned in pairs until each is at right angles to all others.
+  // The columns are scaled to length 1, then rotated in pairs until all are orthogonal.
   const turned = allocateMatrix(columns, rows);
   const turns = allocateMatrix(columns, columns);
   const lengths = allocate(row);
@@ -179,7 +189,7 @@ export function pseudoInverse(matrix: usize, inverse: usize, rows: i32, columns:
     const to = turned + p * line;
     for (let i = 0; i < rows; i++) store<f64>(to + 8 * i, load<f64>(matrix + i * row + 8 * p));
     const length = Math.sqrt(dot(to, to, rows));
-    // The fit would go on as if this column were not there.
+    // Without this check the fit would silently ignore the column.
     if (!isFinite(length)) throw new Error("A regressor holds something that is no number.");
     store<f64>(lengths + 8 * p, length);
     if (length > 0) scaleLine(to, 1 / length, rows);

@@ -1,7 +1,7 @@
 import { Grid } from "./grid";
 import { allocate, release } from "./memory";
 
-/** Control points around one that take part, and second derivatives: xx, yy, zz, xy, xz, yz. */
+/** The second derivatives xx, yy, zz, xy, xz and yz follow from 3 × 3 × 3 control points. */
 const AROUND = 27;
 const DERIVATIVES = 6;
 
@@ -11,7 +11,7 @@ const SHAPES: StaticArray<f64> = [1 / 6, 4 / 6, 1 / 6, -0.5, 0, 0.5, 1, -2, 1];
 /** How often each axis is differentiated, by derivative. */
 const ORDERS: StaticArray<i32> = [2, 0, 0, 0, 2, 0, 0, 0, 2, 1, 1, 0, 1, 0, 1, 0, 1, 1];
 
-/** Weights of the points around one for every second derivative, per square millimetre. */
+/** For every second derivative, the weights of the 27 control points, per square millimetre. */
 function storeWeights(grid: Grid, weights: usize): void {
   for (let derivative = 0; derivative < DERIVATIVES; derivative++) {
     const x = ORDERS[3 * derivative];
@@ -26,9 +26,10 @@ function storeWeights(grid: Grid, weights: usize): void {
 }
 
 /**
- * How strongly a displacement field on a B-spline grid is bent: the mean, over the control points
- * inside, of its squared second derivatives. `field` holds doubles in the order of the grid's own
- * displacements. Unless `slopes` is 0, the slopes by each of them, times `factor`, are added there.
+ * How strongly a displacement field on a B-spline grid is bent: the mean of its squared second
+ * derivatives at the inner control points. `field` holds doubles in the order of the grid's own
+ * displacements. If `slopes` is not 0, it has the same layout, and the derivatives of the energy,
+ * times `factor`, are added there.
  */
 export function bendingEnergy(grid: Grid, field: usize, slopes: usize = 0, factor: f64 = 1): f64 {
   const inside = (grid.nx - 2) * (grid.ny - 2) * (grid.nz - 2);

@@ -1,10 +1,9 @@
 /**
- * Blocks: the one form in which numbers enter and leave the library. Four 32-bit integers come
- * first (kind, element type, header bytes, data bytes), then the header, then the data. Sizes and
- * addresses are unsigned.
+ * Blocks: the one form in which numbers enter and leave the library. A block begins with four
+ * 32-bit integers (kind, element type, header bytes, data bytes). The header follows, then the
+ * data. Sizes and addresses are unsigned.
  *
- * Reading an unfit block fails, and with it the call. A block's data lie at `data`; its memory does
- * not move while the call runs.
+ * Reading an unfit block makes the call fail. A block never moves while a call runs.
  */
 import { allocate, blockBytes } from "./memory";
 import { elementBytes } from "./elements";
@@ -16,10 +15,10 @@ export const GRID: u32 = 1914;
 export const COMBO: u32 = 1915;
 export const COLLECTION: u32 = 1916;
 
-/** Bytes before the header. */
+/** Bytes of the four integers with which a block begins. */
 export const HEAD_BYTES: usize = 16;
 
-/** A block's address with its head. Extended by the kinds below; transformations add theirs. */
+/** Any block. Images and matrices extend this class. */
 export class Block {
   readonly kind: u32;
   /** NIfTI-1 code of the elements; see elements.ts. */

@@ -2,12 +2,13 @@ import { FLOAT32, FLOAT64, readDoubles, readFloats, writeDoubles, writeFloats } 
 import { ImageBlock } from "./image";
 import { allocate } from "./memory";
 
-/** Voxels that are handled together; a multiple of every vector's length. */
+/** How many voxels are handled at once; a multiple of every vector's length. */
 export const CHUNK: u32 = 4096;
 
 /**
- * The voxels of an image, chunk by chunk and whatever its shape, as numbers of type T, f32 or f64.
- * Voxels that are such numbers are used where they lie. Vectors may reach past a chunk's end.
+ * Reads and writes the voxels of an image chunk by chunk, whatever its shape, as numbers of type T
+ * (f32 or f64). Voxels of this type are used in place, without a copy. Vectors may reach past the
+ * end of a chunk.
  */
 export class Chunks<T> {
   private readonly line: usize = allocate(CHUNK * sizeof<T>());
@@ -27,7 +28,7 @@ export class Chunks<T> {
     return to;
   }
 
-  /** Where results are to be put before `write`. */
+  /** The address at which to put results before `write`. */
   place(start: u32, count: u32): usize {
     return this.isSame && count === CHUNK ? this.image.at(start) : this.line;
   }

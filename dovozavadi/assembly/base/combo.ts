@@ -4,12 +4,12 @@ import { Grid } from "./grid";
 import { MATRIX_BYTES } from "./linear";
 import { allocate, blockBytes } from "./memory";
 
-/** Five integers before the parts, the last of them the number of grids. */
+/** A combo block begins with five integers; the last is the number of grids. */
 const HEAD_BYTES: usize = 20;
-/** The block of a 4 × 4 matrix of floats. */
+/** Size of the block of a 4 × 4 matrix of floats. */
 const LINEAR_BYTES: usize = 88;
 
-/** A linear transformation, and the grids that act before it, the last one first. */
+/** A combined transformation: grids, of which the last acts first, then a matrix. */
 export class Combo {
   /** 4 × 4 doubles, row by row. */
   readonly matrix: usize = allocate(MATRIX_BYTES);

@@ -1,4 +1,7 @@
-/** Element types by their NIfTI-1 codes, and lines of any type as floats or doubles. */
+/**
+ * Element types, named by their NIfTI-1 codes, and conversion of their elements to floats or
+ * doubles and back.
+ */
 
 export const UINT8: u32 = 2;
 export const INT16: u32 = 4;
@@ -64,10 +67,10 @@ export function largestOf(type: u32): f64 {
   }
 }
 
-/** Elements handled by one vector instruction, after which the loops below go on one by one. */
+/** The vector loops take eight elements at a time; plain loops do the rest. */
 const LANES: usize = 8;
 
-/** The first eight elements at an address as two vectors of four floats, stored at `to`. */
+/** Stores eight floats, given as two vectors. */
 function storeEight(low: v128, high: v128, to: usize): void {
   v128.store(to, low);
   v128.store(to, high, 16);
@@ -99,7 +102,7 @@ function widenShorts(from: usize, to: usize, count: usize): usize {
   return whole;
 }
 
-/** Four floats as integers, halves rounded up; what is no number becomes 0. */
+/** Rounds four floats to integers, halves upwards. NaN becomes 0. */
 function roundFour(from: usize): v128 {
   return i32x4.trunc_sat_f32x4_s(f32x4.floor(f32x4.add(v128.load(from), f32x4.splat(0.5))));
 }
@@ -128,7 +131,7 @@ function widen<From, To>(from: usize, to: usize, start: usize, count: usize): vo
   }
 }
 
-/** Rounds halves up and clamps to the type; what is no number becomes 0. */
+/** Rounds halves up and clamps to the range of the type. NaN becomes 0. */
 function narrow<From, To>(type: u32, from: usize, to: usize, start: usize, count: usize): void {
   const low = smallestOf(type);
   const high = largestOf(type);
@@ -185,7 +188,7 @@ function writeFrom<From>(type: u32, from: usize, to: usize, start: usize, count:
   }
 }
 
-/** Faster than `memory.copy` for the lengths of image rows. */
+/** Copies eight floats at a time: faster than `memory.copy` for the lengths of image rows. */
 function copyFloats(from: usize, to: usize, count: usize): usize {
   const whole = count & ~(LANES - 1);
   for (let i: usize = 0; i < whole; i += LANES) {
@@ -203,7 +206,7 @@ export function readFloats(type: u32, from: usize, to: usize, count: usize): voi
   readAs<f32>(type, from, to, done, count);
 }
 
-/** The same as 64-bit floats, which hold every 32-bit integer exactly. */
+/** Copies elements as 64-bit floats, which hold every 32-bit integer exactly. */
 export function readDoubles(type: u32, from: usize, to: usize, count: usize): void {
   readAs<f64>(type, from, to, 0, count);
 }
@@ -226,7 +229,7 @@ export function fitsFloats(type: u32): bool {
   return elementBytes(type) < 4 || type === FLOAT32;
 }
 
-/** One element as a number. For loops use whole lines. */
+/** One element as a number. To read many, `readDoubles` is much faster. */
 export function readElement(type: u32, data: usize, index: usize): f64 {
   switch (type) {
     case UINT8:

@@ -1,15 +1,17 @@
-/** What the caller gets when the running call fails. */
+/** The result that the caller gets if the running call fails. */
 export let failureResult: f64 = 0;
 
-/** Entries that give a count or a difference say first what stands for a failure. */
+/**
+ * Sets the result that stands for a failure. Entries for which 0 would mean success call it first.
+ */
 export function onFailure(result: f64): void {
   failureResult = result;
 }
 
-/** Failures that callers tell apart: they get the number beside the text. */
+/** Codes of the failures that callers must tell apart. They get the code beside the text. */
 export const NOTHING_IN_COMMON: i32 = 1;
 
-/** Of the failure that is about to be thrown; 0 for all that need no number. */
+/** The code of the running call's failure; 0 for a failure that needs none. */
 export let failureCode: i32 = 0;
 
 export function numberFailure(code: i32): void {

@@ -1,14 +1,14 @@
-/** Voxels of one grid, over frames and images. */
+/** Work on all frames of each voxel, and on several images of the same grid. */
 import { addMultiple } from "./algebra";
 import { FLOAT32, readDoubles, writeDoubles } from "./elements";
 import { ImageBlock, createLike } from "./image";
 import { maskOf } from "./mask";
 import { allocate, release } from "./memory";
 
-/** Voxels that are worked on together, so that they stay in the cache. */
+/** How many voxels are handled at once, so that they stay in the cache. */
 const GROUP: u32 = 1024;
 
-/** An image that has to lie on the grid of another one. */
+/** Reads an image; fails unless it has as many voxels on each axis as `grid`. */
 export function imageOnGrid(block: usize, grid: ImageBlock): ImageBlock {
   const image = new ImageBlock(block);
   if (image.nx !== grid.nx || image.ny !== grid.ny || image.nz !== grid.nz) {
@@ -17,14 +17,17 @@ export function imageOnGrid(block: usize, grid: ImageBlock): ImageBlock {
   return image;
 }
 
-/** A byte for each voxel of the grid, 0 outside the mask; address 0 when there is no mask. */
+/**
+ * A mask with a byte for each voxel of the grid, 0 outside. Gives address 0 when there is no mask.
+ */
 export function maskOnGrid(block: usize, grid: ImageBlock): usize {
   return block === 0 ? 0 : maskOf(imageOnGrid(block, grid), 0);
 }
 
 /**
- * For each row of a matrix a frame of floats: the sum of the image's frames, each times its element
- * of the row. Voxels outside the mask are 0; a mask of 0 leaves none out.
+ * Combines the frames of an image linearly. Each row of `matrix` gives one frame of the result: the
+ * sum of all frames, each times its element of the row. Voxels outside the mask are 0; a mask of 0
+ * leaves none out.
  */
 export function combineFrames(
   image: ImageBlock,
@@ -68,9 +71,9 @@ function clearOutside(mask: usize, line: usize, count: u32): void {
 }
 
 /**
- * Works on the voxels of an image one after the other, with all their volumes at once. `work` gets
- * the address of a voxel's values, where its results go, and a number that is the same for all.
- * The result has `frames` frames of floats. Voxels outside the mask are 0.
+ * Calls `work` for each voxel with the values of all its volumes. `work` gets the address of these
+ * values, the address for its results, and `setting`. The result has `frames` frames of floats.
+ * Voxels outside the mask are 0.
  */
 export function eachVoxel(
   image: ImageBlock,

@@ -7,15 +7,19 @@ import { SampleLine, SourceVolume } from "./sampling";
 
 const HEADER_BYTES: u32 = 40;
 
-/** Weights of four control points by the distance from the second one; see interpolate.ts. */
+/**
+ * The cubic B-spline as polynomials that give the weights of four control points; for their order
+ * see interpolate.ts.
+ */
 export const SPLINE = memory.data<f64>([
   0.16666666666666666, 0.6666666666666666, 0.16666666666666666, 0, -0.5, 0, 0.5, 0, 0.5, -1, 0.5, 0,
   -0.16666666666666666, 0.5, -0.5, 0.16666666666666666,
 ]);
 
 /**
- * A displacement field on a lattice of control points, in millimetres: all x displacements, then
- * all y, then all z, as floats at `data`. Between the points it is a cubic B-spline, or trilinear.
+ * A displacement field on a lattice of control points, in millimetres. At `data` lie floats: all x
+ * displacements, then all y, then all z. Between the control points the field is a cubic B-spline,
+ * or trilinear.
  */
 export class Grid {
   readonly isSpline: bool;
@@ -33,7 +37,7 @@ export class Grid {
   readonly points: u32;
   readonly data: usize;
 
-  /** Reads the grid block at an address, in memory that ends at `end`. */
+  /** Reads the grid block at an address. `end` is where the memory around it ends. */
   constructor(
     readonly address: usize,
     end: usize,
@@ -78,7 +82,7 @@ export class Grid {
   }
 }
 
-/** A new grid without displacements; `address` is a block that an entry can return. */
+/** Makes a grid without displacements. Its `address` is a block that an entry can return. */
 export function createGrid(
   nx: i32,
   ny: i32,
@@ -107,10 +111,10 @@ export function createGrid(
   return new Grid(address, address + 56 + <usize>bytes);
 }
 
-/** Points that are mapped together. */
+/** How many points are mapped at once. */
 const GROUP: i32 = 256;
 
-/** A copy of a grid's displacements, ready to map many points. */
+/** A copy of a grid's displacements, prepared for mapping many points. */
 export class Lattice {
   readonly factors: usize;
   readonly x: SourceVolume;
@@ -130,7 +134,7 @@ export class Lattice {
     this.z.fill(grid.data + 2 * bytes);
   }
 
-  /** Displaces points in place: their x, y and z are lines of doubles, `bytes` apart. */
+  /** Displaces points in place. Their x, y and z are three lines of doubles, `bytes` apart. */
   displace(points: usize, bytes: usize, count: i32): void {
     for (let start = 0; start < count; start += GROUP) {
       this.displaceGroup(points + ((<usize>start) << 3), bytes, min(count - start, GROUP));
@@ -165,8 +169,9 @@ export class Lattice {
   }
 
   /**
-   * Index of the control point below a position in control points. Beyond the lattice a spline
-   * keeps the fraction of the position, so the mapping ripples there; a trilinear grid is flat.
+   * Index of the control point below a position, which is given in control points. Beyond the
+   * lattice a spline keeps the fraction of the position, so that the mapping ripples there; a
+   * trilinear grid is flat.
    */
   cell(position: f64, size: i32): i32 {
     const lowest = this.grid.isSpline ? 0 : -1;
@@ -176,21 +181,21 @@ export class Lattice {
 }
 
 /**
- * A lattice met at the voxels of a regular grid, row by row. The sums over the z neighbours of a
- * slice are made once for the slice, those over y once for the row; each point then takes 4 products
- * an axis, not 64.
+ * Displaces the voxels of a regular grid row by row. The neighbours along z are summed once for
+ * each slice, and those along y once for each row. So a point takes 4 products for each of x, y and
+ * z, not 64.
  */
 export class LatticeRows {
-  /** For each point of a row the control point below it, and the weights of its neighbours. */
+  /** For each point of a row, the control point below it. */
   private readonly cells: usize;
   private readonly weights: usize;
   private readonly weightsAcross: usize = allocate(32);
-  /** The sums for a slice and a row: doubles for x, y and z, margins included. */
+  /** The sums for the current slice and row: doubles for x, y and z, margins included. */
   private readonly slice: usize;
   private readonly sliceBytes: usize;
   private readonly row: usize;
   private readonly rowBytes: usize;
-  /** Where the slice lies. */
+  /** The z for which `slice` holds the sums. */
   private z: f64 = NaN;
 
   /** Point i of a row lies at x = start + i · step. */
@@ -203,7 +208,7 @@ export class LatticeRows {
     const grid = lattice.grid;
     this.cells = allocate(count * 4);
     this.weights = allocate(count * 32);
-    // One more where vectors of two reach past the end.
+    // One more, as vectors of two may reach past the end.
     this.sliceBytes = (lattice.x.slice + 1) * 8;
     this.slice = allocate(3 * this.sliceBytes);
     this.rowBytes = (lattice.x.row + 1) * 8;
@@ -215,7 +220,10 @@ export class LatticeRows {
     }
   }
 
-  /** Stores where the row at (y, z) goes: lines of doubles for x, y and z, `bytes` apart. */
+  /**
+   * Stores where the points of the row at (y, z) are displaced to: three lines of doubles for x, y
+   * and z, `bytes` apart.
+   */
   displace(y: f64, z: f64, points: usize, bytes: usize): void {
     if (z !== this.z) this.combineSlices(z);
     this.combineRows(y);
@@ -228,7 +236,8 @@ export class LatticeRows {
     for (let i = 0, count = this.count; i < count; i++) {
       const low = v128.load(weights);
       const high = v128.load(weights, 16);
-      // The first neighbour is one before the control point, and the margin has two.
+      // The first of the four neighbours lies one before the control point, and the margin is two
+      // wide.
       const from = row + 8 * (load<i32>(cell) + 1);
       store<f64>(points, start + i * step + sumProducts(from, low, high));
       store<f64>(points + bytes, y + sumProducts(from + rowBytes, low, high));
@@ -244,7 +253,7 @@ export class LatticeRows {
     const grid = lattice.grid;
     const position = (z - grid.oz) / grid.sz;
     storeWeights(this.weightsAcross, position - Math.trunc(position), lattice.factors);
-    // All slices with their margins, the first of four neighbours first.
+    // From here on lie the first of the four neighbouring slices and its margins.
     const step = lattice.x.slice;
     const corner = 4 * ((lattice.cell(position, grid.nz) - 1) * step - 2 * lattice.x.row - 2);
     memory.fill(this.slice, 0, 3 * this.sliceBytes);
@@ -276,7 +285,10 @@ export class LatticeRows {
   }
 }
 
-/** Adds `factor` times a line of floats to one of doubles, which may get one more. */
+/**
+ * Adds `factor` times a line of floats to a line of doubles. If `count` is odd, one more is
+ * written.
+ */
 function addFloats(line: usize, factor: f64, to: usize, count: i32): void {
   const factors = f64x2.splat(factor);
   for (let i = 0; i < count; i += 2) {

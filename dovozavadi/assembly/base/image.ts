@@ -3,10 +3,10 @@ import { elementBytes } from "./elements";
 
 const HEADER_BYTES: usize = 40;
 
-/** Then the memory for a row of any numbers can be counted in 32 bits. */
+/** With longer axes the memory for a row could not be counted in 32 bits. */
 const LONGEST_AXIS: i32 = 1 << 24;
 
-/** Five dimensions with x fastest, five spacings, and the voxels. */
+/** An image: five dimensions, of which x varies fastest, five spacings, and the voxels. */
 export class ImageBlock extends Block {
   readonly nx: i32;
   readonly ny: i32;
@@ -19,7 +19,7 @@ export class ImageBlock extends Block {
   readonly sz: f32;
   /** Voxels of one volume. */
   readonly volume: u32;
-  /** Volumes: frames vary fastest, then components. */
+  /** The number of volumes. They are stored frame by frame, for one component after the other. */
   readonly volumes: i32;
 
   constructor(address: usize) {
@@ -53,7 +53,10 @@ export class ImageBlock extends Block {
     return load<i32>(this.header + 4 * axis);
   }
 
-  /** Without its sign; 1 where the header holds no usable number. */
+  /**
+   * The spacing on an axis in millimetres, always positive; 1 where the header holds no usable
+   * number.
+   */
   spacing(axis: i32): f32 {
     const spacing = Mathf.abs(load<f32>(this.header + 20 + 4 * axis));
     return spacing > 0 && spacing < Infinity ? spacing : 1;
@@ -64,18 +67,18 @@ export class ImageBlock extends Block {
     return this.data + <usize>index * this.volume * elementBytes(this.type);
   }
 
-  /** Address of the voxel at an index into all volumes. */
+  /** Address of a voxel by its index, which counts on through all volumes. */
   at(index: u32): usize {
     return this.data + <usize>index * elementBytes(this.type);
   }
 
-  /** Index of the volume that a frame and a component name, clamped to the image. */
+  /** Index of the volume with this frame and component, clamped to the image. */
   volumeIndex(frame: i32, component: i32): i32 {
     return max(0, min(frame + component * this.frames, this.volumes - 1));
   }
 }
 
-/** A new image, its voxels unset. */
+/** Makes an image, its voxels unset. */
 export function createImage(
   type: u32,
   nx: i32,
@@ -103,7 +106,10 @@ export function createImage(
   return new ImageBlock(address);
 }
 
-/** A new image on the grid of another one, its voxels unset; the same volumes unless told otherwise. */
+/**
+ * Makes an image on the grid of another one, its voxels unset. Unless told otherwise, it has as
+ * many volumes.
+ */
 export function createLike(
   image: ImageBlock,
   type: u32,

@@ -1,10 +1,11 @@
-/** Values between the voxels of an image, at the places that a `SampleLine` holds. */
+/** Interpolation: values at the places that a `SampleLine` holds. */
 import { allocate, release } from "./memory";
 import { SampleLine, SourceVolume } from "./sampling";
 
 /**
- * The weights of the four neighbours on an axis as polynomials of the distance f from the second
- * one: the factors of 1, then those of f, f² and f³.
+ * Interpolators, as weights of the four neighbours on an axis. Each weight is a polynomial of the
+ * distance f from the second neighbour. The four factors of 1 come first, then those of f, f² and
+ * f³.
  */
 export const LINEAR = memory.data<f64>([0, 1, 0, 0, 0, -1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0]);
 const CUBIC = memory.data<f64>([
@@ -12,8 +13,9 @@ const CUBIC = memory.data<f64>([
 ]);
 
 /**
- * The values at the points of a line, from the address `to` on, and `outside` where a point lies
- * outside. They are floats, or doubles from a source of doubles. Up to three more are written.
+ * Stores the value of the nearest voxel for each point of a line, and `outside` for points outside
+ * the image. They are floats, or doubles if the source holds doubles. Up to three more values are
+ * written.
  */
 export function nearest(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
   if (source.isDouble) pick<f64>(source, line, to, outside);
@@ -39,7 +41,7 @@ function pick<T>(source: SourceVolume, line: SampleLine, to: usize, outside: f64
   line.fillOutside<T>(to, outside);
 }
 
-/** As `nearest`, with the eight neighbours weighted by their nearness. */
+/** Like `nearest`, but interpolates linearly between the eight neighbours. */
 export function linear(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
   if (source.isDouble) return combineDoubles(source, line, to, outside, LINEAR);
   const voxels = source.data;
@@ -55,7 +57,7 @@ export function linear(source: SourceVolume, line: SampleLine, to: usize, outsid
     const fx = v128.load(place, 16);
     const fy = v128.load(place, 32);
     const fz = v128.load(place, 48);
-    // Each holds the left and the right value of one point, then those of the next.
+    // `ab` and `cd` hold the left and the right value of one point, then those of the next.
     const ab = blendPairs(
       a,
       b,
@@ -95,7 +97,7 @@ function blendPairs(a: usize, b: usize, row: usize, slice: usize, fy: v128, fz: 
   return blend(below, blend(pairs(a, b), pairs(a + row, b + row), fy), fz);
 }
 
-/** As `nearest`, with the cubic convolution of 4 × 4 × 4 neighbours (a = -0.5). */
+/** Like `nearest`, but with the cubic convolution of 4 × 4 × 4 neighbours (a = -0.5). */
 export function cubic(source: SourceVolume, line: SampleLine, to: usize, outside: f64): void {
   if (source.isDouble) return combineDoubles(source, line, to, outside, CUBIC);
   combine(source, line, to, CUBIC);
@@ -159,7 +161,7 @@ function combineRows(from: usize, row: usize, y0: v128, y1: v128, y2: v128, y3: 
   );
 }
 
-/** The same sums with doubles, for the few images that need them. */
+/** Does the work of `combine` with doubles, for the few images that need them. */
 function combineDoubles(
   source: SourceVolume,
   line: SampleLine,
@@ -193,7 +195,9 @@ function combineDoubles(
   line.fillOutside<f64>(to, outside);
 }
 
-/** Stores the four weights for a distance as doubles. */
+/**
+ * Stores the weights of the four neighbours as doubles. `f` is the distance from the second one.
+ */
 export function storeWeights(to: usize, f: f64, factors: usize): void {
   for (let n: usize = 0; n < 32; n += 8) {
     const upper = load<f64>(factors + n, 64) + f * load<f64>(factors + n, 96);

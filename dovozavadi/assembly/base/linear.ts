@@ -1,6 +1,7 @@
 /**
- * Linear transformations by their twelve parameters: translations in millimetres, angles in degrees
- * about x, y and z, scales (1 is none), and the angles of a rotation that acts before the scales.
+ * Linear transformations by their twelve parameters: three translations in millimetres, three
+ * rotations in degrees about x, y and z, three scales (1 changes nothing), and three angles of
+ * another rotation, which acts before the scales.
  */
 import { FLOAT32, writeDoubles } from "./elements";
 import { ImageBlock } from "./image";
@@ -8,19 +9,19 @@ import { createMatrix } from "./matrix";
 
 export const PARAMETERS = 12;
 
-/** Of a 4 × 4 matrix of doubles, row by row. */
+/** Size of a 4 × 4 matrix of doubles, which lie row by row. */
 export const MATRIX_BYTES: usize = 128;
 
 const SIMILARITY = 1;
 const AFFINE = 3;
-/** Modes from this one on leave z alone. */
+/** Modes from this number on leave z as it is. */
 const FIRST_FLAT = 4;
 const FLAT_SIMILARITY = 5;
 const FLAT_AFFINE = 6;
 
 const DEGREE: f64 = Math.PI / 180;
 
-/** Turns a 4 × 4 matrix, before all that it does already, in the plane of two axes. */
+/** Puts a rotation in the plane of two axes before all that a 4 × 4 matrix does already. */
 function turn(matrix: usize, a: i32, b: i32, degrees: f64): void {
   const cos = Math.cos(degrees * DEGREE);
   const sin = Math.sin(degrees * DEGREE);
@@ -42,14 +43,14 @@ function rotate(matrix: usize, angles: usize, isFlat: bool): void {
   turn(matrix, 0, 1, -load<f64>(angles, 16));
 }
 
-/** How much an axis is scaled, of those that the mode scales at all. */
+/** The scale of an axis; 1 if the mode doesn't scale it. */
 function scaleOf(parameters: usize, mode: i32, axis: i32): f64 {
   if (mode === 0 || mode === FIRST_FLAT || (mode > FIRST_FLAT && axis === 2)) return 1;
   const shared = mode === SIMILARITY || mode === FLAT_SIMILARITY;
   return load<f64>(parameters + 8 * (6 + (shared ? 0 : axis)));
 }
 
-/** Stores the 4 × 4 matrix of twelve parameters, of which a mode from 0 to 6 reads some. */
+/** Stores the 4 × 4 matrix for twelve parameters. `mode`, from 0 to 6, says which of them count. */
 export function setFromParameters(matrix: usize, parameters: usize, mode: i32): void {
   const isFlat = mode >= FIRST_FLAT;
   for (let n = 0; n < 16; n++) store<f64>(matrix + 8 * n, n % 5 === 0 ? 1 : 0);
@@ -68,12 +69,15 @@ export function setFromParameters(matrix: usize, parameters: usize, mode: i32): 
   }
 }
 
-/** Half the way across an image in millimetres. */
+/** Half the extent of an image along an axis, in millimetres. */
 export function halfway(image: ImageBlock, axis: i32): f64 {
   return 0.5 * <f64>(image.dimension(axis) - 1) * <f64>image.spacing(axis);
 }
 
-/** Lets a matrix act about the centre of the reference and lead to the centre of the target. */
+/**
+ * Changes a matrix so that it acts about the centre of the reference and takes it to the centre of
+ * the target.
+ */
 export function centre(matrix: usize, reference: ImageBlock, target: ImageBlock): void {
   for (let row = 0; row < 3; row++) {
     const shift = matrix + 32 * row + 24;
@@ -85,7 +89,7 @@ export function centre(matrix: usize, reference: ImageBlock, target: ImageBlock)
   }
 }
 
-/** A result that tells the matrix, the parameters and the mode. */
+/** Makes the result of an entry: the matrix, the parameters and the mode, as 29 floats. */
 export function linearResult(matrix: usize, parameters: usize, mode: i32): usize {
   const result = createMatrix(16 + PARAMETERS + 1, 1);
   writeDoubles(FLOAT32, matrix, result.data, 16);

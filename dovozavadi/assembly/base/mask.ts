@@ -1,9 +1,9 @@
-/** Masks: a byte a voxel, 0 where it doesn't count. */
+/** Masks with a byte for each voxel; 0 means outside. */
 import { CHUNK, Chunks } from "./chunks";
 import { ImageBlock } from "./image";
 import { allocate } from "./memory";
 
-/** 1 where a volume reaches a level, and `negative` where it is as far below 0. */
+/** Marks voxels that reach `level` with 1, and voxels that reach -`level` with `negative`. */
 function mask(image: ImageBlock, volume: i32, level: f64, negative: u8): usize {
   const result = allocate(image.volume);
   const chunks = new Chunks<f64>(image);
@@ -19,13 +19,13 @@ function mask(image: ImageBlock, volume: i32, level: f64, negative: u8): usize {
   return result;
 }
 
-/** The voxels of a volume that reach a level, which is 1, or its negative, which is 2. */
+/** Marks voxels that reach a level with 1, and voxels that are as far below 0 with 2. */
 export function signsFrom(image: ImageBlock, volume: i32, level: f64): usize {
   // A level below 0, as for air in a CT scan, has only one side.
   return mask(image, volume, level, level > 0 ? 2 : 0);
 }
 
-/** The voxels of a volume that are not 0, as 1. */
+/** Marks the voxels of a volume that are not 0. */
 export function maskOf(image: ImageBlock, volume: i32): usize {
   return mask(image, volume, f64.MIN_VALUE, 1);
 }

@@ -1,6 +1,6 @@
 /**
- * Matrices in MAT-files of level 5 without compression, as MATLAB 6 writes them: after a head of
- * 128 bytes one element after the other, each with a tag that tells its type and size.
+ * Reads matrices from uncompressed MAT-files of level 5, as MATLAB 6 writes them. After 128 bytes
+ * of head, elements follow one after the other. Each has a tag with its type and size.
  */
 import {
   FLOAT32,
@@ -19,10 +19,10 @@ import { MatrixBlock, createMatrix } from "./matrix";
 const FILE_HEAD: usize = 128;
 const MATRIX_ELEMENT: u32 = 14;
 const COMPRESSED_ELEMENT: u32 = 15;
-/** Array classes from doubles to 32-bit whole numbers. */
+/** The array classes with numbers: from doubles to 32-bit integers. */
 const FIRST_NUMERIC: u32 = 6;
 const LAST_NUMERIC: u32 = 13;
-/** Among the flags: a matrix has an imaginary part, for which we have no place. */
+/** Flag of matrices with an imaginary part. These can't be read. */
 const COMPLEX: u8 = 8;
 
 function typeOf(code: u32): u32 {
@@ -48,7 +48,7 @@ function typeOf(code: u32): u32 {
   }
 }
 
-/** One element of a file or of an array in it. */
+/** One element of the file, or of an array in the file. */
 class Element {
   readonly code: u32;
   readonly bytes: u32;
@@ -59,7 +59,7 @@ class Element {
   constructor(at: usize, end: usize) {
     if (at > end || end - at < 8) throw new Error("The MAT-file ends too early.");
     const tag = load<u32>(at);
-    // Up to four bytes stand in the tag itself.
+    // Data of up to four bytes lie in the tag itself.
     const isSmall = tag >> 16 !== 0;
     this.code = isSmall ? tag & 0xffff : tag;
     this.bytes = isSmall ? tag >> 16 : load<u32>(at, 4);
@@ -70,7 +70,7 @@ class Element {
   }
 }
 
-/** The matrix that an array element holds; null when it has another name or no real numbers. */
+/** The matrix in an array element; null if it has another name or holds no real numbers. */
 function readArray(array: Element, name: string): MatrixBlock | null {
   const end = array.data + array.bytes;
   const flags = new Element(array.data, end);
@@ -101,7 +101,7 @@ function readArray(array: Element, name: string): MatrixBlock | null {
   return matrix;
 }
 
-/** The matrix of a name in a file's bytes; without a name the first that holds numbers. */
+/** Finds a matrix by its name; without a name, the first one that holds real numbers. */
 export function readMatFile(bytes: usize, length: usize, name: string): MatrixBlock {
   if (length < FILE_HEAD || load<u16>(bytes, 126) !== 0x4d49) {
     throw new Error("This is no MAT-file of a known kind.");

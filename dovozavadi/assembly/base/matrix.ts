@@ -2,7 +2,10 @@ import { allocateMatrix } from "./algebra";
 import { MATRIX, VECTOR, Block, createBlock } from "./block";
 import { FLOAT32, elementBytes, readDoubles, readElement, writeDoubles } from "./elements";
 
-/** Numbers in rows. A vector counts as one column, since callers may pass either. */
+/**
+ * A matrix of numbers, stored row by row. A vector counts as one column, since callers may pass
+ * either.
+ */
 export class MatrixBlock extends Block {
   readonly rows: i32;
   readonly columns: i32;
@@ -36,14 +39,14 @@ export class MatrixBlock extends Block {
   }
 }
 
-/** A new matrix of floats from doubles that lie row by row at an address. */
+/** Makes a matrix of floats from doubles that lie row by row at an address. */
 export function matrixFrom(doubles: usize, rows: i32, columns: i32): MatrixBlock {
   const matrix = createMatrix(rows, columns);
   writeDoubles(FLOAT32, doubles, matrix.data, matrix.length);
   return matrix;
 }
 
-/** A new matrix, its elements unset. */
+/** Makes a matrix, its elements unset. */
 export function createMatrix(rows: i32, columns: i32, type: u32 = FLOAT32): MatrixBlock {
   const address = createBlock(MATRIX, type, 8, <u64>rows * columns * elementBytes(type));
   store<i32>(address, rows, 16);

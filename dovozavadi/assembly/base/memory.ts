@@ -1,31 +1,33 @@
 /**
- * Memory for blocks of up to almost 4 GiB. It lies in chunks one after the other, each with a head
- * of 24 bytes. Chunks begin 48 bytes past a multiple of 64, so that the voxels of an image, 56
- * bytes into its block, begin on a cache line.
+ * The library's allocator, for blocks of up to almost 4 GiB. Memory is divided into chunks, each
+ * with a head of 24 bytes. Chunks begin 48 bytes past a multiple of 64, so that the voxels of an
+ * image, 56 bytes into its block, begin on a cache line.
  *
- * Whatever an entry allocates, except the block that it returns, is freed when its call ends, also
- * when it fails. Freeing earlier only keeps the peak low.
+ * When a call ends, all that it allocated is freed, except the block that it returns. This holds
+ * for failed calls as well. Freeing earlier only keeps the peak low.
  */
 const GRAIN: usize = 64;
 const HEAD: usize = 24;
 
-/** Low bits of a chunk's size. */
+/** Flags in the low bits of a chunk's size. */
 const USED: u32 = 1;
 const OF_CALL: u32 = 2;
 
 /** Memory grows in steps of at least this many pages of 64 KiB. */
 const GROWTH: u64 = 16;
 
-/** Marks the head of a chunk in use; guards against addresses that are no blocks. */
+/** Marks the head of a chunk in use, to recognise addresses that are no blocks. */
 const SEAL: u32 = 0x51ab1ed5;
 
 @unmanaged
 class Chunk {
-  /** Bytes from this head to the next one, with `USED` and `OF_CALL`. */
+  /** Bytes from this head to the next one, combined with the flags `USED` and `OF_CALL`. */
   flaggedSize: u32;
-  /** Size of the chunk before, 0 for the first. */
+  /** Size of the chunk before this one; 0 for the first. */
   sizeBefore: u32;
-  /** Neighbours in the list of free chunks, or of those that the running call has made. */
+  /**
+   * Neighbours in the list of free chunks, or in the list of chunks that the running call has made.
+   */
   next: Chunk | null;
   previous: Chunk | null;
   bytes: u32;
@@ -113,7 +115,7 @@ function takeFromTop(size: usize): Chunk {
   return chunk;
 }
 
-/** Address of a new block; its content is whatever lay there. Fails when there is no room. */
+/** Address of a new block, its content unset. Fails when there is no room. */
 export function allocate(bytes: usize): usize {
   if (bytes > 0xffff0000) throw new Error("No block can be that large.");
   const size = (bytes + HEAD + GRAIN - 1) & ~(GRAIN - 1);
@@ -148,7 +150,10 @@ export function allocate(bytes: usize): usize {
   return changetype<usize>(chunk) + HEAD;
 }
 
-/** The same for many numbers of a few bytes each, whose product may not fit into 32 bits. */
+/**
+ * Allocates a block for `count` numbers, also when its size would not fit into 32 bits: then it
+ * fails.
+ */
 export function allocateNumbers(count: u64, bytesEach: u64): usize {
   return allocate(<usize>min(count * bytesEach, <u64>u32.MAX_VALUE));
 }
@@ -166,13 +171,13 @@ function chunkOf(address: usize): Chunk | null {
   return chunk.seal === SEAL && (chunk.flaggedSize & USED) !== 0 ? chunk : null;
 }
 
-/** Bytes that may be used from a block's address on; 0 when no block begins there. */
+/** Size of the block at an address; 0 when no block begins there. */
 export function blockBytes(address: usize): usize {
   const chunk = chunkOf(address);
   return chunk ? <usize>chunk.bytes : 0;
 }
 
-/** Frees a block; anything else is ignored. */
+/** Frees a block. An address where no block begins is ignored. */
 export function release(address: usize): void {
   let chunk: Chunk | null = chunkOf(address);
   if (!chunk) return;
@@ -203,7 +208,10 @@ export function release(address: usize): void {
   linkFree(chunk);
 }
 
-/** What the modules made while they were loaded stays for ever, below the blocks. */
+/**
+ * Begins a call. At the first one, all that was allocated while the library started is kept for
+ * good, below the blocks.
+ */
 export function openCall(): void {
   if (calls++ === 0) {
     bottom = top;
@@ -214,7 +222,9 @@ export function openCall(): void {
   callRuns = true;
 }
 
-/** Frees what the call allocated, except its result. Tells whether the result is a block. */
+/**
+ * Ends a call: frees all that it allocated, except its result. Tells whether the result is a block.
+ */
 export function closeCall(result: usize): bool {
   callRuns = false;
   const kept = chunkOf(result);
@@ -223,7 +233,9 @@ export function closeCall(result: usize): bool {
   return kept !== null;
 }
 
-/** Old addresses are no blocks any more, also when their memory is used again. */
+/**
+ * Frees all blocks. Old addresses are recognised as invalid, even when their memory is used again.
+ */
 export function releaseAll(): void {
   let chunk = changetype<Chunk>(bottom);
   while (changetype<usize>(chunk) < top) {

@@ -2,13 +2,13 @@ import { FLOAT32, FLOAT64, INT16, INT32, INT8, UINT16, UINT32, UINT8 } from "./e
 import { readText } from "./text";
 
 /**
- * The parameters of a call: a flat JSON record. A key that is missing, null, or of a kind that was
- * not asked for takes the default. Numbers and booleans may also come as texts ("3", "true").
- * Records and lists within others count as null.
+ * The parameters of a call, read from a flat JSON record. The default is used when a key is
+ * missing, null, or of another kind than was asked for. Numbers and booleans may also come as texts
+ * ("3", "true"). Records and lists inside others count as null.
  */
 export class Parameters {
   private readonly keys: string[] = [];
-  /** For every key its values: one, or those of its list. Texts lose their quotes. */
+  /** The values of each key: one, or all of a list. Texts have lost their quotes. */
   private readonly values: string[][] = [];
   private readonly text: string;
   private at: i32 = 0;
@@ -36,7 +36,7 @@ export class Parameters {
     return toNumber(this.find(key, 0), otherwise);
   }
 
-  /** Rounded towards zero. */
+  /** A whole number; others are rounded towards zero. */
   integer(key: string, otherwise: i32): i32 {
     const value = this.number(key, otherwise);
     return Math.abs(value) < 2147483648 ? <i32>value : otherwise;
@@ -54,12 +54,12 @@ export class Parameters {
     return value === "null" ? otherwise : value;
   }
 
-  /** Element `index` of a list; a single number stands for every element. */
+  /** Element `index` of a list. A single number counts for every index. */
   element(key: string, index: i32, otherwise: f64): f64 {
     return toNumber(this.find(key, index), otherwise);
   }
 
-  /** The element type that a key names; -1 or nothing stands for `own`. */
+  /** The element type that a key names. Without the key, or with -1, it is `own`. */
   type(key: string, own: u32): u32 {
     const name = this.string(key, "-1");
     if (name === "-1") return own;
@@ -82,7 +82,7 @@ export class Parameters {
     return index < values.length ? values[index] : "null";
   }
 
-  /** The next character that is no blank, without taking it; 0 at the end. */
+  /** The next character that is no white space, which stays unread; 0 at the end. */
   private peek(): i32 {
     while (this.at < this.text.length) {
       const code = this.text.charCodeAt(this.at);
@@ -159,7 +159,7 @@ export class Parameters {
     return this.text.substring(start, this.at);
   }
 
-  /** Goes behind the bracket that closes the next one. */
+  /** Skips a record or a list, with all that it contains. */
   private skipNested(): void {
     let depth = 0;
     do {

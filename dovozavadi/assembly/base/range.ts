@@ -3,15 +3,15 @@ import { ImageBlock } from "./image";
 
 const BINS: i32 = 256;
 
-/** Where fewer bins reach from one end of a robust range to the other, finer ones take their place. */
+/** If a robust range spans fewer bins than this, it is measured again with finer bins. */
 const FEW: i32 = 16;
 
-/** The lowest and highest value of an image; what is no finite number is left out. */
+/** The lowest and the highest value of an image, apart from infinite values and NaN. */
 export class IntensityRange {
   low: f64 = Infinity;
   high: f64 = -Infinity;
 
-  /** Leaves out what lies below `least` or above `most` as well. */
+  /** Also leaves out values below `least` or above `most`. */
   constructor(image: ImageBlock, least: f64 = -f64.MAX_VALUE, most: f64 = f64.MAX_VALUE) {
     const chunks = new Chunks<f64>(image);
     for (let start: u32 = 0; start < image.length; start += CHUNK) {
@@ -28,11 +28,12 @@ export class IntensityRange {
 }
 
 /**
- * Where the cumulative histogram of an image's values passes two fractions: the lower edges of the
- * first of 256 bins beyond each. Fractions of 0 and 1 give the lowest and highest value.
+ * The range of an image's values without its outliers. It runs from where the cumulative histogram
+ * passes `lowFraction` to where it passes `highFraction`: each end is the lower edge of the first
+ * of 256 bins beyond. Fractions of 0 and 1 give the lowest and the highest value.
  */
 export class RobustRange extends IntensityRange {
-  /** How far the bin reaches that begins at `high`. */
+  /** Width of the bin that begins at `high`. */
   binWidth: f64 = 0;
 
   constructor(image: ImageBlock, lowFraction: f64, highFraction: f64) {

@@ -1,20 +1,24 @@
 import { allocate, allocateZeroed, release } from "./memory";
 
-/** Voxels of one value, side by side in a row of a mask. */
+/** A run: neighbouring voxels of one value in a row of a mask. */
 @unmanaged
 class Run {
   /** Index of the first voxel. */
   start: u32;
   length: u32;
-  /** While joining: an earlier run of the same region, or itself. Then: the region's number. */
+  /**
+   * While runs are joined: an earlier run of the same region, or this one. Afterwards: the region's
+   * number.
+   */
   region: u32;
 }
 
 const RUN_BYTES: usize = offsetof<Run>();
 
 /**
- * The connected regions of a mask, each of one value, numbered from 1 in the order of their first
- * voxels. Voxels touch by their faces, or with `corners` also by edges and corners.
+ * Finds the connected regions of a mask. All voxels of a region have the same value. Regions are
+ * numbered from 1, in the order of their first voxels. Voxels touch by their faces, or with
+ * `corners` also by edges and corners.
  */
 export class Regions {
   runs: u32 = 0;
@@ -54,7 +58,7 @@ export class Regions {
     return changetype<Run>(this.list + index * RUN_BYTES);
   }
 
-  /** Voxels of a region. */
+  /** The number of voxels in a region. */
   size(region: u32): u32 {
     return load<u32>(this.sizes + 4 * region);
   }
@@ -83,7 +87,10 @@ export class Regions {
     this.room *= 2;
   }
 
-  /** Joins the runs of a row with those of their value that they touch in an earlier row. */
+  /**
+   * Joins the runs of a row with the runs of an earlier row that they touch, if they have the same
+   * value.
+   */
   private join(mask: usize, rows: usize, row: i32, earlier: i32): void {
     const reach: u32 = this.corners ? 1 : 0;
     const shift = (row - earlier) * this.nx;
@@ -98,7 +105,7 @@ export class Regions {
         const runB = this.run(b);
         const startB = runB.start + shift;
         if (startB >= endA + reach) break;
-        // What ends before this run touches no later one either.
+        // A run that ends before this one begins touches no later run either.
         if (startB + runB.length + reach <= runA.start) first = b + 1;
         else if (load<u8>(mask + runB.start) === value) this.unite(a, b);
       }
@@ -112,7 +119,7 @@ export class Regions {
     else this.run(first).region = other;
   }
 
-  /** The first run of a region, as far as it is known. Shortens the way there. */
+  /** The first run of a region, as far as it is known. Shortens the path for the next search. */
   private first(index: u32): u32 {
     let run = this.run(index);
     while (run.region !== index) {
@@ -123,7 +130,7 @@ export class Regions {
     return index;
   }
 
-  /** Puts numbers in the place of first runs, and counts voxels. */
+  /** Numbers the regions and counts their voxels. */
   private number(): void {
     this.sizes = allocateZeroed((this.runs + 1) * 4);
     for (let index: u32 = 0; index < this.runs; index++) {

@@ -1,4 +1,4 @@
-/** Images as they are seen through a transformation. */
+/** Draws images through transformations. */
 import { FLOAT32, elementBytes, writeDoubles, writeFloats } from "./elements";
 import { ImageBlock } from "./image";
 import { cubic, linear, nearest } from "./interpolate";
@@ -6,15 +6,18 @@ import { allocate } from "./memory";
 import { SampleLine, SourceVolume } from "./sampling";
 import { Transformation, VoxelMap } from "./transform";
 
-/** Bytes for the places of a series' voxels, which are found once for all its volumes. */
+/** Memory for the places of a series' voxels. They are found once and used for all volumes. */
 const PLACES_BYTES: i32 = 1 << 28;
 
-/** Rows that are done slice after slice before the next ones, so that the source stays in the cache. */
+/**
+ * Height of a band of rows. A band is done in all slices before the next one begins, so that the
+ * source stays in the cache.
+ */
 const BAND: i32 = 32;
 
 /**
- * Fills every volume of `output` with `input` as seen through `map`. A series is done in stretches
- * of rows whose places fit into memory.
+ * Fills every volume of `output` with `input` as seen through `map`. For a series, as many rows at
+ * a time are done as have room for their places.
  */
 export function fillThrough(
   map: VoxelMap,
@@ -47,7 +50,7 @@ export function fillThrough(
         const j = rowOf(n, output);
         const row = sliceOf(n, output) * output.ny + j;
         const to = output.volumeData(volume) + <usize>row * output.nx * elementBytes(output.type);
-        // Up to three values too many may go into the next row, which is done later.
+        // Up to three extra values may run over into the next row, which is filled later.
         const isDirect = isFloat && j < output.ny - 1 && output.nx >= 3;
         interpolate(source, places[n - start], isDirect ? to : values, outside);
         if (isDirect) continue;
@@ -58,7 +61,7 @@ export function fillThrough(
   }
 }
 
-/** Height of the band in which the n-th row to be done lies. */
+/** Height of the band that holds the n-th row to be done. */
 function bandHeight(n: i32, image: ImageBlock): i32 {
   const first = (n / (BAND * image.nz)) * BAND;
   return min(BAND, image.ny - first);

@@ -1,8 +1,7 @@
 /**
- * Memory for the language's own objects: texts, arrays, instances of classes. They are laid one
- * after the other into blocks and vanish together when the call ends; nothing is collected before.
- * Hence two rules: no object that a call has made may stay in a global, and a loop that runs often
- * reuses its objects.
+ * Memory for the language's own objects: texts, arrays, instances of classes. They are all freed
+ * together when the call ends; there is no garbage collection. Hence two rules: no object that a
+ * call has made may stay in a global, and a loop that runs often reuses its objects.
  */
 import { failureCode, failureResult, numberFailure, onFailure } from "./failure";
 import { allocate, closeCall, openCall, release } from "./memory";
@@ -13,7 +12,7 @@ const HEAD: usize = 16;
 let next: usize = 0;
 let end: usize = 0;
 
-/** The loader brackets every call with these two; see `closeCall`. */
+/** The loader calls this before every entry, and `finishCall` after it. */
 export function startCall(): void {
   next = 0;
   end = 0;
@@ -54,7 +53,7 @@ export function __free(address: usize): void {
   release(address - 8);
 }
 
-/** The language looks for an object's class and size in the 8 bytes before it. */
+/** Makes an object. Compiled code expects the object's class and size in the 8 bytes before it. */
 @global @unsafe
 export function __new(size: usize, id: u32): usize {
   const address = __alloc(HEAD + size) + HEAD;

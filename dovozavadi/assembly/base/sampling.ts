@@ -1,42 +1,46 @@
 /**
- * Places between the voxels of an image. A volume is copied once into a `SourceVolume`; a
- * `SampleLine` says where the points of a line lie in it, for as many volumes as wanted.
+ * Places between the voxels of an image. A volume is copied once into a `SourceVolume`. A
+ * `SampleLine` says where the points of a line lie in it, and serves any number of volumes of the
+ * same size.
  */
 import { elementBytes, fitsFloats, readDoubles, readFloats } from "./elements";
 import { allocate } from "./memory";
 
-/** Copies of the border voxels on every side. */
+/** How many times the border voxels are repeated on every side. */
 const MARGIN: usize = 2;
 
 /**
- * Voxels reach half their size beyond their centres: points up to this many voxels outside of the
- * outermost centres have the nearest of these as their place. The bit above a half lets rounding
- * pass, as matrices come as floats.
+ * How far an image reaches beyond the centres of its outermost voxels, in voxels. Points there take
+ * the place nearest to them between the centres. It is half a voxel, and a little more for rounding
+ * errors, as matrices come as floats.
  */
 const REACH: f64 = 0.5005;
 
-/** Along longer axes floats couldn't place the points of a line well enough. */
+/** The longest axis along which floats can place points well enough. */
 const LONGEST_AXIS: i32 = 1 << 20;
 
-/** Points of a line that are placed with floats before doubles give the place anew. */
+/**
+ * How many points of a line are placed with floats before their place is computed anew with
+ * doubles.
+ */
 const STRIDE: i32 = 32;
 
-/** A small whole number plus this float has the number, plus these bits, in its bits. */
+/** Converts small floats to integers: the bits of `ANCHOR` + n are `ANCHOR_BITS` + n. */
 const ANCHOR: f32 = 12582912;
 const ANCHOR_BITS: i32 = 0x4b400000;
 
 /**
- * A volume with its border voxels repeated around it, so that no neighbour needs a bounds test. It
- * holds floats, or doubles where floats would round the voxels.
+ * A volume with its border voxels repeated around it, so that neighbours are read without checks.
+ * It holds floats, or doubles where floats would round the voxels.
  */
 export class SourceVolume {
   readonly isDouble: bool;
-  /** Voxels from one row, and from one slice, to the next. */
+  /** The distance in voxels from one row to the next, and from one slice to the next. */
   readonly row: i32;
   readonly slice: i32;
   /** Address of voxel (0, 0, 0). */
   readonly data: usize;
-  /** Of no use but to keep the compiler from leaving out what `fetch` does. */
+  /** Keeps the compiler from leaving out the reads in `fetch`. */
   private fetched: i32 = 0;
 
   constructor(
@@ -64,7 +68,7 @@ export class SourceVolume {
     else this.copy<f32>(voxels);
   }
 
-  /** Reads through rows of a slice from `first` to before `end`, so that they are in the cache. */
+  /** Reads the rows of a slice from `first` to before `end`, only to bring them into the cache. */
   fetch(slice: i32, first: i32, end: i32): void {
     const bytes: usize = this.isDouble ? 8 : 4;
     const start = this.data + bytes * (slice * this.slice + first * this.row);
@@ -97,7 +101,10 @@ export class SourceVolume {
   }
 }
 
-/** Copies the first and the last of `count` stretches of memory into the margins beside them. */
+/**
+ * Repeats the ends of `count` pieces of memory: copies the first and the last into the margins
+ * beside them.
+ */
 function repeatEnds(first: usize, bytes: usize, count: usize): void {
   const last = first + (count - 1) * bytes;
   for (let n: usize = 1; n <= MARGIN; n++) {
@@ -107,16 +114,16 @@ function repeatEnds(first: usize, bytes: usize, count: usize): void {
 }
 
 /**
- * The places of a line of points in volumes of one size. Four points share 64 bytes: the indices of
- * their lower neighbours, then as floats how far beyond these they lie along x, y and z.
+ * The places of a line of points in volumes of one size. Four points share 64 bytes: four indices
+ * of their lower neighbours, then as floats how far the points lie beyond these along x, y and z.
  */
 export class SampleLine {
   count: i32 = 0;
-  /** Points before `first` and from `end` on lie outside the volume, and have no place. */
+  /** Points before `first`, and from `end` on, lie outside the volume and have no place. */
   first: i32 = 0;
   end: i32 = 0;
   readonly places: usize;
-  /** Indices of the points between them that lie outside too. */
+  /** How many points between `first` and `end` lie outside, too, and their indices. */
   holeCount: i32 = 0;
   readonly holes: usize;
 
@@ -125,7 +132,7 @@ export class SampleLine {
     this.holes = allocate(4 * <usize>capacity);
   }
 
-  /** Points at the voxel coordinates (x, y, z) + i · (dx, dy, dz). */
+  /** Sets the line to the points with the voxel coordinates (x, y, z) + i · (dx, dy, dz). */
   alongLine(
     source: SourceVolume,
     count: i32,
@@ -144,7 +151,7 @@ export class SampleLine {
     this.clip(y, dy, source.ny);
     this.clip(z, dz, source.nz);
     if (this.end - this.first === 1) {
-      // The way to the next point may be too long for floats.
+      // The distance to the next point may be too large for floats.
       x += this.first * dx;
       y += this.first * dy;
       z += this.first * dz;
@@ -195,7 +202,7 @@ export class SampleLine {
         pz = f32x4.add(pz, stepZ);
       }
     }
-    // Only the ends of the line can lie outside of the outermost centres.
+    // Only at the ends of the line can points lie beyond the outermost centres.
     let start = this.first;
     let last = this.end - 1;
     while (
@@ -213,7 +220,7 @@ export class SampleLine {
     this.fillUp();
   }
 
-  /** Narrows the line to the points whose coordinate on one axis lies inside. */
+  /** Narrows `first` and `end` to the points that lie inside the volume on one axis. */
   private clip(start: f64, step: f64, size: i32): void {
     const low = -REACH - start;
     const high = size - 1 + REACH - start;
@@ -231,7 +238,9 @@ export class SampleLine {
     this.end = <i32>end;
   }
 
-  /** Points whose voxel coordinates are three lines of doubles, `bytes` apart. */
+  /**
+   * Sets the line to any points. Their voxel coordinates are three lines of doubles, `bytes` apart.
+   */
   atPoints(source: SourceVolume, count: i32, points: usize, bytes: usize): void {
     this.count = count;
     this.first = 0;
@@ -272,7 +281,7 @@ export class SampleLine {
     this.fillUp();
   }
 
-  /** Point `i` lies (x, y, z) beyond voxel (bx, by, bz). */
+  /** Sets the place of point `i`: (x, y, z) beyond voxel (bx, by, bz). */
   place(source: SourceVolume, i: i32, bx: i32, by: i32, bz: i32, x: f64, y: f64, z: f64): void {
     const place = this.placeOf(i);
     store<i32>(place, bx + by * source.row + bz * source.slice);
@@ -282,8 +291,8 @@ export class SampleLine {
   }
 
   /**
-   * Point `i` lies between the outermost centres where that is nearest to (x, y, z). Tells whether
-   * that is somewhere else.
+   * Sets the place of point `i` to the one nearest to (x, y, z) between the outermost centres.
+   * Tells whether the point had to be moved.
    */
   private placeNear(source: SourceVolume, i: i32, x: f64, y: f64, z: f64): bool {
     const nearX = nearestIn(x, source.nx);
@@ -300,7 +309,7 @@ export class SampleLine {
     return this.places + 16 * (i & ~3) + 4 * (i & 3);
   }
 
-  /** The places that are left over among the last four are somewhere in the volume. */
+  /** Points are read four at a time: gives the unused places among the last four a valid index. */
   fillUp(): void {
     for (let i = this.end - this.first; (i & 3) !== 0; i++) store<i32>(this.placeOf(i), 0);
   }
@@ -316,12 +325,12 @@ export class SampleLine {
   }
 }
 
-/** The nearest coordinate between the first and the last voxel of an axis; 0 for what is no number. */
+/** The coordinate clamped to the centres of the first and the last voxel; 0 for NaN. */
 function nearestIn(coordinate: f64, size: i32): f64 {
   return coordinate > 0 ? min(coordinate, size - 1) : 0;
 }
 
-/** Whether a voxel coordinate is reached by the voxels of an axis whose last one is `last`. */
+/** Whether a voxel coordinate lies inside the image, whose last voxel on this axis is `last`. */
 function isWithin(coordinate: f64, last: f64): bool {
   return coordinate >= -REACH && coordinate <= last + REACH;
 }
@@ -337,7 +346,7 @@ function areBetweenCentres(values: usize, last: f64): bool {
   return i64x2.all_true(v128.and(above, below));
 }
 
-/** The whole numbers below four doubles; how far they lie beyond is stored as floats. */
+/** Rounds four doubles down. Stores how far they lie above that as floats. */
 function splitFour(values: usize, fractions: usize): v128 {
   const low = v128.load(values);
   const high = v128.load(values, 16);

@@ -1,14 +1,17 @@
 /**
- * Separable filters: every axis has a kernel of its own, and beyond the image's edge the voxel at
- * the edge is repeated. All passes come down to one loop, a weighted sum of rows.
+ * Separable filters. Every axis has its own kernel. Beyond the image's edge its last voxel is
+ * repeated. Every pass is a weighted sum of rows.
  */
 import { FLOAT32, elementBytes, readFloats } from "./elements";
 import { allocate, allocateZeroed, release } from "./memory";
 
-/** Voxels of a slice that are filtered across the slices together, so that they stay in the cache. */
+/**
+ * How many voxels of a slice are filtered across the slices at once, so that they stay in the
+ * cache.
+ */
 const WIDTH: i32 = 8192;
 
-/** Weights for the offsets -reach to reach. */
+/** A kernel: weights for the offsets from -`reach` to `reach`. */
 export class Kernel {
   readonly weights: usize;
 
@@ -20,7 +23,10 @@ export class Kernel {
     return 2 * this.reach + 1;
   }
 
-  /** Whether every voxel stays as it is. The slope across a single slice is 0 instead. */
+  /**
+   * Whether the filter leaves every voxel as it is. A kernel without weights doesn't: it makes the
+   * slope across a single slice 0.
+   */
   get changesNothing(): bool {
     return this.reach === 0 && this.weight(0) !== 0;
   }
@@ -31,8 +37,8 @@ export class Kernel {
   }
 
   /**
-   * The same kernel for lines of `length` voxels: what reaches past a whole line always meets the
-   * repeated edge, so it joins the outermost weights.
+   * This kernel, shortened for lines of `length` voxels. Weights that always reach past the line
+   * meet the repeated edge, so they are added to the outermost ones.
    */
   fitTo(length: i32): Kernel {
     const reach = min(this.reach, length - 1);
@@ -40,7 +46,7 @@ export class Kernel {
     const kernel = new Kernel(reach);
     kernel.add(0, this.weight(0));
     for (let offset = 1; offset <= this.reach; offset++) {
-      // In pairs: across a single slice the weights of a slope cancel out exactly.
+      // Adding in pairs makes the weights of a slope cancel out exactly across a single slice.
       kernel.add(min(offset, reach), this.weight(offset));
       kernel.add(-min(offset, reach), this.weight(-offset));
     }
@@ -54,7 +60,8 @@ export class Kernel {
 
 function radiusOf(sigma: f64, radiusFactor: f64): i32 {
   const reach = sigma * (radiusFactor > 0 ? radiusFactor : 1.5);
-  // A voxel size of 1.2 mm comes as a little more: 5 voxels must not become 4 by that.
+  // Floats hold a voxel size of 1.2 mm as a little more. That must not turn a radius of 5 voxels
+  // into 4.
   const radius = Math.max(1, Math.floor(reach + 0.0001));
   if (!(sigma >= 0 && radius < 1e6)) throw new Error("No kernel has this size.");
   return <i32>radius;
@@ -65,8 +72,8 @@ function gaussian(offset: i32, sigma: f64): f64 {
 }
 
 /**
- * A Gaussian with its standard deviation in voxels, cut at `radiusFactor` deviations but never
- * nearer than one voxel. A deviation of 0 leaves everything as it is.
+ * A Gaussian kernel. `sigma` is in voxels. The kernel ends `radiusFactor` deviations from its
+ * centre, but no nearer than one voxel. With a deviation of 0 it changes nothing.
  */
 export function gaussianKernel(sigma: f64, radiusFactor: f64): Kernel {
   const kernel = new Kernel(sigma === 0 ? 0 : radiusOf(sigma, radiusFactor));
@@ -82,8 +89,8 @@ export function gaussianKernel(sigma: f64, radiusFactor: f64): Kernel {
 }
 
 /**
- * The derivative of that Gaussian for voxels that lie `step` apart; it gives the slope of a ramp
- * exactly. A deviation of 0 compares the two neighbours.
+ * The derivative of a Gaussian, for voxels that lie `step` apart; it gives the slope of a ramp
+ * exactly. With a deviation of 0 it compares the two neighbours.
  */
 export function derivativeKernel(sigma: f64, radiusFactor: f64, step: f64): Kernel {
   const kernel = new Kernel(sigma === 0 ? 1 : radiusOf(sigma, radiusFactor));
@@ -130,9 +137,7 @@ export function sumRows(rows: usize, weights: usize, taps: i32, to: usize, count
   }
 }
 
-/**
- * Filters every row along itself, from elements of any type to floats, which may take their place.
- */
+/** Filters along the rows. Reads elements of any type and stores floats, which may replace them. */
 function filterAlong(
   type: u32,
   from: usize,
@@ -160,8 +165,8 @@ function filterAlong(
 }
 
 /**
- * Filters across rows of `length` floats that lie `step` bytes apart, in place: the rows that have
- * been replaced but still count are kept aside.
+ * Filters in place across rows of `length` floats that lie `step` bytes apart. Rows that are
+ * overwritten but still needed are copied aside.
  */
 function filterAcross(data: usize, count: i32, length: i32, step: usize, kernel: Kernel): void {
   const kept = kernel.reach + 1;
@@ -182,8 +187,8 @@ function filterAcross(data: usize, count: i32, length: i32, step: usize, kernel:
 }
 
 /**
- * Filters a volume of any type into floats, one kernel an axis. `to` may be `from` when that holds
- * floats.
+ * Filters a volume of any type into floats, with a kernel for each axis. If the volume holds
+ * floats, `to` may be `from`.
  */
 export function filterVolume(
   type: u32,

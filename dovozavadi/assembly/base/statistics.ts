@@ -1,4 +1,6 @@
-/** Probabilities of t values, and of z values as t values with endless degrees of freedom. */
+/**
+ * Probabilities of t values and z values. A z value is a t value with infinite degrees of freedom.
+ */
 
 /** 1 - erf(x) for x of 0 and more. */
 function complementaryError(x: f64): f64 {
@@ -46,7 +48,7 @@ function betaFraction(x: f64, a: f64, b: f64): f64 {
   return result;
 }
 
-/** The incomplete beta function relative to the whole. */
+/** The regularised incomplete beta function. */
 function betaShare(x: f64, a: f64, b: f64): f64 {
   const whole = logGamma(a) + logGamma(b) - logGamma(a + b);
   const factor = Math.exp(a * Math.log(x) + b * Math.log(1 - x) - whole);
@@ -54,7 +56,7 @@ function betaShare(x: f64, a: f64, b: f64): f64 {
   return 1 - (factor * betaFraction(1 - x, b, a)) / b;
 }
 
-/** How probable a value above `t` is by chance. `freedom` Infinity takes t as a z value. */
+/** The probability of a value above `t` by chance. With an infinite `freedom`, `t` is a z value. */
 export function upperTail(t: f64, freedom: f64): f64 {
   if (t < 0) return 1 - upperTail(-t, freedom);
   if (t === 0) return 0.5;
@@ -62,7 +64,7 @@ export function upperTail(t: f64, freedom: f64): f64 {
   return betaShare(freedom / (freedom + t * t), freedom / 2, 0.5) / 2;
 }
 
-/** The value above which chance goes with a probability: the way back from `upperTail`. */
+/** The inverse of `upperTail`: chance exceeds this value with the given probability. */
 export function valueOfTail(probability: f64, freedom: f64): f64 {
   if (probability > 0.5) return -valueOfTail(1 - probability, freedom);
   if (probability <= 0) return Infinity;

@@ -9,7 +9,7 @@ export function readText(address: usize): string {
   return String.UTF8.decodeUnsafe(address, end - address);
 }
 
-/** A text result: a vector of 16-bit elements, one a character. */
+/** Makes a text result: a vector with one 16-bit element for each character. */
 export function textResult(text: string): usize {
   const bytes = (<usize>text.length) << 1;
   const address = createBlock(VECTOR, UINT16, 0, bytes);

@@ -4,8 +4,8 @@ const MINUS: u8 = 45;
 const POINT: u8 = 46;
 
 /**
- * A number of a few plain digits, read without making a string, since long files hold millions of
- * them; NaN when it takes more to read it. Both parts of the quotient are exact, so the result is
+ * Reads a short decimal number without making a string, since long files hold millions of them. NaN
+ * means that this was not enough to read it. Both parts of the quotient are exact, so the result is
  * the double nearest to the number.
  */
 function readPlainNumber(start: usize, end: usize): f64 {
@@ -30,12 +30,12 @@ function readPlainNumber(start: usize, end: usize): f64 {
 }
 
 /**
- * Reads a text line by line and field by field. Fields stand
- * between blanks; white space at the end of a line counts for nothing.
+ * Reads a text line by line and field by field. Blanks separate fields; white space at the end of a
+ * line is ignored.
  */
 export class TextReader {
   private at: usize;
-  /** Where the current line ends, and where the text does. */
+  /** Where the current line ends, where the next one begins, and where the text ends. */
   private lineEnd: usize = 0;
   private next: usize;
   private readonly end: usize;
@@ -64,7 +64,7 @@ export class TextReader {
     for (let n = 0; n < count; n++) this.nextLine();
   }
 
-  /** Whether the current line, without the blanks around it, is this. */
+  /** Whether the current line holds just this text, apart from blanks around it. */
   lineIs(text: string): bool {
     this.skipBlanks();
     if (this.lineEnd - this.at !== text.length) return false;
@@ -74,7 +74,7 @@ export class TextReader {
     return true;
   }
 
-  /** Goes behind a mark in the current line; fails when the line has none. */
+  /** Skips the current line up to and including a mark. Fails when there is no such mark. */
   skipTo(mark: string): void {
     const code = mark.charCodeAt(0);
     while (this.at < this.lineEnd && load<u8>(this.at) !== code) this.at++;
@@ -82,15 +82,18 @@ export class TextReader {
     this.at++;
   }
 
-  /** Fails when the current line goes on. */
+  /** Fails when the current line has more fields. */
   expectLineEnd(): void {
     this.skipBlanks();
     if (this.at < this.lineEnd) throw new Error("A line has too many fields.");
   }
 
-  /** Fails when the lines to come are too short for so many numbers, before room is made for them. */
+  /**
+   * Fails when the rest of the text is too short for so many numbers. Check this before allocating
+   * room for them.
+   */
   expectNumbers(count: f64): void {
-    // Each takes a digit and what stands between it and the next one.
+    // Each number takes a digit and a separator.
     if (2 * count > <f64>this.end - <f64>this.next + 1) {
       throw new Error("The text ends too early.");
     }
@@ -111,7 +114,7 @@ export class TextReader {
     return value;
   }
 
-  /** The same for the elements of matrices, which may also be "NaN" or "Infinity". */
+  /** The next field as an element of a matrix, which may also be "NaN" or "Infinity". */
   element(): f64 {
     this.skipBlanks();
     const start = this.at;

@@ -16,8 +16,8 @@ export class TextWriter {
   }
 
   /**
-   * A number with so many digits behind the point, the exact value rounded, halves away from zero.
-   * A negative number keeps its sign when it rounds to zero.
+   * Writes a number with a fixed number of decimals. Halves are rounded away from zero. A negative
+   * number that rounds to zero keeps its sign.
    */
   fixed(value: f64, decimals: i32): void {
     let unit: f64 = 1;
@@ -31,7 +31,7 @@ export class TextWriter {
     if (decimals > 0) this.digits(<u64>(units - whole * unit), decimals);
   }
 
-  /** A whole number with at least so many digits. */
+  /** Writes a whole number with at least `least` digits. */
   digits(value: u64, least: i32): void {
     let count = least;
     for (let rest = value / <u64>Math.pow(10, least); rest > 0; rest /= 10) count++;
@@ -43,7 +43,7 @@ export class TextWriter {
     this.length += count;
   }
 
-  /** The text as a result; see `textResult`. */
+  /** The text as the result of an entry; see `textResult`. */
   result(): usize {
     const address = createBlock(VECTOR, UINT16, 0, 2 * this.length);
     memory.copy(address + 16, this.units, 2 * this.length);

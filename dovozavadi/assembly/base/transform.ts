@@ -1,9 +1,8 @@
 /**
- * Transformations take a point in millimetres of a reference image to millimetres of a target
- * image. Voxel (i, j, k) of an image lies at (i, j, k) times its spacing.
+ * A transformation maps millimetres of a reference image to millimetres of a target image. Voxel
+ * (i, j, k) of an image lies at (i, j, k) times its spacing.
  *
- * Points that are mapped together lie in three lines of doubles, one for x, one for y and one for
- * z. The lines are `bytes` apart.
+ * Many points are mapped at once. They lie in three lines of doubles for x, y and z, `bytes` apart.
  */
 import { COLLECTION, COMBO, GRID, MATRIX } from "./block";
 import { elementBytes, readDoubles } from "./elements";
@@ -12,10 +11,10 @@ import { MATRIX_BYTES } from "./linear";
 import { allocate, blockBytes } from "./memory";
 import { SampleLine, SourceVolume } from "./sampling";
 
-/** Bytes of combos and collections before their parts. */
+/** Combos and collections have this many bytes before their parts. */
 const COMPOUND_HEAD: usize = 20;
 
-/** A matrix, or where there is none a lattice. */
+/** One step of a transformation: a matrix, or if that is 0 a lattice. */
 class Step {
   constructor(
     readonly matrix: usize,
@@ -42,7 +41,7 @@ function multiplyPoints(matrix: usize, points: usize, bytes: usize, count: i32):
   }
 }
 
-/** Two doubles, or twice the last one. */
+/** Loads two doubles, or the last one twice when there is no second. */
 function loadPair(from: usize, isPair: bool): v128 {
   return isPair ? v128.load(from) : v128.load64_splat(from);
 }
@@ -66,7 +65,9 @@ export abstract class Mapping {
   abstract map(points: usize, bytes: usize, count: i32): void;
 }
 
-/** A chain of matrices and grids, the first acting first. Matrices in a row become one. */
+/**
+ * A chain of matrices and grids. The first acts first. Neighbouring matrices are joined into one.
+ */
 export class Transformation extends Mapping {
   readonly steps: Step[] = [];
 
@@ -94,7 +95,7 @@ export class Transformation extends Mapping {
     this.steps.push(new Step(copy, null));
   }
 
-  /** Appends a grid as it is now. */
+  /** Appends a copy of a grid. */
   addGrid(grid: Grid): void {
     this.steps.push(new Step(0, new Lattice(grid)));
   }
@@ -117,7 +118,7 @@ export class Transformation extends Mapping {
     for (let n = 0; n < this.steps.length; n++) this.steps[n].apply(points, bytes, count);
   }
 
-  /** The product of its matrices alone, 4 × 4 doubles row by row. */
+  /** The product of the matrices without the grids: 4 × 4 doubles, row by row. */
   linearPart(): usize {
     const matrices = new Transformation();
     matrices.addMatrix(scaling(1, 1, 1));
@@ -127,7 +128,7 @@ export class Transformation extends Mapping {
     return matrices.steps[0].matrix;
   }
 
-  /** Appends one part of a compound block, or a whole block; gives the address behind it. */
+  /** Appends a block, or a part of a compound block. Returns the address behind it. */
   private addPart(address: usize, end: usize): usize {
     if (address + COMPOUND_HEAD > end) throw new Error("A transformation is shorter than it says.");
     const kind = load<u32>(address);
@@ -205,18 +206,18 @@ function scaling(x: f64, y: f64, z: f64): usize {
   return matrix;
 }
 
-/** Where the voxels of a reference grid lie in a target image, row by row along x. */
+/** Maps the voxels of a reference grid into a target image, row by row along x. */
 export class VoxelMap {
-  /** Voxel coordinates of the last row: lines for x, y and z, `bytes` apart. */
+  /** The target's voxel coordinates for the last row: lines for x, y and z, `bytes` apart. */
   readonly points: usize;
   readonly bytes: usize;
   private readonly steps: Step[];
-  /** Four points in lines of their own, for `fetch`. */
+  /** The four corners of a band of rows, for `fetch`. */
   private readonly corners: usize = allocate(3 * 32);
-  /** Does the work of the first two steps when the first grid stands along the image's axes. */
+  /** Replaces the first two steps when the first grid is parallel to the image's axes. */
   private rows: LatticeRows | null = null;
 
-  /** `nx` voxels in a row, reference spacing (sx, sy, sz), target spacing (tx, ty, tz). */
+  /** Rows have `nx` voxels. The reference has the spacing (sx, sy, sz), the target (tx, ty, tz). */
   constructor(
     transformation: Transformation,
     readonly nx: i32,
@@ -233,7 +234,7 @@ export class VoxelMap {
     if (tx !== 1 || ty !== 1 || tz !== 1) {
       if (chain.steps[chain.steps.length - 1].matrix === 0)
         chain.steps.push(new Step(scaling(1, 1, 1), null));
-      // Divided, not multiplied by 1 / t: then equal spacings give whole numbers.
+      // Dividing gives whole numbers for equal spacings; multiplying by 1 / t would not.
       const last = chain.steps[chain.steps.length - 1].matrix;
       for (let n = 0; n < 4; n++) {
         store<f64>(last + 8 * n, load<f64>(last + 8 * n) / tx);
@@ -251,7 +252,7 @@ export class VoxelMap {
     }
   }
 
-  /** Whether rows become straight lines with even steps. */
+  /** Whether each row is mapped to a straight line with even steps. */
   get isLinear(): bool {
     return this.steps.length === 1;
   }
@@ -279,7 +280,7 @@ export class VoxelMap {
     for (; next < this.steps.length; next++) this.steps[next].apply(points, bytes, this.nx);
   }
 
-  /** Places the voxels of a row in the target, to be read from `source`. */
+  /** Sets `line` to the places of a row's voxels in the target, which `source` holds. */
   locate(j: i32, k: i32, source: SourceVolume, line: SampleLine): void {
     if (!this.isLinear) {
       this.row(j, k);
@@ -299,12 +300,12 @@ export class VoxelMap {
   }
 
   /**
-   * Prepares the cache for `count` rows from j on of slice k. Where rows are turned against those of
-   * the source, its voxels are needed in scattered order, and each would be waited for. Read in the
-   * order in which they lie, they come in one stream.
+   * Brings into the cache what the rows from j to j + `count` of slice k will read. When the
+   * transformation rotates, voxels are needed in scattered order, and the processor would wait for
+   * each. Read in storage order, they arrive in one stream.
    */
   fetch(j: i32, k: i32, count: i32, source: SourceVolume): void {
-    // What the slice before needed is still there.
+    // What the slice before needed is still in the cache.
     this.mapCorners(j, k - 1, count);
     const lowBefore = k > 0 ? this.lowest(2, source.nz) : 0;
     const highBefore = k > 0 ? this.highest(2, source.nz) : 0;
@@ -317,7 +318,9 @@ export class VoxelMap {
     }
   }
 
-  /** Finds out between which places some rows lie, roughly when there are grids. */
+  /**
+   * Maps the corners of some rows of a slice into the target. With grids this is only approximate.
+   */
   private mapCorners(j: i32, k: i32, count: i32): void {
     const corners = this.corners;
     for (let n = 0; n < 4; n++) {
@@ -328,14 +331,14 @@ export class VoxelMap {
     for (let n = 0; n < this.steps.length; n++) this.steps[n].apply(corners, 32, 4);
   }
 
-  /** The first index on an axis of the target that these rows need, from 0 to `size`. */
+  /** The first index on an axis of the target that these rows need. */
   private lowest(axis: i32, size: i32): i32 {
     let value: f64 = size;
     for (let n = 0; n < 4; n++) value = min(value, load<f64>(this.corners + 32 * axis + 8 * n));
     return <i32>max(0, Math.floor(value));
   }
 
-  /** The index behind the last one. */
+  /** The index after the last one on an axis of the target that these rows need. */
   private highest(axis: i32, size: i32): i32 {
     let value: f64 = -2;
     for (let n = 0; n < 4; n++) value = max(value, load<f64>(this.corners + 32 * axis + 8 * n));
@@ -348,7 +351,7 @@ export class VoxelMap {
   }
 }
 
-/** Whether a matrix moves and scales, but neither turns nor shears. */
+/** Whether a matrix only moves and scales, without rotation or shear. */
 function isAlongAxes(matrix: usize): bool {
   for (let row = 0; row < 3; row++) {
     for (let column = 0; column < 3; column++) {

@@ -1,44 +1,50 @@
-/** Slices that are brighter or darker than the others. */
+/** Finds slices that are brighter or darker than the others. */
 import { FLOAT32 } from "../base/elements";
 import { ImageBlock } from "../base/image";
 import { allocate, allocateZeroed, release } from "../base/memory";
 import { IntensityRange } from "../base/range";
 import { filterVolume, gaussianKernel } from "../base/smooth";
 
-/** Width of a histogram bin: one percent of brightness. */
+/** Width of a histogram bin on the logarithmic scale: one percent of brightness. */
 export const BIN: f64 = 0.01;
-/** Bins that anything may be moved to either side, and how far a slice is moved in one round. */
+/** `MARGIN` is how many bins a slice can be moved in all, `SEARCH` how many in one round. */
 export const MARGIN = 200;
 const SEARCH = 40;
-/** Darker voxels than exp(-6) of the brightest say nothing about the brightness. */
+/** Voxels darker than exp(-6) times the brightest are ignored. */
 const DEPTH: f64 = 6;
-/** Deviations, in bins, with which the common histogram is blurred from round to round. */
+/** The common histogram is blurred less from round to round: standard deviations in bins. */
 const BLURS: StaticArray<f64> = [30, 20, 10, 10, 6, 6, 4, 4, 3, 3];
-/** How strongly slices follow their neighbours, as a share of what a usual slice holds. */
+/**
+ * How strongly the gains of neighbouring slices are tied together, relative to the weight of an
+ * average slice.
+ */
 const TIES: f64 = 2;
 
-/** Slices within this share of the axis, and at least so many, tell what is usual around one. */
+/**
+ * A slice is compared with those nearby: within this share of the axis, and at least so many
+ * slices.
+ */
 const AROUND: f64 = 0.05;
 const LEAST_AROUND: f64 = 2;
 
-/** Slices that differ by less from those around them may just show something else. */
+/** Smaller differences between neighbouring slices may come from what they show. */
 const SLIGHT: f64 = 0.02;
 
-/** How far brightness reaches down from the highest before it says nothing, as a logarithm. */
+/** How far below the brightest voxel the others still count, as a logarithm. */
 export function depthBelow(threshold: f64): f64 {
   return threshold > 0 ? min(-Math.log(threshold), DEPTH) : DEPTH;
 }
 
 /**
- * The brightness of every slice across an axis. On a logarithmic scale a brighter slice has the
- * same histogram farther to the right. All histograms are moved until they fit their sum best;
- * so slices may hold other shares of each tissue and still tell their brightness.
+ * Measures the brightness of every slice across an axis. On a logarithmic scale a brighter slice
+ * has the same histogram, shifted to the right. All histograms are shifted until they fit their sum
+ * best. So slices are compared even if they hold different shares of each tissue.
  */
 export class SliceGains {
-  /** Logarithms, 0 on average. */
+  /** The logarithm of each slice's brightness; 0 on average. */
   private readonly gains: StaticArray<f64>;
   readonly trend: StaticArray<f64>;
-  /** Brightness in each slice, as a weight of what it says. */
+  /** The sum of each slice's brightness: bright slices tell more. */
   private readonly weights: StaticArray<f64>;
   private ties: f64 = 0;
   private readonly bins: i32;
@@ -65,7 +71,7 @@ export class SliceGains {
     release(this.histograms);
   }
 
-  /** Multiplies every voxel by its slice's gain, or with `sign` -1 divides it. */
+  /** Multiplies every voxel by its slice's gain, or divides it if `sign` is -1. */
   scale(image: ImageBlock, sign: f64): void {
     const factors = new StaticArray<f32>(this.gains.length);
     for (let n = 0; n < factors.length; n++) factors[n] = <f32>Math.exp(sign * this.gains[n]);
@@ -81,14 +87,14 @@ export class SliceGains {
   }
 
   /**
-   * Keeps only by how much slices differ from those around them. What changes slowly from slice to
-   * slice becomes the trend: it may be the anatomy.
+   * Splits the gains. Sudden differences between neighbouring slices stay gains. What changes
+   * slowly becomes the trend, as it may be anatomy.
    */
   split(): void {
     const slices = this.gains.length;
     const width = max(AROUND * slices, LEAST_AROUND);
     for (let slice = 0; slice < slices; slice++) {
-      // The height of a line through the slices around; their mean would lag behind at the ends.
+      // Fits a line through the slices around this one; their mean would lag behind at the ends.
       let total: f64 = 0;
       let distances: f64 = 0;
       let squares: f64 = 0;
@@ -113,7 +119,7 @@ export class SliceGains {
     }
   }
 
-  /** How far the slices differ. */
+  /** How much the slices differ: the weighted variance of their gains. */
   get spread(): f64 {
     let sum: f64 = 0;
     let total: f64 = 0;
@@ -124,7 +130,7 @@ export class SliceGains {
     return total > 0 ? sum / total : 0;
   }
 
-  /** The slice in which a row of the image begins. */
+  /** The slice to which a row of the image belongs, or in which it begins. */
   private sliceOf(row: i32): i32 {
     if (this.axis === 0) return 0;
     return this.axis === 1 ? row % this.image.ny : (row / this.image.ny) % this.image.nz;
@@ -155,7 +161,9 @@ export class SliceGains {
     }
   }
 
-  /** Logarithms of the blurred sum of all histograms, each moved by its slice's gain. */
+  /**
+   * The logarithm of the sum of all histograms, each shifted by its slice's gain, after blurring.
+   */
   private sum(blur: f64): StaticArray<f64> {
     const length = this.bins + 2 * MARGIN;
     const sum = allocateZeroed(4 * length);
@@ -208,7 +216,7 @@ export class SliceGains {
       bestFit = fit;
     }
     if (best === first || best === last) return best * BIN;
-    // The top of the parabola through the three best places.
+    // The result is the top of the parabola through the three best shifts.
     const left = this.fitOf(slice, best - 1, sum, (before + after) / 2);
     const right = this.fitOf(slice, best + 1, sum, (before + after) / 2);
     const bend = left - 2 * bestFit + right;

@@ -7,34 +7,44 @@ import { IntensityRange } from "../base/range";
 import { filterVolume, gaussianKernel } from "../base/smooth";
 import { BIN, MARGIN, SliceGains, depthBelow } from "./slicegains";
 
-/** At most so many places are looked at. */
+/** The brightness is sampled at no more places than this. */
 const PLACES: i32 = 180000;
 
-/** Deviations, in bins, with which the histogram is blurred in the first round and from the last on. */
+/**
+ * The histogram is blurred by `WIDEST` bins in the first round and by less in each further one,
+ * down to `FINEST`.
+ */
 const WIDEST: f64 = 15;
 const FINEST: f64 = 3;
 const NARROWING: f64 = 0.9;
 const ROUNDS: i32 = 30;
 
-/** Where a place differs from its neighbours by more than this share, it shows no single tissue. */
+/**
+ * Around a place the intensities may differ by about this share. More of it means that the place
+ * shows several tissues, and lowers its weight.
+ */
 const EDGE: f64 = 0.05;
 
-/** Keeps what the places leave open, such as the third axis of a flat image, at 0. */
+/** Keeps terms at 0 that the places don't determine, such as those of z in a flat image. */
 const HABIT: f64 = 1e-6;
 
 /**
- * Brightness that changes slowly all over an image, as the coils of a scanner make it. On a
- * logarithmic scale every tissue has a peak in the histogram, and shading widens it. So each place
- * is drawn to the nearest peak, as far as a smooth field can follow, until the peaks are narrow.
+ * Finds brightness that changes slowly over the whole image, as a scanner's coils cause it. On a
+ * logarithmic scale each tissue has a peak in the histogram, and uneven brightness widens it. So
+ * each place is drawn towards the nearest peak, as far as a smooth field allows, until the peaks
+ * are narrow.
  */
 export class SmoothField {
-  /** Of the polynomial whose exponential is the field. */
+  /** Factors of the polynomial whose exponential is the field. */
   private readonly factors: usize = allocateZeroed(8 * TERMS);
-  /** The field's logarithm at the places, which it doesn't leave elsewhere. */
+  /** The range of the field's logarithm at the places. Elsewhere it is clamped to this range. */
   private low: f64 = 0;
   private high: f64 = 0;
   private count: i32 = 0;
-  /** For each place its terms, its logarithm in bins, how much it says, and the trends: doubles. */
+  /**
+   * Doubles for each place: the terms of the polynomial, the brightness as a logarithm in bins, its
+   * weight, and the trend of the slices there.
+   */
   private readonly terms: usize;
   private readonly logs: usize;
   private readonly weights: usize;
@@ -42,8 +52,8 @@ export class SmoothField {
   private readonly bins: i32;
 
   /**
-   * `image` holds floats. Places below `threshold` times the highest say nothing. The search begins
-   * with the trends of slices.
+   * `image` holds floats. Places below `threshold` times the highest value are ignored. The search
+   * begins with the trends of the slices.
    */
   constructor(
     private readonly image: ImageBlock,
@@ -81,7 +91,7 @@ export class SmoothField {
     }
   }
 
-  /** Takes the mean around a voxel, each time of another volume. */
+  /** Adds a place with the mean brightness around a voxel. The volumes take turns. */
   private add(i: i32, j: i32, k: i32, darkest: f64): void {
     const image = this.image;
     const data = image.volumeData((i + j + k) % image.volumes);
@@ -164,7 +174,7 @@ export class SmoothField {
     release(products);
   }
 
-  /** Stores how far the places want to move, summed up for every term. */
+  /** Sums up, for each term, how far the places are drawn by the peaks. */
   private sumPulls(blur: f64, sums: usize): void {
     const histogram = allocateZeroed(4 * this.bins);
     const places = allocate(8 * this.count);
@@ -183,7 +193,7 @@ export class SmoothField {
     filterVolume(FLOAT32, histogram, histogram, this.bins, 1, 1, kernel, none, none);
     memory.fill(sums, 0, 8 * TERMS);
     for (let n = 0; n < this.count; n++) {
-      // A peak with the blur's width would draw a place all the way to its top.
+      // A peak as narrow as the blur draws a place all the way to its top.
       const at = histogram + 4 * <i32>Math.round(load<f64>(places + 8 * n));
       const slope = (load<f32>(at, 4) - load<f32>(at - 4)) / (2 * load<f32>(at) + f32.MIN_VALUE);
       const pull = -blur * blur * BIN * slope * load<f64>(this.weights + 8 * n);
@@ -193,7 +203,7 @@ export class SmoothField {
     release(histogram);
   }
 
-  /** Makes the field 1 on average. */
+  /** Shifts the field's logarithm to 0 on average. */
   private centre(): void {
     let sum: f64 = 0;
     let total: f64 = 0;
@@ -213,7 +223,7 @@ export class SmoothField {
     this.high -= mean;
   }
 
-  /** Multiplies all volumes by the field, or with `sign` -1 divides them. */
+  /** Multiplies all volumes by the field, or divides them if `sign` is -1. */
   scale(image: ImageBlock, sign: f64): void {
     const terms = allocate(8 * TERMS);
     const gains = allocate(4 * image.nx);
@@ -254,12 +264,15 @@ export class SmoothField {
   }
 }
 
-/** To the next voxel on both sides, or at an edge to none: means lie where their voxels do. */
+/**
+ * How far the mean around a voxel reaches on an axis: one voxel to both sides. At an edge it is
+ * none, so that means stay centred.
+ */
 function reachOf(index: i32, size: i32): i32 {
   return index > 0 && index < size - 1 ? 1 : 0;
 }
 
-/** From -1 to 1 along an axis. */
+/** Coordinate of a voxel in the polynomial: -1 to 1 along each axis. */
 function coordinate(index: i32, size: i32): f64 {
   return size > 1 ? (2 * <f64>index) / (size - 1) - 1 : 0;
 }

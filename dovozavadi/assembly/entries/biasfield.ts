@@ -1,4 +1,7 @@
-/** Images that are brighter in some places than in others, though they show the same. */
+/**
+ * Corrects images that are brighter in some places than in others, though they show the same
+ * tissue.
+ */
 import { SliceGains } from "../biasfield/slicegains";
 import { SmoothField } from "../biasfield/smoothfield";
 import { FLOAT32, readFloats } from "../base/elements";
@@ -20,7 +23,8 @@ export function sliceBiasFieldCorrectImageWASM(
   readFloats(input.type, input.data, corrected.data, input.length);
   const field = options.boolean("returnbiasfield", false) ? createLike(input, FLOAT32) : null;
   if (field) for (let i: u32 = 0; i < field.length; i++) store<f32>(field.at(i), 1);
-  // Strong differences along one axis mislead the others, so the worst axis comes first.
+  // Strong differences along one axis disturb the search along the others, so the worst axis comes
+  // first.
   const axes = axis >= 0 && axis <= 2 ? [axis] : [0, 1, 2];
   const found: SliceGains[] = [];
   while (axes.length > 0) {
@@ -33,7 +37,7 @@ export function sliceBiasFieldCorrectImageWASM(
     found.push(worst);
     axes.splice(axes.indexOf(worst.axis), 1);
   }
-  // Of what was found, the smooth field takes over all that isn't a jump.
+  // Only the jumps between slices are removed here. The smooth field takes over the rest.
   readFloats(input.type, input.data, corrected.data, input.length);
   for (let n = 0; n < found.length; n++) {
     found[n].split();

@@ -14,13 +14,16 @@ import { allocate, release } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { Regions } from "../base/regions";
 
-/** The voxels of large clusters, each of one sign, or the numbers of these clusters, in one volume. */
+/**
+ * Keeps the voxels of large clusters in one volume, or gives the clusters' numbers. All voxels of a
+ * cluster have the same sign.
+ */
 export function clusterThresholdImageWASM(image: usize, parameters: usize, debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);
   const volume = input.volumeIndex(options.integer("frame", 0), options.integer("component", 0));
   const threshold = options.number("threshold", 50);
-  // A float reaches the threshold when it stands for the same decimals.
+  // Rounded like the voxels, so that a voxel of 0.1 reaches a threshold of 0.1.
   const level = input.type === FLOAT32 ? <f64>(<f32>threshold) : threshold;
   const least = <u32>max(options.integer("clustersize", 100), 0);
   const asNumbers = options.boolean("outputclusterno", false);
@@ -29,7 +32,7 @@ export function clusterThresholdImageWASM(image: usize, parameters: usize, debug
   const mask = signsFrom(input, volume, level);
   const regions = new Regions(mask, input.nx, input.ny, input.nz, corners);
   release(mask);
-  // Of the clusters that stay, without gaps; 0 for the others.
+  // The clusters that stay are numbered without gaps; the others get 0.
   const numbers = allocate(4 * (regions.count + 1));
   let highest: u32 = 0;
   for (let region: u32 = 1; region <= regions.count; region++) {
@@ -56,7 +59,9 @@ export function clusterThresholdImageWASM(image: usize, parameters: usize, debug
   return output.address;
 }
 
-/** The region of the mask's first volume that holds the seed; empty where the mask is. */
+/**
+ * Gives the region around a seed in the mask's first volume. It is empty if the mask is 0 there.
+ */
 export function seedConnectivityWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
   const options = new Parameters(parameters);

@@ -1,7 +1,7 @@
 /**
- * Diffusion tensors. A tensor image has six frames: xx, xy, xz, yy, yz and zz, in square millimetres
- * a second. An eigen system has twelve: the three eigenvalues from the largest down, then x, y and z
- * of the direction of each.
+ * Diffusion tensors. A tensor image has six frames: xx, xy, xz, yy, yz and zz, in square
+ * millimetres per second. An eigen system has twelve: the three eigenvalues, largest first, then x,
+ * y and z of the direction of each.
  */
 import { pseudoInverse, symmetricEigen } from "../base/algebra";
 import { FLOAT32, UINT8, readFloats, writeFloats } from "../base/elements";
@@ -11,14 +11,16 @@ import { MatrixBlock } from "../base/matrix";
 import { allocate, allocateZeroed, release } from "../base/memory";
 import { Parameters } from "../base/parameters";
 
-/** Signals below this share of the baseline are taken for it: no tissue lets so little through. */
+/** Lower signals are raised to this share of the baseline: no tissue lets so little through. */
 const LEAST_SIGNAL: f32 = 0.0001;
 
 /**
- * The tensor of each voxel, from the logarithms of the signals by least squares.
- * `series` has one frame and `directions` one row (x, y, z) for each weighted image; a row of zeros
- * stands for an image without weighting. `bvalue` 1000 seconds a square millimetre; `numbaseline` 1:
- * leading frames of the baseline image that are averaged. 0 outside the mask.
+ * Fits a tensor to the logarithms of each voxel's signals, by least squares. It is 0 outside the
+ * mask.
+ * `series` has one frame, and `directions` one row (x, y, z), for each weighted image. A row of
+ * zeros stands for an image without weighting.
+ * `bvalue` (1000) is in seconds per square millimetre. `numbaseline` (1) is how many leading frames
+ * of the baseline image are averaged.
  */
 export function computeDTITensorFitWASM(
   series: usize,
@@ -42,7 +44,10 @@ export function computeDTITensorFitWASM(
   return combineFrames(attenuation, inverse, 6, region).address;
 }
 
-/** What each element of the tensor adds to the attenuation, a row for each direction. */
+/**
+ * How much each element of the tensor adds to the attenuation: a row of six doubles for each
+ * direction.
+ */
 function designOf(directions: MatrixBlock, frames: i32, bvalue: f64): usize {
   if (directions.rows !== frames || directions.columns !== 3) {
     throw new Error("There must be one direction of three numbers for each frame.");
@@ -66,7 +71,9 @@ function designOf(directions: MatrixBlock, frames: i32, bvalue: f64): usize {
   return design;
 }
 
-/** Six numbers can only follow from directions that don't all lie on one cone. */
+/**
+ * Fails unless the directions determine all six elements of a tensor. Directions on one cone don't.
+ */
 function checkDirections(design: usize, frames: i32): void {
   const products = allocateZeroed(8 * 36);
   const values = allocate(8 * 6);
@@ -84,7 +91,7 @@ function checkDirections(design: usize, frames: i32): void {
   }
 }
 
-/** The logarithm of the baseline over each signal; 0 where there is no baseline. */
+/** The logarithm of baseline / signal; 0 where there is no baseline. */
 function attenuationOf(series: ImageBlock, baseline: ImageBlock, baselines: i32): ImageBlock {
   const output = createLike(series, FLOAT32, series.frames, 1);
   const volume = series.volume;
@@ -112,7 +119,7 @@ function attenuationOf(series: ImageBlock, baseline: ImageBlock, baselines: i32)
   return output;
 }
 
-/** A symmetric 3 × 3 matrix while its eigen system is sought. */
+/** Room for the tensor of which the eigen system is being computed: 3 × 3 doubles. */
 const tensor = memory.data(72);
 
 function eigenSystemOf(values: usize, results: usize, _setting: f64): void {
@@ -151,7 +158,7 @@ function invariantOf(values: usize, result: usize, mode: f64): void {
 }
 
 /**
- * One number for how water moves in each voxel; 0 outside the mask.
+ * Sums up in one number how water moves in each voxel; 0 outside the mask.
  * `mode` 0: fractional anisotropy; 1: relative anisotropy; 2: mean diffusivity.
  */
 export function computeDTITensorInvariantsWASM(
@@ -166,7 +173,9 @@ export function computeDTITensorInvariantsWASM(
   return eachVoxel(input, maskOnGrid(mask, input), 1, invariantOf, mode).address;
 }
 
-/** The direction of the largest eigenvalue, whichever way it points. */
+/**
+ * The direction of the largest eigenvalue as a colour. Opposite directions have the same colour.
+ */
 function colourOf(values: usize, result: usize, brightness: f64): void {
   if (!(load<f64>(values) > 0)) return;
   for (let axis: usize = 0; axis < 24; axis += 8) {
@@ -175,9 +184,9 @@ function colourOf(values: usize, result: usize, brightness: f64): void {
 }
 
 /**
- * The main direction of each voxel as a colour: frames of bytes for red (x), green (y) and blue (z).
- * The magnitude image, for example the fractional anisotropy, makes it brighter. 0 outside the mask.
- * `scaling` 1.
+ * Shows the main direction of each voxel as a colour: frames of bytes for red (x), green (y) and
+ * blue (z). They are multiplied by the magnitude image, for example the fractional anisotropy, and
+ * by `scaling` (1). 0 outside the mask.
  */
 export function computeDTIColorMapImageWASM(
   eigenSystem: usize,

@@ -1,11 +1,11 @@
-/** Images cut, turned over and drawn upon: voxels move but keep their values. */
+/** Entries that cut and flip images and draw on them. */
 import { elementBytes, writeDoubles } from "../base/elements";
 import { ImageBlock, createImage, createLike } from "../base/image";
 import { allocate } from "../base/memory";
 import { Parameters } from "../base/parameters";
 import { IntensityRange } from "../base/range";
 
-/** Copies elements that lie `step` elements apart, also backwards, to one after the other. */
+/** Copies elements that lie `step` elements apart, also backwards, into one line. */
 function gather(from: usize, step: i32, to: usize, count: i32, bytes: u32): void {
   if (step === 1) memory.copy(to, from, count * bytes);
   else if (bytes === 1) gatherAs<u8>(from, step, to, count);
@@ -22,7 +22,7 @@ function gatherAs<T>(from: usize, step: i32, to: usize, count: i32): void {
 }
 
 /**
- * One volume.
+ * Extracts one volume.
  * `frame` 0, `component` 0.
  */
 export function extractImageFrameWASM(image: usize, parameters: usize, _debug: i32): usize {
@@ -35,9 +35,8 @@ export function extractImageFrameWASM(image: usize, parameters: usize, _debug: i
 }
 
 /**
- * One slice of a volume. The two axes that are left keep their order.
- * `plane` 2 (the axis that the slice stands across), `slice` -1 (the middle one), `frame` 0,
- * `component` 0.
+ * Extracts one slice of a volume. The two remaining axes keep their order.
+ * `plane` 2: the axis across the slice; `slice` -1: the middle one; `frame` 0; `component` 0.
  */
 export function extractImageSliceWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
@@ -71,17 +70,17 @@ export function extractImageSliceWASM(image: usize, parameters: usize, _debug: i
   return output.address;
 }
 
-/** Voxels from one index on an axis to the next. */
+/** How many voxels apart in memory two neighbours on an axis lie. */
 function stepOf(image: ImageBlock, axis: i32): i32 {
   if (axis === 0) return 1;
   return axis === 1 ? image.nx : image.nx * image.ny;
 }
 
-/** Every n-th index from a start on, which may lie outside the axis. */
+/** Every n-th index of an axis from a start to an end. Both may lie outside the axis. */
 class Span {
   readonly start: i32;
   readonly count: i32;
-  /** The first of them that lies on the axis, and the first behind it. */
+  /** The first index that lies on the axis, and the first one behind the axis, counted in steps. */
   readonly first: i32;
   readonly end: i32;
 
@@ -95,7 +94,7 @@ class Span {
     const end = options.integer(axis + "1", size - 1);
     if (this.step < 1) throw new Error("A step along " + axis + " is less than 1.");
     if (end < this.start) throw new Error("The end along " + axis + " lies before the start.");
-    // 64 bits, since a start may lie far below 0.
+    // 64 bits are needed, as the start may lie far below 0.
     const start = <i64>this.start;
     const count = (end - start) / this.step + 1;
     if (count > i32.MAX_VALUE) throw new Error("No image can have this size.");
@@ -108,9 +107,10 @@ class Span {
 }
 
 /**
- * A box of the image, which may reach beyond it; voxels from outside are 0.
- * For each axis x = i, j, k: `x0` 0 and `x1` (the last index), both inside, and `dx` 1 for every
- * n-th voxel. `t0`, `t1` and `dt` do the same for frames, but only for those that are there.
+ * Cuts a box out of the image. The box may reach beyond the image; voxels there are 0.
+ * `i0` (0), `i1` (the last index) and `di` (1) are the first index, the last index and the step on
+ * the x axis; `j0`, `j1`, `dj` and `k0`, `k1`, `dk` are those on the y and z axes. `t0`, `t1` and
+ * `dt` select frames, but only existing ones.
  */
 export function cropImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
@@ -151,7 +151,7 @@ export function cropImageWASM(image: usize, parameters: usize, _debug: i32): usi
 }
 
 /**
- * The image with axes turned over.
+ * Flips an image along some of its axes.
  * `flipi`, `flipj`, `flipk` false.
  */
 export function flipImageWASM(image: usize, parameters: usize, _debug: i32): usize {
@@ -178,8 +178,8 @@ export function flipImageWASM(image: usize, parameters: usize, _debug: i32): usi
 }
 
 /**
- * The image with everything outside a box set to 0.
- * `i0`, `j0`, `k0` 0 and `i1`, `j1`, `k1` (the last index): the box, both ends inside.
+ * Sets everything outside a box to 0.
+ * The box reaches from `i0`, `j0`, `k0` (0) to `i1`, `j1`, `k1` (the last index), both included.
  */
 export function blankImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
@@ -203,8 +203,9 @@ export function blankImageWASM(image: usize, parameters: usize, _debug: i32): us
 }
 
 /**
- * The image with grid lines drawn in, seen in slices of any direction.
- * `gap` 8 (voxels from line to line), `value` 2 (times the highest intensity).
+ * Draws grid lines into the image, which show in slices of any direction.
+ * `gap` 8: voxels from line to line; `value` 2: the lines' brightness, relative to the brightest
+ * voxel.
  */
 export function addGridToImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
@@ -234,7 +235,10 @@ export function addGridToImageWASM(image: usize, parameters: usize, _debug: i32)
   return output.address;
 }
 
-/** The first line stands half a gap from the border; a single slice is never drawn over. */
+/**
+ * Whether a grid line passes through an index. The first line stands half a gap from the border.
+ * Single slices are never covered by one.
+ */
 function isOnLine(index: i32, size: i32, gap: i32): bool {
   return size > 1 && index % gap === gap / 2;
 }

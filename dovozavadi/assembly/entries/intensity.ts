@@ -1,4 +1,4 @@
-/** Filters that change each voxel by itself, whatever the image's shape. */
+/** Filters that change each voxel independently of its neighbours. */
 import { CHUNK, Chunks } from "../base/chunks";
 import { INT16, fitsFloats } from "../base/elements";
 import { ImageBlock, createLike } from "../base/image";
@@ -72,7 +72,10 @@ function rangeBetween(input: ImageBlock, options: Parameters): RobustRange {
   return new RobustRange(input, options.number("perlow", 0), options.number("perhigh", 1));
 }
 
-/** The `low` and `high` with which `normalizeImageWASM` does the same to each part of an image. */
+/**
+ * Finds the `low` and `high` for `normalizeImageWASM`. With them, parts of an image can be
+ * normalised one by one, and the result is that of the whole image.
+ */
 export function findRangeWASM(image: usize, parameters: usize, _debug: i32): usize {
   const range = rangeBetween(new ImageBlock(image), new Parameters(parameters));
   return textResult(`{"low":${range.low},"high":${range.high}}`);

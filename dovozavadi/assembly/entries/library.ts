@@ -1,11 +1,11 @@
-/** What the system asks of the library itself: memory, kind codes, capabilities. */
+/** Entries about the library itself: its memory, codes and capabilities. */
 import { COLLECTION, COMBO, GRID, IMAGE, MATRIX, VECTOR } from "../base/block";
 import { allocate, release, releaseAll } from "../base/memory";
 import { readText } from "../base/text";
 
 export { countBlocks, countBytes } from "../base/memory";
 
-/** The loader opens the file, or refuses. */
+/** Provided by the loader. False when the file can't be opened. */
 declare function openLog(name: string): bool;
 
 /** Address of a new block of that many bytes; 0 when there is no room. */
@@ -45,7 +45,10 @@ export function getCollectionMagicCode(): u32 {
   return COLLECTION;
 }
 
-/** Set by the loader: one library serves the packs with and without the plug-in. */
+/**
+ * The loader sets this to 0 in the pack without the plug-in. The compiled library is the same in
+ * both.
+ */
 export let plugin: i32 = 1;
 
 /** 1 when this build offers the plug-in's entries. */
@@ -57,7 +60,7 @@ export function test_wasm(): i32 {
   return 1701;
 }
 
-/** Sends all messages from now on into the named file; 1 when it could be opened. */
+/** Writes all further messages into the named file. 1 when it could be opened. */
 export function redirect_stdout(name: usize): i32 {
   const file = readText(name);
   return openLog(file.length > 0 ? file : "qivlog.txt") ? 1 : 0;

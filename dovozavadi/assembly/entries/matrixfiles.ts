@@ -1,4 +1,4 @@
-/** Matrices in files. */
+/** Reads and writes matrix files. */
 import { VECTOR } from "../base/block";
 import { FLOAT32, UINT8 } from "../base/elements";
 import { readMatFile } from "../base/matfile";
@@ -32,7 +32,7 @@ function readRows(text: TextReader, rows: i32, columns: i32, isTransformation: b
   return matrix.address;
 }
 
-/** A matrix with a title, or the four rows of a linear transformation. */
+/** Reads a matrix that has a title, or a linear transformation: four rows without a title. */
 export function parseMatrixTextFileWASM(address: usize, _debug: i32): usize {
   const text = new TextReader(address);
   text.nextLine();
@@ -45,7 +45,7 @@ export function parseMatrixTextFileWASM(address: usize, _debug: i32): usize {
   return readRows(text, rows, text.whole(), false);
 }
 
-/** The shortest digits that give the element back. */
+/** Writes an element with the fewest digits from which it can be read back exactly. */
 function digitsOf(matrix: MatrixBlock, row: i32, column: i32): string {
   const value = matrix.get(row, column);
   const digits = matrix.type === FLOAT32 ? (<f32>value).toString() : value.toString();

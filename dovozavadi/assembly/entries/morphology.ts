@@ -1,6 +1,6 @@
 /**
- * Binary filters over boxes. The sums over the box slide along each axis, so that a larger box
- * takes hardly more time. Only voxels inside the image count.
+ * Binary filters over boxes. The sum over the box is updated as it moves along each axis, so a
+ * larger box hardly takes more time. Voxels outside the image are ignored.
  */
 import { UINT8 } from "../base/elements";
 import { ImageBlock, createLike } from "../base/image";
@@ -40,12 +40,12 @@ function addSums(sums: usize, others: usize, count: usize, sign: i32): void {
   }
 }
 
-/** How many positions within `reach` of one lie on a line. */
+/** How many positions on a line lie within `reach` of a position. */
 function inside(position: i32, reach: i32, length: i32): i32 {
   return min(position + reach, length - 1) - max(position - reach, 0) + 1;
 }
 
-/** The first position that the window around `position` did not hold one step before. */
+/** The first position that enters the window when it moves to `position`. */
 function entering(position: i32, reach: i32): i32 {
   return position === 0 ? 0 : position + reach;
 }
@@ -95,7 +95,7 @@ class BoxFilter {
     }
   }
 
-  /** `columns` is the number of voxels that each sum of the row counts. */
+  /** Filters a row. Each of its sums counts `columns` voxels. */
   private runRow(mask: usize, result: usize, columns: i32): void {
     const reach = this.reach;
     const nx = this.nx;
@@ -108,7 +108,8 @@ class BoxFilter {
       const count = columns * inside(i, reach, nx);
       let set = sum > 0;
       if (this.operation === ERODE) set = sum === count;
-      // Without a majority, which happens only at the image's edge, the voxel stays.
+      // With as many voxels inside as outside, which happens only at the image's edge, the voxel
+      // keeps its value.
       if (this.operation === MEDIAN) set = 2 * sum + load<u8>(mask + i) > count;
       store<u8>(result + i, set ? 1 : 0);
     }

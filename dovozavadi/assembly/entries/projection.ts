@@ -1,6 +1,6 @@
 /**
- * Volumes seen from outside along an axis, and flat images laid back onto them. A flat image has the
- * axes of a slice across the rays.
+ * Projects volumes along an axis onto flat images, and flat images back onto volumes. The axes of a
+ * flat image are those of a slice across the rays.
  */
 import {
   FLOAT32,
@@ -30,7 +30,7 @@ class Rays {
   /** Pixels of the slice. */
   readonly nx: i32;
   readonly ny: i32;
-  /** Voxels of a ray, and how far the next one is in memory. */
+  /** The number of voxels on a ray, and the distance in memory from one to the next. */
   readonly length: i32;
   readonly step: i32;
 
@@ -58,7 +58,10 @@ class Rays {
     return this.isIncreasing ? lowest : lowest + (this.length - 1) * this.stepAlong(this.axis);
   }
 
-  /** How many voxels of a ray lie before an object: marked ones, or those above a threshold. */
+  /**
+   * How many voxels of a ray lie before the object. The object consists of the marked voxels, or
+   * without marks of those above the threshold.
+   */
   before(start: i32, voxels: usize, threshold: f32, object: usize): i32 {
     let at = start;
     for (let n = 0; n < this.length; n++) {
@@ -70,7 +73,10 @@ class Rays {
     return this.length;
   }
 
-  /** How much a surface faces the rays: 1 when it stands across them, 0 when it lies along. */
+  /**
+   * How much the surface at a voxel faces the rays: 1 when it is perpendicular to them, 0 when it
+   * is parallel.
+   */
   facing(voxel: i32, smooth: usize): f64 {
     let square: f64 = 0;
     let along: f64 = 0;
@@ -97,9 +103,10 @@ function readAxis(options: Parameters, automatic: i32): i32 {
   return axis === -1 ? automatic : axis;
 }
 
-/** Whether rays run towards higher indices. */
+/** Reads whether rays run towards higher indices. */
 function readDirection(options: Parameters, axis: i32): bool {
-  // Where x and y run the other way, and `flip` with them, z runs as everywhere.
+  // With `lps` the caller has inverted `flip`, as x and y run the other way. That must not affect
+  // z.
   const isInverted = options.boolean("lps", false) && axis === 2;
   return options.boolean("flip", false) !== isInverted;
 }
@@ -110,7 +117,7 @@ function readWindow(options: Parameters): i32 {
   return window;
 }
 
-/** The axis along which an image measures least. */
+/** The axis along which an image is shortest, in millimetres. */
 function thinnestAxis(image: ImageBlock): i32 {
   let thinnest = 0;
   for (let axis = 1; axis < 3; axis++) {
@@ -130,13 +137,16 @@ function floatsOf(image: ImageBlock, volume: i32, sigma: f64 = 0): usize {
 }
 
 /**
- * An image as its rays show it: the highest value of each, or the mean of the first voxels of the
- * object that they meet, darker where its surface turns away.
- * `domip` true: the highest value, never with a mask; `axis` -1 (the thinnest); `flip` false: whether
- * rays run towards higher indices; `sigma` 1: smoothing before, in voxels; `gradsigma` 1: smoothing
- * for the shading, which 0 turns off; `threshold` 0.05: the object is brighter; `window` or
- * `windowsize` 5: voxels that are averaged; `lps` false: whether the caller has inverted `flip`
- * because x and y run the other way.
+ * Projects an image along an axis. Each pixel is the highest value on its ray, or the mean of the
+ * first voxels of the object, darker where its surface turns away.
+ * `domip` true: take the highest value; ignored with a mask.
+ * `axis` -1: the axis of the rays; -1 stands for the thinnest one.
+ * `flip` false: whether rays run towards higher indices.
+ * `sigma` 1: smoothing before the projection, in voxels.
+ * `gradsigma` 1: smoothing for the shading, in voxels; 0 turns shading off.
+ * `threshold` 0.05: voxels above it belong to the object.
+ * `window` or `windowsize` 5: how many voxels are averaged.
+ * `lps` false: whether the caller has inverted `flip` because x and y run the other way.
  */
 export function projectImageWASM(image: usize, mask: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
@@ -165,7 +175,7 @@ export function projectImageWASM(image: usize, mask: usize, parameters: usize, _
 function projectHighest(rays: Rays, sigma: f64, output: ImageBlock): void {
   const input = rays.image;
   for (let volume = 0; volume < input.volumes; volume++) {
-    // Large images have no room for a copy.
+    // Without smoothing no copy is made, as there may be no room for it.
     const smooth = sigma > 0 ? floatsOf(input, volume, sigma) : 0;
     const type = smooth !== 0 ? FLOAT32 : input.type;
     const voxels = smooth !== 0 ? smooth : input.volumeData(volume);
@@ -176,7 +186,9 @@ function projectHighest(rays: Rays, sigma: f64, output: ImageBlock): void {
   }
 }
 
-/** Goes through the voxels in their order, as numbers of type T. */
+/**
+ * Stores the highest value on each ray. Reads the voxels in storage order, as numbers of type T.
+ */
 function storeHighest<T>(rays: Rays, type: u32, voxels: usize, toType: u32, to: usize): void {
   const nx = rays.image.nx;
   const ny = rays.image.ny;
@@ -188,7 +200,7 @@ function storeHighest<T>(rays: Rays, type: u32, voxels: usize, toType: u32, to: 
     const from = voxels + <usize>row * nx * elementBytes(type);
     if (sizeof<T>() === 4) readFloats(type, from, line, nx);
     else readDoubles(type, from, line, nx);
-    // A ray along x meets a whole row, others meet one voxel of it.
+    // A ray along x passes through a whole row, other rays through one voxel of it.
     const step = rays.axis === 0 ? 0 : sizeof<T>();
     const first = rays.axis === 0 ? row : nx * (rays.axis === 1 ? row / ny : row % ny);
     let pixel = pixels + sizeof<T>() * first;
@@ -203,7 +215,10 @@ function storeHighest<T>(rays: Rays, type: u32, voxels: usize, toType: u32, to: 
   release(pixels);
 }
 
-/** The first voxels of the object: of a mask, or where there is none above a threshold. */
+/**
+ * Projects the surface of the object: the voxels marked in `object`, or without marks those above
+ * the threshold.
+ */
 function projectSurface(rays: Rays, object: usize, options: Parameters, output: ImageBlock): void {
   const input = rays.image;
   const sigma = options.number("sigma", 1);
@@ -230,14 +245,14 @@ function projectSurface(rays: Rays, object: usize, options: Parameters, output: 
   }
 }
 
-/** 0 for no voxels. */
+/** The mean of some voxels of a ray; 0 for no voxels. */
 function mean(voxels: usize, start: i32, step: i32, count: i32): f64 {
   let sum: f64 = 0;
   for (let n = 0; n < count; n++) sum += load<f32>(voxels + 4 * (start + n * step));
   return count > 0 ? sum / count : 0;
 }
 
-/** The axis across which an image has slices of a flat image's size. */
+/** Finds the axis across which the slices of an image have the size of a flat image. */
 function axisAcross(flat: ImageBlock, image: ImageBlock): i32 {
   for (let axis = 0; axis < 3; axis++) {
     const isFitting =
@@ -249,12 +264,15 @@ function axisAcross(flat: ImageBlock, image: ImageBlock): i32 {
 }
 
 /**
- * A flat image laid onto the surface of the object in a volume: each ray carries its pixel into the
- * first voxels of the object, all others are 0. Both images begin at the same corner.
- * `axis` -1 (the one across which slices have the flat image's size); `flip` false: whether rays run
- * towards higher indices; `flipy` false: whether the flat image stands upside down; `threshold` 0.05:
- * the object is brighter; `window` or `windowsize` 5: voxels that are filled; `lps` false: as for
- * projections.
+ * Projects a flat image back onto the surface of the object in a volume. Each ray copies its pixel
+ * into the first voxels of the object; all others are 0. Both images begin at the same corner.
+ * `axis` -1: the axis of the rays; -1 stands for the one across which slices have the flat image's
+ * size.
+ * `flip` false: whether rays run towards higher indices.
+ * `flipy` false: whether the flat image is upside down.
+ * `threshold` 0.05: voxels above it belong to the object.
+ * `window` or `windowsize` 5: how many voxels are filled.
+ * `lps` false: as in `projectImageWASM`.
  */
 export function backProjectImageWASM(
   image: usize,

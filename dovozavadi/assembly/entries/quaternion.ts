@@ -1,4 +1,4 @@
-/** The orientation of an image as a quaternion, as headers hold it. */
+/** The orientation of an image as a quaternion, the form in which NIfTI headers hold it. */
 import { invert } from "../base/algebra";
 import { MatrixBlock, matrixFrom } from "../base/matrix";
 import { allocate } from "../base/memory";
@@ -22,16 +22,16 @@ function makeOrthogonal(matrix: usize): void {
 }
 
 /**
- * Stores b, c and d of the unit quaternion whose a is not negative. One of the four that is large
- * enough comes from a root, the others from quotients by it, so that nothing is lost near half
- * turns. At half turns the order of the choice decides between two quaternions; it is the one of
- * the NIfTI-1 library.
+ * Stores b, c and d of the unit quaternion whose a is not negative. The first of the four that is
+ * large enough is computed from a square root, the others by dividing by it. This stays precise
+ * near half turns. At half turns two quaternions are possible; this order of tests picks the one
+ * that the NIfTI-1 library gives.
  */
 function storeQuaternion(r: usize, to: usize): void {
   const xx = load<f64>(r);
   const yy = load<f64>(r, 32);
   const zz = load<f64>(r, 64);
-  // Differences and sums of the elements on both sides of the diagonal.
+  // Differences and sums of elements opposite each other across the diagonal.
   const x = load<f64>(r, 56) - load<f64>(r, 40);
   const y = load<f64>(r, 16) - load<f64>(r, 48);
   const z = load<f64>(r, 24) - load<f64>(r, 8);

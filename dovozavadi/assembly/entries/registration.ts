@@ -1,4 +1,4 @@
-/** Registration of two images, and grids fitted to displacement fields. */
+/** Registers two images, and fits grids to displacement fields. */
 import { INT16, readElement, writeFloats } from "../base/elements";
 import { Grid, createGrid } from "../base/grid";
 import { ImageBlock, createLike } from "../base/image";
@@ -15,7 +15,7 @@ import { FitOptions, NonlinearOptions, Options, clamp } from "../registration/op
 import { scaleIntensities } from "../registration/pyramid";
 import { reduce } from "../registration/reduce";
 
-/** The product of an initial transformation's matrices, or the identity. */
+/** The matrix of an initial transformation without its grids; the identity when there is none. */
 function initialMatrix(initial: usize): usize {
   const transformation = new Transformation();
   if (initial !== 0) transformation.addBlock(initial);
@@ -59,10 +59,15 @@ export function runNonLinearRegistrationWASM(
   return combo.result();
 }
 
-/** Samples of a field between two control points, at least where the field has as many voxels. */
+/**
+ * How many samples of a displacement field are taken between two control points, if it has so many
+ * voxels.
+ */
 const DENSITY: f64 = 5;
 
-/** Positions of every `step`-th voxel of an axis, the last one included. */
+/**
+ * Indices of about every `step`-th voxel of an axis. The first and the last are always included.
+ */
 function samples(size: i32, step: f64): StaticArray<i32> {
   const steps = <i32>Math.ceil((size - 1) / step);
   const voxels = new StaticArray<i32>(steps + 1);
@@ -70,7 +75,10 @@ function samples(size: i32, step: f64): StaticArray<i32> {
   return voxels;
 }
 
-/** The displacements that an image with three frames holds, or those of the way back. */
+/**
+ * Reads the displacements from an image with three frames. With `inverse`, reads those of the way
+ * back.
+ */
 function readField(image: ImageBlock, step: f64, spacing: f64, inverse: bool): Displacements {
   const columns = samples(image.nx, max(step, spacing / (DENSITY * image.sx)));
   const rows = samples(image.ny, max(step, spacing / (DENSITY * image.sy)));
@@ -94,7 +102,7 @@ function readField(image: ImageBlock, step: f64, spacing: f64, inverse: bool): D
   return field;
 }
 
-/** Fits a grid, or a new one where `given` is none, to a displacement field. */
+/** Fits a copy of `given` to a displacement field. Without `given`, fits a new grid. */
 function fitField(image: usize, given: Grid | null, options: Parameters): usize {
   const field = new ImageBlock(image);
   if (field.frames !== 3 || field.components !== 1) {
@@ -118,7 +126,8 @@ function fitField(image: usize, given: Grid | null, options: Parameters): usize 
 }
 
 /**
- * A copy of a grid, its displacements fitted to a field. Parameters as below, but for `spacing`.
+ * Gives a copy of a grid, fitted to a displacement field. Takes the parameters of
+ * `approximateDisplacementFieldWASM2`, except `spacing`.
  */
 export function approximateDisplacementFieldWASM(
   field: usize,
@@ -151,8 +160,8 @@ export function approximateDisplacementFieldWASM2(
 }
 
 /**
- * One frame, smoothed, with fewer voxels, its intensities from 0 to `numbins` · `intscale` - 1 as
- * "short"; without `normalize` they stay as they are, as "float".
+ * Gives one frame with larger voxels, smoothed. Its intensities run from 0 to `numbins` ·
+ * `intscale` - 1 as "short". Without `normalize` they stay as they are, as "float".
  */
 export function prepareImageForRegistrationWASM(
   image: usize,

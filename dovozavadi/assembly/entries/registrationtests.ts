@@ -1,4 +1,4 @@
-/** Looks at two parts of registration by themselves: the joint histogram and the search. */
+/** Tests two parts of registration separately: the joint histogram and the search. */
 import { largestOf, readElement } from "../base/elements";
 import { onFailure } from "../base/failure";
 import { ImageBlock } from "../base/image";
@@ -14,7 +14,10 @@ import {
   minimise,
 } from "../registration/optimiser";
 
-/** Bins are `width` wide, or as wide as it takes to hold all values. */
+/**
+ * The bins of one image. They are at least `width` wide, and wide enough for `count` bins to hold
+ * all values.
+ */
 class Bins {
   private readonly low: f64;
   private readonly width: f64;
@@ -36,7 +39,7 @@ class Bins {
   }
 }
 
-/** The entropy, in nats, of shares. */
+/** The entropy of a distribution, in nats. */
 function entropy(shares: usize, count: i32): f64 {
   let sum: f64 = 0;
   for (let n = 0; n < count; n++) {
@@ -47,9 +50,10 @@ function entropy(shares: usize, count: i32): f64 {
 }
 
 /**
- * The joint histogram of two images of the same size, a row for each bin of the first; or
- * without `returnHistogram` what it tells: SSD, CC, NMI, MI, both entropies, their joint entropy,
- * and the sum of the weights. Voxels count by the product of the first `weightCount` weights.
+ * Gives the joint histogram of two images of the same size, with a row for each bin of the first
+ * image. Without `returnHistogram` it gives eight measures instead: SSD, CC, NMI, MI, both
+ * entropies, their joint entropy, and the sum of the weights. A voxel counts by the product of the
+ * first `weightCount` weights.
  */
 export function test_compute_histo_metric(
   image1: usize,
@@ -134,7 +138,7 @@ export function test_compute_histo_metric(
   return matrixFrom(values, 1, 8).address;
 }
 
-/** A bowl whose axes lie askew, lowest where unknown n is n + 2. */
+/** A quadratic function with slanted axes. It is lowest where unknown n is n + 2. */
 class Bowl extends Objective {
   evaluate(point: usize, slopes: usize): f64 {
     let sum: f64 = 0;
@@ -152,7 +156,7 @@ class Bowl extends Objective {
   }
 }
 
-/** Lets each method find the lowest place of a quadratic function; gives how many fail. */
+/** Searches for the lowest place of a quadratic function with each method. Gives how many fail. */
 export function test_optimizer(unknowns: i32): i32 {
   onFailure(-1);
   if (unknowns < 1 || unknowns > 100) throw new Error("Takes 1 to 100 unknowns.");

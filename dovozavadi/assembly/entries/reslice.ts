@@ -1,20 +1,25 @@
-/** Images on new grids, through transformations or straight, and the displacements of voxels. */
+/**
+ * Entries that put images on new grids, with or without a transformation, and that compute
+ * displacements.
+ */
 import { FLOAT32 } from "../base/elements";
 import { ImageBlock, createImage } from "../base/image";
 import { Parameters } from "../base/parameters";
 import { fillThrough, mapBetween } from "../base/reslice";
 import { Transformation, VoxelMap } from "../base/transform";
 
-/** A spacing as images keep it, so that equal spacings are equal to the last digit. */
+/**
+ * A spacing from the parameters, rounded like those of images, so that equal ones compare as equal.
+ */
 function spacingFrom(options: Parameters, axis: i32, own: f32): f32 {
   const spacing = <f32>options.element("spacing", axis, own);
   return spacing > 0 ? spacing : own;
 }
 
 /**
- * An image on another grid: each voxel takes the value at the place to which the transformation
- * takes it.
- * `dimensions` and `spacing` (the image's own) of the new grid, `interpolation` 3 (0 nearest, 1
+ * Puts an image on another grid. Each new voxel takes the value at the place to which the
+ * transformation maps it.
+ * `dimensions` and `spacing` of the new grid (the image's own), `interpolation` 3 (0 nearest, 1
  * linear, 3 cubic), `backgroundValue` 0 outside the image, `datatype` -1.
  */
 export function resliceImageWASM(
@@ -44,16 +49,16 @@ export function resliceImageWASM(
   return output.address;
 }
 
-/** Voxels that fit on an axis at a new spacing; a tiny bit is let pass as rounding. */
+/** How many voxels fit on an axis with a new spacing, apart from rounding errors. */
 function sizeAt(spacing: f32, size: i32, own: f32): f64 {
   return Math.floor((<f64>(size - 1) * own) / spacing + 0.0001) + 1;
 }
 
 /**
- * The image at a new voxel spacing, beginning at the same first voxel.
- * `spacing` (the image's own where it is missing, 0 or less), `interpolation` 1 (0 nearest, 1
- * linear, 3 cubic), `dimensions` or `dim` (as many voxels as fit into the image),
- * `backgroundValue` 0 beyond it.
+ * Gives the image another voxel spacing. The first voxel stays where it is.
+ * `spacing` (the image's own if missing, 0 or less), `interpolation` 1 (0 nearest, 1 linear, 3
+ * cubic), `dimensions` or `dim` (as many voxels as fit into the image), `backgroundValue` 0 beyond
+ * the image.
  */
 export function resampleImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
@@ -81,8 +86,8 @@ export function resampleImageWASM(image: usize, parameters: usize, _debug: i32):
 }
 
 /**
- * Where a transformation takes each voxel of a grid, minus where the voxel is, in millimetres: a
- * float image whose three frames hold the x, y and z displacements.
+ * Computes how far a transformation moves each voxel of a grid, in millimetres. The result is a
+ * float image with three frames for x, y and z.
  * `dimensions` and `spacing` (1) of the grid.
  */
 export function computeDisplacementFieldWASM(
@@ -119,7 +124,7 @@ export function computeDisplacementFieldWASM(
   return output.address;
 }
 
-/** Stores as floats how far a line of doubles lies from start, start + step, ... */
+/** Stores, as floats, the differences between a line of doubles and start, start + step, ... */
 function storeDistances(line: usize, start: f64, step: f64, to: usize, count: i32): void {
   for (let i = 0; i < count; i++) {
     store<f32>(to + 4 * i, <f32>(load<f64>(line + 8 * i) - (start + i * step)));

@@ -1,4 +1,4 @@
-/** Labels for the voxels of an image by their intensities, and smoother labels. */
+/** Segments images by their intensities, and smooths labels. */
 import { CHUNK, Chunks } from "../base/chunks";
 import { FLOAT32, INT16, readFloats } from "../base/elements";
 import { ImageBlock, createLike } from "../base/image";
@@ -12,10 +12,10 @@ import { LabelField } from "../segmentation/labelfield";
 import { takeBack, withMargin } from "../segmentation/margin";
 import { ObjectmapField } from "../segmentation/objectmapfield";
 
-/** A robust range leaves out this share of the voxels at either end. */
+/** A robust range leaves out this share of the voxels at each end. */
 const OUTLIERS: f64 = 0.001;
 
-/** Sweeps over the labels until an iteration changes fewer than `convergence` percent of them. */
+/** Smooths the labels until an iteration changes fewer than `convergence` percent of them. */
 function settle(
   field: LabelField,
   iterations: i32,
@@ -32,8 +32,8 @@ function settle(
 }
 
 /**
- * The intensities of each class. One more piece than `count` means that the first is an empty
- * background, and counts as the darkest class together with the second.
+ * Cuts the histogram into a piece for each class. If there is one piece more than `count`, the
+ * first one is an empty background, which forms the darkest class together with the second.
  */
 function findPieces(volume: ImageBlock, count: i32, options: Parameters): Piece[] {
   const bins = options.integer("numbins", 256);
@@ -62,7 +62,7 @@ function findPieces(volume: ImageBlock, count: i32, options: Parameters): Piece[
   return isAlone ? alone : levels;
 }
 
-/** Whether these are as many levels as were asked for, with next to nothing between them. */
+/** Whether there are as many levels as wanted, with hardly any voxels between them. */
 function areClear(levels: Piece[], count: i32): bool {
   for (let n = 1; n < levels.length; n++) {
     if (!levels[n - 1].standsApartFrom(levels[n])) return false;
@@ -71,9 +71,9 @@ function areClear(levels: Piece[], count: i32): bool {
 }
 
 /**
- * Whether an empty background is a class of its own. It would take one away from the three tissues of
- * a brain, so three classes never have it. More have it unless the noise that it has left over would
- * then be a class as well.
+ * Whether an empty background gets a class of its own. With three classes it never does, as it
+ * would take one away from the three tissues of a brain. With more classes it does, unless the
+ * noise that it leaves over would then form another class.
  */
 function standsAlone(alone: Piece[], joined: Piece[]): bool {
   const darkest = joined[0].joinedWith(joined[1]);
@@ -97,7 +97,7 @@ export function segmentImageWASM(image: usize, parameters: usize, debug: i32): u
   const labels = createLike(input, INT16, 1, 1);
   for (let at: usize = 0; at < volume.volume; at++) {
     let value = load<f32>(volume.data + 4 * at);
-    // What is no number counts as dark.
+    // NaN counts as dark.
     if (value !== value) store<f32>(volume.data + 4 * at, (value = -Infinity));
     store<i16>(labels.data + 2 * at, <i16>classes.likeliest(value));
   }

@@ -1,4 +1,7 @@
-/** Checks of the library's own tools on inputs of a fixed form. Most count what failed. */
+/**
+ * Self-tests of the library's building blocks with fixed inputs. Most of them return how many
+ * checks failed.
+ */
 import { invert, multiply, pseudoInverse, symmetricEigen } from "../base/algebra";
 import { bendingEnergy } from "../base/bending";
 import { readCombo } from "../base/combo";
@@ -30,7 +33,7 @@ class Checks {
   }
 }
 
-/** The matrix that callers pass: (1 + row) * 10 + column² * 5. */
+/** An element of the matrix that callers pass: (1 + row) * 10 + column² * 5. */
 function testElement(row: i32, column: i32): f64 {
   return (1 + row) * 10 + column * column * 5;
 }
@@ -113,7 +116,7 @@ export function test_eigenUtils(transformation: usize, vector: usize, debug: i32
   const inverse = allocate(MATRIX_BYTES);
   checks.check("no inverse", !invert(m, inverse, 4));
 
-  // With numbers added to its diagonal it has one.
+  // The test matrix has no inverse. With numbers added to its diagonal it has one.
   const regular = matrix.doubles();
   for (let n = 0; n < 4; n++) {
     store<f64>(regular + 40 * n, load<f64>(regular + 40 * n) + load<f64>(v + 8 * n));
@@ -135,7 +138,7 @@ export function test_eigenUtils(transformation: usize, vector: usize, debug: i32
   return checks.failed;
 }
 
-/** Takes the squares' sum of a matrix apart, and puts it together again. */
+/** Checks that the eigenvalues and eigenvectors of mᵀ·m multiply to the same matrix again. */
 function checkEigenSystem(checks: Checks, m: usize, square: usize): void {
   const transposed = allocate(MATRIX_BYTES);
   for (let n = 0; n < 16; n++)
@@ -172,7 +175,9 @@ export function test_eigenUtilOperations(debug: i32): i32 {
   return checks.failed;
 }
 
-/** Tabulated values: degrees of freedom, probability, value. Without degrees it is a z value. */
+/**
+ * Values from tables: degrees of freedom, probability, value. Infinite degrees stand for z values.
+ */
 const TAILS: StaticArray<f64> = [
   Infinity,
   0.05,
@@ -214,7 +219,10 @@ export function test_PTZConversions(debug: i32): i32 {
   return checks.failed;
 }
 
-/** Displacements along x that are a polynomial of the position in millimetres. */
+/**
+ * Displacements along x that are a polynomial of the position in millimetres: xx · x² + xy · x · y
+ * + y · y + 3.
+ */
 function bentField(grid: Grid, xx: f64, xy: f64, y: f64): usize {
   const field = allocateZeroed(24 * <usize>grid.points);
   for (let n: u32 = 0; n < grid.points; n++) {

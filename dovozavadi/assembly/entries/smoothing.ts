@@ -4,7 +4,7 @@ import { ImageBlock, createLike } from "../base/image";
 import { Parameters } from "../base/parameters";
 import { Kernel, derivativeKernel, filterVolume, gaussianKernel } from "../base/smooth";
 
-/** A smoothing kernel for each axis, and on request the one for the slope along it. */
+/** A smoothing kernel for each axis, and if wanted a kernel for the slope along it. */
 class Kernels {
   readonly smooth: Kernel[] = [];
   readonly slope: Kernel[] = [];
@@ -35,7 +35,7 @@ export function gaussianSmoothImageWASM(image: usize, parameters: usize, _debug:
   return output.address;
 }
 
-/** The slopes along x, y and z follow one another as frames, frame by frame of the input. */
+/** Gives three frames for each frame of the input: the slopes along x, y and z. */
 export function gradientImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
   const kernels = new Kernels(input, new Parameters(parameters), true);

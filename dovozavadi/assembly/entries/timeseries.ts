@@ -1,6 +1,6 @@
 /**
- * Series over time. In a matrix each row is a frame and each column a series; in an image each
- * voxel is a series.
+ * Filters and compares series over time. In a matrix each row is a frame and each column a series.
+ * In an image each voxel is a series.
  */
 import { addMultiple, allocateMatrix, dot, multiply, pseudoInverse } from "../base/algebra";
 import { FLOAT32, elementBytes, readDoubles, writeDoubles } from "../base/elements";
@@ -9,13 +9,13 @@ import { MatrixBlock, createMatrix, matrixFrom } from "../base/matrix";
 import { allocate, allocateZeroed } from "../base/memory";
 import { Parameters } from "../base/parameters";
 
-/** Series that are worked on together, so that they stay in the cache. */
+/** How many series are filtered at once, so that they stay in the cache. */
 const GROUP: i32 = 1024;
 
 /** Frames of a lower weight are left out. */
 const LEAST_WEIGHT: f64 = 0.01;
 
-/** Weights of the frames as doubles: all 1 when there is no block. */
+/** The weights of the frames as doubles. They are all 1 when there is no block. */
 function readWeights(block: usize, frames: i32): usize {
   if (block !== 0) {
     const matrix = new MatrixBlock(block);
@@ -33,11 +33,12 @@ function readWeights(block: usize, frames: i32): usize {
 
 /**
  * A recursive filter of second order. Each value follows from the last three inputs and the last
- * two results. Before the first frame each series stood still at its first value: had it been 0
- * there, all series far from 0 would begin with the same swing, and so resemble each other.
+ * two results. Before the first frame each series is taken to be constant at its first value. If it
+ * were taken to be 0, all series far from 0 would begin with the same swing, and so resemble each
+ * other.
  */
 class Butterworth {
-  /** What becomes of a series that stands still. */
+  /** The factor by which the filter changes a constant series. */
   private readonly gain: f64;
   private readonly now: f64;
   private readonly before: f64;
@@ -47,7 +48,7 @@ class Butterworth {
   /** `cutoff` in hertz, `repetition` in seconds. */
   constructor(isHigh: bool, cutoff: f64, repetition: f64) {
     const ratio = cutoff * repetition;
-    // What is faster than 0 hertz is everything.
+    // A high-pass filter with a cutoff of 0 lets everything pass.
     const isAbove = isHigh ? ratio >= 0 : ratio > 0;
     if (!(isAbove && ratio < 0.5)) {
       throw new Error("The cutoff must lie between 0 and half the sampling frequency.");
@@ -90,7 +91,7 @@ class Butterworth {
     }
   }
 
-  /** Fills what came before the first frame `x`. */
+  /** Fills the lines for the time before the first frame, `x`. */
   private standStill(x: usize, x1: usize, x2: usize, y1: usize, y2: usize, count: i32): void {
     for (let i: usize = 0, end: usize = count << 3; i < end; i += 8) {
       const first = load<f64>(x + i);
@@ -101,7 +102,7 @@ class Butterworth {
     }
   }
 
-  /** The new results take the place of the oldest ones. */
+  /** Filters one frame. The new results overwrite the oldest ones. */
   private step(x: usize, x1: usize, x2: usize, y1: usize, y2: usize, count: i32): void {
     const now = f64x2.splat(this.now);
     const before = f64x2.splat(this.before);
@@ -126,9 +127,9 @@ function readFilter(parameters: usize): Butterworth {
 }
 
 /**
- * A series matrix, filtered from the first frame to the last.
- * `type` "low" or "high": what passes; `cutoff` 0.15 hertz; `samplerate` 1.5: the repetition time
- * in seconds.
+ * Filters a series matrix from the first frame to the last.
+ * `type` "low" or "high": which frequencies pass; `cutoff` 0.15: in hertz; `samplerate` 1.5: the
+ * repetition time in seconds.
  */
 export function butterworthFilterWASM(series: usize, parameters: usize, _debug: i32): usize {
   const filter = readFilter(parameters);
@@ -138,7 +139,10 @@ export function butterworthFilterWASM(series: usize, parameters: usize, _debug: 
   return output.address;
 }
 
-/** The same for every voxel of an image; the result holds floats. */
+/**
+ * Filters every voxel of an image over time, with the parameters of `butterworthFilterWASM`. Gives
+ * floats.
+ */
 export function butterworthFilterImageWASM(image: usize, parameters: usize, _debug: i32): usize {
   const filter = readFilter(parameters);
   const input = new ImageBlock(image);
@@ -151,8 +155,8 @@ export function butterworthFilterImageWASM(image: usize, parameters: usize, _deb
 }
 
 /**
- * A series matrix without what a matrix of regressors explains. The fit weights each frame by the
- * square of its weight; frames of weight 0 become 0.
+ * Removes from each series what a matrix of regressors explains. The fit weights each frame by the
+ * square of its weight. Frames of weight 0 become 0.
  */
 export function weightedRegressOutWASM(
   series: usize,
@@ -186,7 +190,9 @@ export function weightedRegressOutWASM(
   return matrixFrom(values, frames, count).address;
 }
 
-/** A factor of 0 leaves nothing of a row, also where values are missing. */
+/**
+ * Multiplies each row by its factor. A factor of 0 clears the row, even where values are missing.
+ */
 function scaleRows(matrix: usize, factors: usize, rows: i32, columns: i32): void {
   for (let n = 0; n < rows * columns; n++) {
     const at = matrix + 8 * n;
@@ -196,8 +202,8 @@ function scaleRows(matrix: usize, factors: usize, rows: i32, columns: i32): void
 }
 
 /**
- * A series matrix without the global signal, which is the mean of all series in each frame. Frames
- * of a weight of 0.01 or less become 0.
+ * Removes the global signal, which is the mean of all series in each frame. Frames with a weight of
+ * 0.01 or less become 0.
  */
 export function weightedRegressGlobalSignalWASM(series: usize, weights: usize, _debug: i32): usize {
   const input = new MatrixBlock(series);
@@ -226,16 +232,16 @@ export function weightedRegressGlobalSignalWASM(series: usize, weights: usize, _
   return matrixFrom(values, frames, count).address;
 }
 
-/** Fisher's transform; correlations next to 1 are held at the value for 0.99999. */
+/** Fisher's transform. Correlations closer to 1 than 0.9999999 get the value for 0.99999. */
 function zFromCorrelation(r: f64): f64 {
   if (Math.abs(r) >= 0.9999999) return r < 0 ? -6.103 : 6.103;
   return 0.5 * Math.log((1 + r) / (1 - r));
 }
 
 /**
- * The correlation of each series of a matrix with each other, frames weighted. A series that never
- * changes correlates with nothing.
- * `zscore` false: whether correlations become z values.
+ * Correlates each series of a matrix with each other, with weighted frames. A constant series
+ * correlates with nothing.
+ * `zscore` false: whether to turn correlations into z values.
  */
 export function computeCorrelationMatrixWASM(
   series: usize,
@@ -255,11 +261,12 @@ export function computeCorrelationMatrixWASM(
 
   const values = input.doubles();
   for (let t = 0; t < frames; t++) {
-    // Values that are missing don't matter there.
+    // Values may be missing in frames of weight 0.
     if (load<f64>(weight + 8 * t) === 0) memory.fill(values + 8 * t * count, 0, 8 * count);
   }
 
-  // One line for each series, with mean 0 and length 1; each value carries the root of its weight.
+  // Each series becomes a line with mean 0 and length 1. Each value is multiplied by the square
+  // root of its weight.
   const lines = allocateMatrix(count, frames);
   for (let n = 0; n < count; n++) {
     const line = lines + 8 * n * frames;

@@ -1,4 +1,4 @@
-/** The legacy text files of combined transformations. */
+/** Reads and writes the legacy text files of combined transformations. */
 import { Combo, readCombo } from "../base/combo";
 import { Grid, createGrid } from "../base/grid";
 import { TextReader } from "../base/textreader";
@@ -8,11 +8,11 @@ const MULTI_TITLE = "#tamvoMultiComboTransform File";
 const SINGLE_TITLE = "#tamvoNewComboTransform File";
 const GRID_TITLE = "#tamvoBaseGridTransform2 File";
 
-/** As many control points an axis as the system's own grids may have. */
+/** The system's own grids have between `FEWEST` and `MOST` control points on an axis. */
 const FEWEST = 4;
 const MOST = 1000;
 
-/** The next line's first three numbers. */
+/** Reads the first three numbers of the next line. */
 function readThree(text: TextReader): StaticArray<f64> {
   text.nextLine();
   const numbers = new StaticArray<f64>(3);

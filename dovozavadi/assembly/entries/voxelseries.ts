@@ -1,4 +1,4 @@
-/** What series images say about voxels and regions. */
+/** Statistics of series images for voxels and regions. */
 import { allocateMatrix, pseudoInverse } from "../base/algebra";
 import { readDoubles } from "../base/elements";
 import { combineFrames, imageOnGrid, maskOnGrid } from "../base/frames";
@@ -8,10 +8,10 @@ import { allocateNumbers, allocateZeroed } from "../base/memory";
 import { Parameters } from "../base/parameters";
 
 /**
- * How much each regressor takes part in each voxel's series, by least squares: one frame for each
- * task regressor, as floats; 0 outside the mask.
- * `usemask` true; `numtasks` -1: the number of leading columns that are tasks, all of them when it is
- * less than 1 or more than there are.
+ * Fits each voxel's series with the regressors by least squares. The result has a frame of floats
+ * with the coefficient of each task regressor; 0 outside the mask.
+ * `usemask` true; `numtasks` -1: how many leading columns are tasks. Numbers below 1, or above the
+ * number of columns, stand for all.
  */
 export function computeGLMWASM(
   image: usize,
@@ -34,19 +34,19 @@ export function computeGLMWASM(
   return combineFrames(input, inverse, tasks, region).address;
 }
 
-/** Region numbers above this are taken for an image that holds no regions. */
+/** Larger region numbers mean that the image holds something else than regions. */
 const MOST_REGIONS: f64 = 32767;
 
 /**
- * The mean of each region in each frame: a row for each frame, and a column for each whole number
- * from 1 to the largest in the region image. A region without voxels has the mean 0.
+ * Averages each region in each frame. The result has a row for each frame, and a column for each
+ * whole number from 1 to the largest in the region image. A region without voxels has the mean 0.
  */
 export function computeROIWASM(image: usize, regions: usize, _debug: i32): usize {
   const input = new ImageBlock(image);
   const map = imageOnGrid(regions, input);
   const volume = input.volume;
 
-  // The column of each voxel that lies in a region, and which voxels these are.
+  // The index of each voxel that lies in a region, and the column of its region.
   const columns = allocateNumbers(volume, 4);
   const voxels = allocateNumbers(volume, 4);
   let count = 0;
