@@ -1,8 +1,9 @@
 /** Makes the remote places for files known to everything that loads and saves. */
 import { html } from "lit-html";
+import { platform } from "#platform";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import { type FileRequest, registerFileSource } from "../coreweb/qiv_webfileutil.js";
-import { createAlert, inDesktopApp } from "../coreweb/qiv_webutil.js";
+import { createAlert } from "../coreweb/qiv_webutil.js";
 import * as driveModule from "./drives/qivweb_drivemodule.js";
 import * as simpledropbox from "./drives/qivweb_simpledropbox.js";
 import * as simpleonedrive from "./drives/qivweb_simpleonedrive.js";
@@ -29,7 +30,7 @@ async function chooseFromGoogleDrive({ callback }: FileRequest): Promise<void> {
 /** Cloud drives are offered where the installation has a key for them. */
 const hasKey = (key: string) => () => (qiv_keystore[key]?.length ?? 0) > 1;
 
-if (!inDesktopApp()) {
+if (platform.environment !== "desktop") {
   const fileServer = new QivWebFileServerClient();
   registerFileSource({
     value: "server",

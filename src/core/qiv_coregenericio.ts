@@ -13,14 +13,20 @@ export * from "./encodings.js";
 /** A path or web address, a file picked in a page, or the wish for a file dialog. */
 export type RawTarget = string | PickedFile | FileDialogRequest;
 
+// Scripts ask here where they run and what they have there; the program asks the platform.
+
+/** @public */
 export function getmode(): Environment {
   return platform.environment;
 }
+/** @public */
 export const getenvironment = getmode;
 
+/** @public */
 export function getfsmodule(): LocalMachine["fs"] | null {
   return platform.local?.fs ?? null;
 }
+/** @public */
 export function getpathmodule(): LocalMachine["path"] | null {
   return platform.local?.path ?? null;
 }

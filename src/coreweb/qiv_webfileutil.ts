@@ -5,7 +5,6 @@
  */
 import { html } from "lit-html";
 import { platform } from "#platform";
-import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import {
@@ -24,7 +23,6 @@ import { pickLocalFile } from "./localfile.js";
 import { createAlert } from "./toolkit/alerts.js";
 import type { Content } from "./toolkit/content.js";
 import { createLinkItem, createMenuItem } from "./toolkit/menus.js";
-import { inDesktopApp } from "./toolkit/page.js";
 import { confirmDialog, createRadioSelectModalPromise } from "./toolkit/questions.js";
 import { createbutton, type ButtonOptions } from "./toolkit/widgets.js";
 
@@ -101,7 +99,7 @@ function offersFolders(source: FileSource | undefined, serveronly: boolean): boo
 
 /** Whether folders can be listed and files converted; tells the user when not. */
 export function candoComplexIO(serveronly = false): boolean {
-  return genericio.getmode() !== "browser" || offersFolders(findFileSource(getMode()), serveronly);
+  return platform.environment !== "browser" || offersFolders(findFileSource(getMode()), serveronly);
 }
 
 /**
@@ -164,7 +162,7 @@ export function webFileCallback(fileopts: FileOptions, callback: FileCallback): 
 }
 
 function ask(fileopts: FileOptions, callback: FileCallback): void {
-  if (inDesktopApp()) void desktopFileCallback(fileopts, callback);
+  if (platform.environment === "desktop") void desktopFileCallback(fileopts, callback);
   else webFileCallback(fileopts, callback);
 }
 
@@ -197,7 +195,7 @@ export function askWhereToSave(options: ChoiceOptions, use: (path?: string) => u
  * @public
  */
 export function genericFileCallback(fileopts: FileOptions, callback: FileCallback): void {
-  if (inDesktopApp()) ask(fileopts, callback);
+  if (platform.environment === "desktop") ask(fileopts, callback);
   else askSoon(fileopts, callback);
 }
 
@@ -279,7 +277,7 @@ export function createFileSourceSelector(
   name: Content = "Set File Source",
   separator = true,
 ): void {
-  if (inDesktopApp() || !needModes()) return;
+  if (platform.environment === "desktop" || !needModes()) return;
   if (separator) createMenuItem(menu);
   createMenuItem(menu, name, chooseFileSource);
 }
@@ -291,7 +289,7 @@ export function createAWSMenu(): void {
 
 /** Takes up the file source that the user chose on an earlier page. */
 export async function initializeFromUserPrefs(): Promise<void> {
-  if (inDesktopApp()) return setMode("local");
+  if (platform.environment === "desktop") return setMode("local");
   const stored = await userpreferences.safeGetItem("filesource");
   setMode(String(stored || getMode()), false);
   console.log("+++++ Initial File Source=", getMode());

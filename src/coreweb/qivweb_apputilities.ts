@@ -1,3 +1,4 @@
+import { platform } from "#platform";
 import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
@@ -5,7 +6,7 @@ import { imageFileName } from "../dataobjects/imagefilename.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { createAlert, withProgress } from "./toolkit/alerts.js";
 import { createMenuItem } from "./toolkit/menus.js";
-import { getWebPageImagePath, inDesktopApp } from "./toolkit/page.js";
+import { getWebPageImagePath } from "./toolkit/page.js";
 import { saveWork } from "./unsavedwork.js";
 
 /** Loads the image at the address into the viewer of that number. */
@@ -59,7 +60,7 @@ export function getImageSaveName(image: QivWebImage | null): string {
 
 /** Not every handle names a place to save to: a menu hands over its click event, for one. */
 function saveTarget(image: QivWebImage, handle?: FileHandle | object | null): FileHandle {
-  if (!handle) return inDesktopApp() ? defaultName : getImageSaveName(image);
+  if (!handle) return platform.environment === "desktop" ? defaultName : getImageSaveName(image);
   const isPlace = typeof handle === "string" || "responseFunction" in handle;
   return isPlace ? (handle as FileHandle) : getImageSaveName(image);
 }

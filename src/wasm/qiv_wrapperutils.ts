@@ -1,4 +1,5 @@
 /** Starts the processing library, and carries data objects into and out of its memory. */
+import { platform } from "#platform";
 import { initialize as loadLibrary } from "../../dovozavadi/loader.js";
 import * as genericio from "../core/qiv_genericio.js";
 import {
@@ -60,8 +61,7 @@ function load(
 
 /** Only in the current folder: the name may come from anywhere. */
 function openLogFile(name: string): ((text: string) => void) | null {
-  const fs = genericio.getfsmodule()!;
-  const path = genericio.getpathmodule()!;
+  const { fs, path } = platform.local!;
   if (path.basename(name) !== name) return null;
   const file = path.resolve(name);
   try {
@@ -73,8 +73,7 @@ function openLogFile(name: string): ((text: string) => void) | null {
 }
 
 async function initialize_wasm_node(): Promise<LibraryModule> {
-  const fs = genericio.getfsmodule()!;
-  const path = genericio.getpathmodule()!;
+  const { fs, path } = platform.local!;
   const places = libraryPlaces.map((place) => path.resolve(import.meta.dirname, place));
   const place = places.find((candidate) => fs.existsSync(candidate));
   if (!place) throw new Error(`Can not find dovozavadi.wasm in ${places.at(-1)}`);
@@ -106,7 +105,7 @@ async function initializePack(pack: LibraryPack): Promise<LibraryModule> {
  * pack script's global, and on the command side from the file beside the code.
  */
 export async function initialize_wasm(pack?: LibraryPack | null): Promise<LibraryModule> {
-  if (genericio.getmode() === "node") return initialize_wasm_node();
+  if (platform.environment === "node") return initialize_wasm_node();
   if (pack) return initializePack(pack);
   await pageHasLoaded();
   if (!globalThis.qivarawasmpack) {

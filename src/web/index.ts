@@ -1,5 +1,6 @@
 /** The first page: leads to the applications, and keeps a copy of them for those without a network. */
 import { html, render } from "lit-html";
+import { platform } from "#platform";
 import { buildSettings } from "../core/buildsettings.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import * as colormode from "../coreweb/qivweb_css.js";
@@ -20,7 +21,7 @@ import { getCachedVersion, getCacheState, getOfflineMode } from "./offline/store
 /** How long each picture stays, in milliseconds. */
 const slideTime = 3000;
 
-const isDesktop = globalThis.QIVDESKTOP !== undefined;
+const isDesktop = platform.environment === "desktop";
 const find = <Kind extends HTMLElement>(selector: string) =>
   document.querySelector<Kind>(selector)!;
 

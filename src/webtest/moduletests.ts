@@ -1,5 +1,6 @@
 /** Runs the module checks that the user chose, one after the other, and reports them on the page. */
 import { html, nothing, type TemplateResult } from "lit-html";
+import { platform } from "#platform";
 import * as genericio from "../core/qiv_genericio.js";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
 import { reasonText } from "../core/reasontext.js";
@@ -155,7 +156,7 @@ let hasOpenedTools = false;
 
 /** They show what the algorithms print. The desktop can only toggle them: once is enough. */
 function openDeveloperTools(): void {
-  if (!hasOpenedTools) globalThis.QIVDESKTOP!.remote.toggleDevTools();
+  if (!hasOpenedTools) platform.shell?.toggleDevTools();
   hasOpenedTools = true;
 }
 
@@ -172,7 +173,7 @@ export async function run_tests(
   fileServer = false,
 ): Promise<void> {
   folders.data = folders.models = getDataFolder();
-  if (webutil.inDesktopApp()) openDeveloperTools();
+  openDeveloperTools();
   if (worker) startWorker();
   // The user may close the dialog of the file server, which then never answers.
   if (fileServer) await enableServer();
@@ -207,7 +208,7 @@ async function runRange(
     );
 
   const outcomes: report.Outcomes = { passed: [], intentionallyfailed: [], failed: [] };
-  const isDesktop = webutil.inDesktopApp();
+  const isDesktop = platform.environment === "desktop";
   const address = webutil.getWebPageURL();
   const started = performance.now();
   const count = end - begin + 1;

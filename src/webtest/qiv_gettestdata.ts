@@ -1,10 +1,10 @@
 /** Where the regression checks of this page find their data. */
+import { platform } from "#platform";
 import { buildSettings } from "../core/buildsettings.js";
-import * as genericio from "../core/qiv_genericio.js";
 import { getScope } from "../coreweb/qiv_webutil.js";
 import { findTestData, isNearby } from "./testdataplace.js";
 
-const page = { scope: getScope(), isDesktop: genericio.getenvironment() === "desktop" };
+const page = { scope: getScope(), isDesktop: platform.environment === "desktop" };
 
 export function islocal(): boolean {
   return isNearby(page);

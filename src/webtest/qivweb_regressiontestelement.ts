@@ -1,3 +1,4 @@
+import { platform } from "#platform";
 import { reasonText } from "../core/reasontext.js";
 import { setAutoColorMode } from "../coreweb/qivweb_css.js";
 import * as webutil from "../coreweb/qiv_webutil.js";
@@ -25,7 +26,7 @@ function runFromForm(cases: ModuleCase[]): Promise<void> {
     parseInt(find("#last").value, 10),
     find<HTMLSelectElement>("#testname").value || "All",
     find("#webworker").checked,
-    !webutil.inDesktopApp() && find("#fileserver").checked,
+    platform.environment !== "desktop" && find("#fileserver").checked,
   ).catch(logFailure);
 }
 
@@ -47,7 +48,7 @@ function initialize(cases: ModuleCase[]): void {
   if (selector.selectedIndex < 0) selector.value = "None";
   find("#webworker").checked = readFlag("webworker");
 
-  if (webutil.inDesktopApp()) {
+  if (platform.environment === "desktop") {
     find("#runmemorytest").remove();
     find("#fileserverlabel").remove();
   } else {
@@ -64,7 +65,7 @@ function initialize(cases: ModuleCase[]): void {
 }
 
 async function startFunction(): Promise<void> {
-  if (webutil.inDesktopApp()) find("#consolenote").remove();
+  if (platform.environment === "desktop") find("#consolenote").remove();
   setAutoColorMode();
   // No other page needs the list.
   const { testlist } = await import("../../test/module_tests.json");

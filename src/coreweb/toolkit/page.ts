@@ -1,8 +1,10 @@
+import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import { pageFolder, pageName, plainAddress, timestamp } from "./pageaddress.js";
 
+/** @public */
 export function inDesktopApp(): boolean {
-  return genericio.getmode() === "desktop";
+  return platform.environment === "desktop";
 }
 
 /** Calls back once the page stands: at once, or after its load in the order of asking. */
@@ -29,7 +31,7 @@ export async function loadJavaScriptModule(
   url: string,
   attributes: Record<string, string> = {},
 ): Promise<void> {
-  if (inDesktopApp() || !url.startsWith("https://")) {
+  if (platform.environment === "desktop" || !url.startsWith("https://")) {
     throw new Error(`Module ${url} failed to load: only web pages load scripts, and only by https`);
   }
   const script = document.createElement("script");

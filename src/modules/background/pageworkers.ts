@@ -1,9 +1,10 @@
+import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import { WorkerPool } from "./workerpool.js";
 
 /** Workers reach the images by an address, also where the page reads them from the disk. */
 function imageAddress(): string {
-  const folder = genericio.getmode() === "desktop" ? "images" : genericio.getimagepath();
+  const folder = platform.environment === "desktop" ? "images" : genericio.getimagepath();
   return new URL(folder, location.href).href;
 }
 

@@ -1,5 +1,5 @@
 /** Job files list the images of a converted study. Their names lie beside the job file. */
-import * as genericio from "../../core/qiv_genericio.js";
+import { platform } from "#platform";
 import type { JsonRecord } from "../../core/types.js";
 
 export const jobFormat = "ParavisionJob";
@@ -35,5 +35,5 @@ export function readEntries(document: JsonRecord): JobEntry[] {
 
 /** Whether a name leads to its file by itself. */
 export function isAbsolute(name: string): boolean {
-  return genericio.getpathmodule()?.isAbsolute(name) ?? name.startsWith("/");
+  return platform.local?.path.isAbsolute(name) ?? name.startsWith("/");
 }

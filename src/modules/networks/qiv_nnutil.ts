@@ -50,7 +50,7 @@ export function fixModelName(name: string): string {
   if (/^https?:\/\//i.test(name)) return name;
   const { local } = platform;
   if (!local) return new URL(".", genericio.getPageAddress()).href + name;
-  if (genericio.getmode() === "node" && isFileAddress) return name;
+  if (platform.environment === "node" && isFileAddress) return name;
   const { path } = local;
   const onWindows = path.sep === "\\";
   const place = isFileAddress ? name.slice(onWindows ? 8 : 7) : name;
@@ -60,7 +60,7 @@ export function fixModelName(name: string): string {
 
 /** Pages have less memory for many patches at a time. */
 export function fixBatchSize(size: number | string): number {
-  const most = genericio.getmode() === "browser" ? 2 : 64;
+  const most = platform.environment === "browser" ? 2 : 64;
   return util.range(Math.trunc(Number.parseFloat(String(size))) || 1, 1, most);
 }
 

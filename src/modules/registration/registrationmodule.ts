@@ -1,4 +1,4 @@
-import * as genericio from "../../core/qiv_genericio.js";
+import { platform } from "#platform";
 import { reasonText } from "../../core/reasontext.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -44,7 +44,7 @@ export abstract class RegistrationModule extends BaseModule {
   ): QivWebBaseTransformation;
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
-    if (genericio.getenvironment() !== "node") {
+    if (platform.environment !== "node") {
       // Pages show the resliced image, and their log tells how the search goes on.
       vals.doreslice = true;
       vals.debug = true;

@@ -1,5 +1,6 @@
 /** Lets the user keep a copy of the program in the browser, update it, and work from it. */
 import { html, type TemplateResult } from "lit-html";
+import { platform } from "#platform";
 import { createMenuItem } from "../../coreweb/toolkit/menus.js";
 import { showDialog, type DialogButton } from "../../coreweb/toolkit/modals.js";
 import type { BuildRecord } from "../../wasm/qivdate.js";
@@ -20,7 +21,8 @@ interface InstallOffer extends Event {
 
 /** Whether the page comes from where browsers allow such a worker. */
 function canHaveWorker(): boolean {
-  if (import.meta.env.DEV || globalThis.QIVDESKTOP || !navigator.serviceWorker) return false;
+  if (import.meta.env.DEV || platform.environment === "desktop" || !navigator.serviceWorker)
+    return false;
   if (isSecureContext) return true;
   console.log("---- not creating service worker ... not https");
   return false;

@@ -14,7 +14,7 @@ import type { PaintTool, SideTool } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
-const { createMenuItem, createTopMenuBarMenu, inDesktopApp } = webutil;
+const { createMenuItem, createTopMenuBarMenu } = webutil;
 
 /** Adds an entry that asks for a file and loads it. */
 export function createLoadItem(
@@ -196,7 +196,7 @@ export function createDisplayMenu(
 ): void {
   const menu = editmenu ?? createTopMenuBarMenu("Display", menubar);
   if (editmenu) createMenuItem(menu);
-  if (inDesktopApp()) {
+  if (platform.environment === "desktop") {
     createMenuItem(menu, "Zoom 80%", () => zoomPage(0.8));
     createMenuItem(menu, "Zoom 100%", () => zoomPage(1));
     createMenuItem(menu, "Zoom 125%", () => zoomPage(1.25));
@@ -234,7 +234,7 @@ export function createHelpMenu(
   createMenuItem(menu, "Toggle Dark/Bright Mode", () => app.toggleColorMode());
   createMenuItem(menu);
   app.addOrientationSelectToMenu(menu);
-  if (inDesktopApp()) {
+  if (platform.environment === "desktop") {
     createMenuItem(menu);
     createMenuItem(menu, "Toggle Developer Tools", () => platform.shell?.toggleDevTools());
     void restoreZoom();

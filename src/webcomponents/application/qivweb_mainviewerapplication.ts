@@ -1,3 +1,4 @@
+import { platform } from "#platform";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
@@ -322,7 +323,7 @@ export class ViewerApplicationElement extends HTMLElement {
     this.createMenus(menubar);
     this.createExtraMenu(menubar);
     if (!this.externalMode) this.addHelpEntries(this.createHelpMenu(menubar));
-    const hasArguments = webutil.inDesktopApp() && !this.application.ignoresCommandLine;
+    const hasArguments = platform.environment === "desktop" && !this.application.ignoresCommandLine;
     if (hasArguments) this.parseDesktopArguments();
     this.attachDragAndDrop();
     this.fixMobileMouseHandling();

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit-html";
+import { platform } from "#platform";
 import * as dbase from "../../core/qivweb_dbase.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
@@ -39,7 +40,7 @@ function orientationReminder(orientation: string): TemplateResult {
 
 /** "offline" while the browser serves the pages out of its own store. */
 function readServiceMode(): Promise<unknown> {
-  return webutil.inDesktopApp() ? Promise.resolve("") : dbase.getItem("mode");
+  return platform.environment === "desktop" ? Promise.resolve("") : dbase.getItem("mode");
 }
 
 /**
@@ -78,7 +79,7 @@ export async function showWelcomeDialog(force: boolean): Promise<void> {
               <hr />`
           : nothing
       }
-      ${isFirstTime && !webutil.inDesktopApp() ? savingAdvice : nothing}
+      ${isFirstTime && platform.environment !== "desktop" ? savingAdvice : nothing}
       ${isreoriented ? orientationReminder(orientation) : nothing}
     `,
     buttons,

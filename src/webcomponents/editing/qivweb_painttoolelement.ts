@@ -1,3 +1,4 @@
+import { platform } from "#platform";
 import * as util from "../../core/qiv_util.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
@@ -383,7 +384,8 @@ export class PaintToolElement
   /** Without a name, a download gets the usual one, and on the desktop the objectmap keeps its own. */
   async saveobjectmap(target?: FileHandle | object | null): Promise<void> {
     const { objectmap } = this;
-    const name = webutil.inDesktopApp() && objectmap ? objectmap.getFilename() : defaultName;
+    const name =
+      platform.environment === "desktop" && objectmap ? objectmap.getFilename() : defaultName;
     const chosen = genericio.getFixedSaveFileName(target, name);
     await apputilities.saveImage(objectmap, chosen, "Objectmap");
   }

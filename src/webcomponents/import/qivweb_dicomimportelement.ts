@@ -36,7 +36,7 @@ function describeConverter() {
   return html`
     <p>
       This invokes ${outsideLink(buildSettings.dicomConverter, "dcm2niix")} as an external process.
-      ${genericio.getmode() === "browser" ? server : nothing}
+      ${platform.environment === "browser" ? server : nothing}
     </p>
     <hr />
   `;
@@ -141,7 +141,7 @@ export class DicomImportElement extends HTMLElement implements SideTool {
     params: { inputDirectory: string; outputDirectory: string; convertbids: boolean },
     onProgress: (fraction: number) => void,
   ): Promise<Conversion> {
-    if (genericio.getenvironment() === "browser") {
+    if (platform.environment === "browser") {
       const result = await genericio.runFileConversion({ fileType: "dicom", ...params });
       return { images: String(result.output), rest: describeRest(result.log) };
     }

@@ -1,3 +1,4 @@
+import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
@@ -300,7 +301,7 @@ export class MisacTool extends HTMLElement implements SideTool {
       () => [slot.obj],
       () => this.fill(slot, obj),
     );
-    if (isTaken && webutil.inDesktopApp())
+    if (isTaken && platform.environment === "desktop")
       this.askForItemFile(name, "Select filename to save this to");
   }
 

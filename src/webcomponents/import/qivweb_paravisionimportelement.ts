@@ -117,7 +117,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     const panel = new QivWebPanel(layout, { name: "Paravision Import", permanent: true });
     this.createButtons(panel.getWidget());
     panel.show();
-    if (webutil.inDesktopApp()) return;
+    if (platform.environment === "desktop") return;
     setTimeout(async () => {
       await webutil.waitForOpenDialogs();
       await webutil.alertDialog(webNotice);

@@ -1,4 +1,5 @@
 import { html, render } from "lit-html";
+import { platform } from "#platform";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { qivdate } from "../../wasm/qivdate.js";
 
@@ -10,7 +11,7 @@ declare global {
 }
 
 /** On the desktop the standard folder is a path of the disk, which names no picture to a page. */
-const images = webutil.inDesktopApp() ? "./images" : webutil.getWebPageImagePath();
+const images = platform.environment === "desktop" ? "./images" : webutil.getWebPageImagePath();
 const defaultLogo = `${images}/qivara.png`;
 const launcher = "./index.html";
 
