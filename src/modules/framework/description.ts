@@ -76,7 +76,7 @@ interface ParameterBase {
   /** The values that checks let pass, `restrict` before the other. */
   restrictAnswer?: (string | number)[];
   restrict?: (string | number)[];
-  /** Each number of the list stands for something else, so no other number has a meaning. */
+  /** The numbers of the list are codes, such as 3 for cubic, so no other number has a meaning. */
   codes?: true;
 }
 

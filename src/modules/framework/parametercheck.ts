@@ -45,7 +45,10 @@ export function isAcceptable(param: ParameterItem, value: unknown): boolean {
 const numberTypes: (string | undefined)[] = ["float", "int", "integer"];
 const flagTypes: (string | undefined)[] = ["bool", "boolean"];
 
-/** All that a parameter may be. Numbers that are no codes have lists only to pick from in a panel. */
+/**
+ * The only values that a parameter may have; undefined where others work as well. Numbers that are no
+ * codes, such as a number of bins, are listed only for panels to offer.
+ */
 export function choicesOf(param: ParameterItem): (string | number)[] | undefined {
   const isOpen = numberTypes.includes(param.type) && !param.codes;
   return isOpen ? undefined : (param.restrict ?? param.restrictAnswer);
