@@ -52,7 +52,7 @@ const cases = moduleindex
   .getModuleNames()
   .flatMap((name) => Object.entries(images).map(([kind, image]) => ({ name, kind, image })));
 
-/** What can't be done, and why. */
+/** Runs that must fail, by module and image, with a part of the message that says why. */
 const refusals: Record<string, string> = {
   "backprojectimage volume": "must be a single slice",
   "backprojectimage series": "must be a single slice",
@@ -94,7 +94,8 @@ it.each(cases)("$name works on a $kind with its defaults", async ({ name, kind, 
     const objects = Object.values(module.getOutputObjects());
     results.push(objects.map((output) => output?.computeHash()).join());
   }
-  // Its panel starts in the middle of the longest axis, a script in the middle of the plane.
+  // In a panel this module starts in the middle of the longest axis, in a script in the middle of
+  // the plane.
   if (name !== "extractslice") expect(results[0]).toBe(results[1]);
 });
 
@@ -113,7 +114,7 @@ it.each(moduleindex.getModuleNames())(
       const isCode = varname === "interpolation" || varname === "plane";
       const choices = type === "string" || isCode ? restrictAnswer : undefined;
       const isFreeText = type === "string" && !choices;
-      // Whatever is no number keeps the spacing there.
+      // Change Image Spacing takes any other text as "keep the spacing".
       if (isFreeText || name === "changeimagespacing") continue;
       const isFlag = type === "bool" || type === "boolean";
       const wanted = choices
@@ -136,7 +137,7 @@ it("finds each module by its key and by the name that it gives itself", () => {
   for (const name of ["", null, "nothing"]) expect(moduleindex.getModule(name)).toBeNull();
 });
 
-/** What makes a parameter count that does nothing beside the defaults of the others. */
+/** Some parameters only matter when others have these values. */
 const companions: Record<string, ParameterValues> = {
   cropimage: { t1: 2 },
   gradientimage: { sigma: 4 },
@@ -150,14 +151,23 @@ const companions: Record<string, ParameterValues> = {
   thresholdimage: { replacein: true },
 };
 
-/** Two ways to the same result; and a background that no voxel of the new grid reaches. */
+/**
+ * Parameters that rightly change nothing here: the first two lead to the same result another way,
+ * and no new voxel lies outside the image, where the background value would show.
+ */
 const withoutEffect = ["debug", "usewasm", "resampleimage backgroundvalue"];
 
-/** These look for the best result, or need a study or a network. */
+/**
+ * Modules that search for the best result, which may be the same with other settings, or need files
+ * that are not here.
+ */
 const leftOut =
   /registration|motioncorrection|deface|diffspect|conversion|nnrecon|approximatefield|inverttransformation/;
 
-/** Single voxels and small groups, and boxes that don't touch, in another order than the images above. */
+/**
+ * Two masks, stored in another order than the images above: scattered voxels, and boxes that don't
+ * touch.
+ */
 const masks = [
   (i: number) => Math.sin(i * i) > 0.3,
   (i: number) => [i % 20, Math.floor(i / 20) % 18, Math.floor(i / 360)].every((n) => n % 5 < 4),
@@ -168,7 +178,7 @@ const masks = [
   return mask;
 });
 
-/** Other values for a parameter, of which one must change the result. */
+/** Other values to try for a parameter. At least one of them must change the result. */
 function otherValues({ default: value, fields, low = 0, high = 1, step = 1 }: ParameterItem) {
   if (fields) return fields;
   if (typeof value === "boolean") return [!value];
@@ -202,7 +212,7 @@ it.each(moduleindex.getModuleNames().filter((name) => !leftOut.test(name)))(
     for (const others of [{}, companions[name]]) {
       for (const image of others ? [...Object.values(images), ...masks] : []) {
         if (idle.size === 0) return;
-        // Not all of them take every image, nor every value.
+        // Some modules refuse some images and values.
         const before = await run(image, others!).catch(() => null);
         for (const item of before ? params.filter(({ varname }) => idle.has(varname)) : []) {
           for (const value of otherValues(item)) {

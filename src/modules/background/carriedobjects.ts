@@ -1,6 +1,6 @@
 /**
- * Data objects on their way between a page and its background workers. Voxels go as they are, in
- * memory that changes hands; all else is small and goes as documents.
+ * Packs data objects for the way between a page and its background workers. Voxels travel as memory
+ * that is handed over. Everything else is small and travels as JSON text.
  */
 import { takeAtOnce, takeWithPauses, type Steps } from "../../core/steps.js";
 import type { Bytes, VoxelArray } from "../../core/types.js";
@@ -13,12 +13,15 @@ type CarriedObject =
   | { type: "image"; filename: string; head: Bytes; pieces: VoxelArray[] }
   | { type: string; document: string };
 
-/** By the names of the objects. */
+/** Packed objects, each with its name. */
 export type CarriedObjects = [name: string, object: CarriedObject][];
 
 export type GivenObjects = Record<string, QivWebDataObject | null | undefined>;
 
-/** Whether the memory of the objects stays with them, or goes along because nobody needs them here. */
+/**
+ * "copy" leaves the objects as they are. "move" hands over their memory, so that nobody can use
+ * them here any more.
+ */
 type Passing = "copy" | "move";
 
 /** Browsers refuse messages with a piece of memory of 2 GiB or more. */
@@ -49,7 +52,7 @@ function joinPieces(pieces: VoxelArray[]): VoxelArray | null {
   const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
   const voxels = new (pieces[0].constructor as new (length: number) => VoxelArray)(length);
   let start = 0;
-  // Each can go as soon as it is copied: two whole series may be too much.
+  // Free each piece as soon as it is copied: memory may not hold a whole series twice.
   for (let piece = pieces.shift(); piece; piece = pieces.shift()) {
     voxels.set(piece, start);
     start += piece.length;
@@ -82,13 +85,13 @@ function unpack(carried: CarriedObject): QivWebDataObject | null {
   return QivWebDataObjectCollection.parseObject(carried.document, carried.type);
 }
 
-/** What `postMessage` takes: the message's part, and the memory that changes hands with it. */
+/** Packed objects for a message, and the memory that `postMessage` hands over with them. */
 export interface PackedObjects {
   carried: CarriedObjects;
   transfer: ArrayBuffer[];
 }
 
-/** An object under two names goes once: a series is often its own reference. */
+/** Packs an object only once if it has two names: a series is often its own reference. */
 function* packSteps(
   objects: GivenObjects,
   passing: Passing,
@@ -98,7 +101,7 @@ function* packSteps(
   const carried: CarriedObjects = [];
   const known = new Map<QivWebDataObject, CarriedObject>();
   const isLarge = ([, object]: [string, unknown]) => Number(object instanceof QivWebImage);
-  // What is small must not change while images are copied.
+  // Pack small objects first, so that they can't change while images are being copied.
   const inOrder = Object.entries(objects).toSorted((a, b) => isLarge(a) - isLarge(b));
   for (const [name, object] of inOrder) {
     if (!object) continue;
@@ -117,10 +120,10 @@ export function packObjects(
   return takeAtOnce(packSteps(objects, passing, mostBytes));
 }
 
-/** By the objects that are being copied, what settles when that is done. */
+/** Objects that are being copied, each with a promise that settles when the copy is complete. */
 const copies = new Map<QivWebDataObject, Promise<unknown>>();
 
-/** Packs copies, and lets the page live meanwhile. See `untilCopied`. */
+/** Packs copies while the page goes on. Use `untilCopied` before changing an object meanwhile. */
 export async function copyObjects(objects: GivenObjects): Promise<PackedObjects> {
   const copying = takeWithPauses(packSteps(objects, "copy", shortPiece));
   const copied = Object.values(objects).filter((object) => !!object);
@@ -132,7 +135,10 @@ export async function copyObjects(objects: GivenObjects): Promise<PackedObjects>
   }
 }
 
-/** What settles when an object may change again, for those who write into voxels; else null. */
+/**
+ * A promise that settles when the object may change again; null if it may change now. Tools ask
+ * before they write into voxels.
+ */
 export function untilCopied(object: QivWebDataObject): Promise<unknown> | null {
   return copies.get(object) ?? null;
 }

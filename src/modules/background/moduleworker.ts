@@ -9,7 +9,7 @@ import {
   type ProgressListener,
 } from "./webworkermoduleutil.js";
 
-/** What a worker can't find out about its page. */
+/** Settings of the page that its workers can't find out themselves. */
 export interface WorkerSettings {
   pageAddress: string;
   /** The address of the folder with the system's images. */
@@ -19,7 +19,7 @@ export interface WorkerSettings {
 export type WorkerMessage =
   "initialized" | { failure: string } | ModuleJobProgress | ModuleJobReply;
 
-/** Makes a worker that runs `webworkermain`, where it is known as `name`. */
+/** Starts a worker that runs `webworkermain` under the given name. */
 export type WorkerStarter = (name: string) => Worker;
 
 const stopped = "The background worker has stopped.";
@@ -27,10 +27,10 @@ const stopped = "The background worker has stopped.";
 /** A background worker with a processing library of its own, which starts with the first job. */
 export class ModuleWorker {
   readonly worker: Worker;
-  /** Jobs that it has not answered yet. */
+  /** Number of jobs that the worker has not answered yet. */
   jobs = 0;
   private isAsked = false;
-  /** Settles when the processing library has started there, or could not. */
+  /** Settles when the worker's processing library has started, or failed to start. */
   private readonly started: Promise<void>;
   private failStart!: (reason: Error) => void;
 
@@ -53,12 +53,15 @@ export class ModuleWorker {
         }
       };
     });
-    // Without a job nobody waits for it yet.
+    // Before the first job nobody waits for the start, so its failure must not count as unhandled.
     this.started.catch(() => {});
     this.worker.onerror = ({ message = "" }) => this.end(`${stopped} ${message}`.trim());
   }
 
-  /** The worker holds a lock while it lives. Whoever gets it knows that the worker is gone. */
+  /**
+   * Asks for the lock that the worker holds while it lives: getting it means that the worker is
+   * gone.
+   */
   private watch(name: string): void {
     navigator.locks?.request(name, () => this.end(stopped)).catch(() => {});
   }
@@ -71,7 +74,7 @@ export class ModuleWorker {
     inMainThreadWorkerFailed(this.worker, reason);
   }
 
-  /** Gives the outputs by their names. */
+  /** Runs a module in the worker and returns its outputs by their names. */
   async executeModule(
     modulename: string,
     inputs: GivenObjects,

@@ -1,4 +1,4 @@
-/** Helpers for scripts in Node, which have threads in the place of a page's background workers. */
+/** Runs modules on several threads of a Node script, as background workers do for a page. */
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
@@ -39,7 +39,7 @@ class ScriptWorker {
   }
 }
 
-/** One for each core, which start when there is work for them. */
+/** Runs tasks on up to one thread per core. A thread starts when there is work for it. */
 export function startScriptWorkers(): TaskRunner {
   const workers: ScriptWorker[] = [];
   const idle: ScriptWorker[] = [];
@@ -53,7 +53,7 @@ export function startScriptWorkers(): TaskRunner {
     async run(task) {
       const worker = idle.pop() ?? addWorker();
       const outputs = await worker.run(task);
-      // One that has failed may be gone.
+      // A worker whose task failed is not used again, since its thread may have ended.
       idle.push(worker);
       return outputs;
     },

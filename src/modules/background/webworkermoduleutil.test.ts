@@ -20,7 +20,7 @@ image.createImage({ type: "float", dimensions: [3, 2, 1], numframes: 2, orientat
 image.voxels.set([1, 2, 3, 4, 5, 6]);
 image.setFilename("series.nii.gz");
 
-/** Posts a job, changed on its way if need be, and gives what comes back. */
+/** Posts a job, which `change` may alter first, and returns its outputs and its error. */
 function run(name: string, inputs: NamedObjects, change = (_job: ModuleJob) => {}) {
   return new Promise<{ outputs: NamedObjects; error?: string }>((resolve) => {
     const worker: Pick<typeof DummyWorker, "postMessage"> = {
@@ -48,22 +48,22 @@ it("carries images there and back, with notes of both sides", async () => {
     { ModuleOutput: { "command ": "WebWorker", output: "output", parameters, systeminfo: "WebWorker" } }, // prettier-ignore
   ]);
   expect(workerparams.pending.size).toBe(0);
-  // It is still on screen.
+  // The input keeps its voxels, since it is still on screen.
   expect(image.voxels).toHaveLength(12);
 });
 
-it.each(["copy", "move"] as const)("carries in pieces what is too large for one: %s", (passing) => {
+it.each(["copy", "move"] as const)("carries large voxel data in pieces: %s", (passing) => {
   const { carried, transfer } = packObjects({ image }, passing, 20);
   expect(transfer.map(({ byteLength }) => byteLength)).toEqual([20, 20, 8]);
   const { voxels } = unpackObjects(structuredClone(carried, { transfer })).image as QivWebImage;
   expect(voxels).toEqual(image.voxels);
 });
 
-it("copies inputs as they are at the start of a job, and tells who paints when that is done", async () => {
+it("copies inputs as they are at the start of a job, and tells painting tools when that is done", async () => {
   const input = new QivWebImage();
   input.createImage({ type: "uchar", dimensions: [1024, 1024, 20] });
   const xform = new QivWebLinearTransformation();
-  // Every look at the clock finds the page kept waiting for too long.
+  // By this clock the page always waits too long, so copying pauses as often as it can.
   const clock = vi.spyOn(performance, "now");
   for (let time = 0; time < 10; time++) clock.mockReturnValueOnce(100 * time);
   const copying = copyObjects({ input, xform });

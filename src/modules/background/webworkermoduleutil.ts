@@ -1,7 +1,7 @@
 /**
- * Modules in a background worker. After the texts "initialize" and "initialized" the page sends
- * jobs, and the worker tells of their progress and replies. Both are records, whose voxels change
- * hands without being packed.
+ * Runs modules in a background worker. The page sends "initialize", and the worker answers
+ * "initialized". From then on the page sends jobs, and the worker sends their progress and a reply.
+ * All of these are plain records, whose voxels are handed over without being packed.
  */
 import { reasonText } from "../../core/reasontext.js";
 import { emptyRecord, type NamedObjects, type ParameterValues } from "../framework/records.js";
@@ -25,14 +25,14 @@ export interface ModuleJobReply {
   modulename: string;
   id: number;
   parameters: ParameterValues;
-  /** Those of a module that failed are what it had found until then. */
+  /** The results. After a failure these are the ones that the module had finished. */
   outputs: CarriedObjects;
   /** Why the module failed. */
   error?: string;
   details?: string;
 }
 
-/** Sent any number of times before the reply. */
+/** How far a job is. A worker may send several of these before its reply. */
 export interface ModuleJobProgress {
   modulename: string;
   id: number;
@@ -42,12 +42,12 @@ export interface ModuleJobProgress {
 
 type Send<Message> = (message: Message, options?: StructuredSerializeOptions) => void;
 
-/** The background worker, or what takes its place. */
+/** A background worker, or a stand-in for one. */
 interface JobReceiver {
   postMessage: Send<ModuleJob>;
 }
 
-/** Without an `error` the job is done. */
+/** Called when a job has ended. `error` tells why it failed. */
 type JobCallback = (outputs: NamedObjects, error?: string) => void;
 
 export type ProgressListener = (fraction: number) => void;
@@ -60,10 +60,10 @@ interface PendingJob {
   onProgress: ProgressListener | null;
 }
 
-/** The jobs of this thread, by their numbers, which count up from 1. */
+/** Jobs of this thread that wait for a reply, by their numbers, which count up from 1. */
 export const workerparams = { lastjob: 0, pending: new Map<number, PendingJob>() };
 
-/** Hands a job over to a worker that has answered "initialized". The inputs stay as they are. */
+/** Sends a job to a worker that has answered "initialized". The inputs are copied. */
 export function inMainThreadExecuteModule(
   worker: JobReceiver,
   modulename: string,
@@ -75,7 +75,7 @@ export function inMainThreadExecuteModule(
   sendJob(worker, modulename, packObjects(inputs, "copy"), parameters, callback, onProgress);
 }
 
-/** The same for inputs that are packed already. */
+/** Sends a job whose inputs are packed already. */
 export function sendJob(
   worker: JobReceiver,
   modulename: string,
@@ -101,7 +101,7 @@ function findJob({ id = 0, modulename }: Partial<ModuleJobReply>): PendingJob | 
   return null;
 }
 
-/** Gives the outputs in a reply to whoever waits for them. */
+/** Passes the outputs in a reply to the callback of its job. */
 export function inMainThreadModuleDone(reply: Partial<ModuleJobReply>): void {
   const job = findJob(reply);
   if (!job) return;
@@ -116,13 +116,13 @@ export function inMainThreadModuleDone(reply: Partial<ModuleJobReply>): void {
   job.callback?.(objects, failure);
 }
 
-/** Takes what a worker says of a job: how far it is, or that it is done. */
+/** Handles a message of a worker: the progress of a job, or its reply. */
 export function inMainThreadReceive(message: ModuleJobProgress | ModuleJobReply): void {
   if ("progress" in message) findJob(message)?.onProgress?.(message.progress);
   else inMainThreadModuleDone(message);
 }
 
-/** Tells all who wait for a worker that it can't answer any more. */
+/** Fails all jobs of a worker that has ended. */
 export function inMainThreadWorkerFailed(worker: JobReceiver, error: string): void {
   for (const [id, job] of workerparams.pending) {
     if (job.worker !== worker) continue;
@@ -161,7 +161,7 @@ export async function inWorkerExecuteModule(
   }
 }
 
-/** Takes the worker's place on the same thread, by way of the same messages. */
+/** Stands in for a worker on the same thread, with the same messages. */
 export const DummyWorker = {
   postMessage(message: ModuleJob, options?: StructuredSerializeOptions): void {
     const job = structuredClone(message, options);

@@ -3,9 +3,12 @@ import type { GivenObjects } from "./carriedobjects.js";
 import { ModuleWorker, type WorkerSettings, type WorkerStarter } from "./moduleworker.js";
 import type { ProgressListener } from "./webworkermoduleutil.js";
 
-/** As many background workers as there are jobs at a time, up to one for each core. */
+/**
+ * The background workers of a page: one for each job that runs at the same time, up to one per
+ * core.
+ */
 export class WorkerPool {
-  /** The first is the one that waits for the next job. */
+  /** After the last job one worker stays, ready for the next. */
   private readonly workers: ModuleWorker[] = [];
 
   constructor(
@@ -14,7 +17,7 @@ export class WorkerPool {
     readonly places = navigator.hardwareConcurrency || 1,
   ) {}
 
-  /** Null before the start, and after a failure until the next job. */
+  /** The first worker; null before the start, and after a failure until the next job. */
   getWorker(): Worker | null {
     return this.workers[0]?.worker ?? null;
   }
@@ -30,8 +33,8 @@ export class WorkerPool {
   }
 
   /**
-   * Gives the outputs by their names. The inputs stay as they are and may change afterwards.
-   * `onProgress` is told how far the work is, from 0 to 1, if the module tells.
+   * Runs a module and returns its outputs by their names. The inputs are copied first. `onProgress`
+   * is told how far the work is, from 0 to 1, if the module reports it.
    */
   async executeModule(
     modulename: string,
@@ -44,7 +47,7 @@ export class WorkerPool {
       const settings = this.getSettings();
       return await worker.executeModule(modulename, inputs, parameters, settings, onProgress);
     } finally {
-      // Each holds the memory of its largest job.
+      // Spare workers end, since each keeps as much memory as its largest job took.
       const isIdle = ({ jobs }: ModuleWorker) => jobs === 0;
       if (isIdle(worker) && this.workers.filter(isIdle).length > 1) worker.end();
     }

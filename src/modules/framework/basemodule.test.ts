@@ -120,7 +120,7 @@ it.each([
   ["/a/back\\slash.nii", "/b/back\\slash.matr", "/a/back\\slash__back\\slash__off"],
   ["x", "/b/w.v2.matr", "w.v2__off"],
   ["/data.v2/brain", "", "__off"],
-])("names what it makes of %s and %s", (input, weights, expected) => {
+])("names the result of %s and %s", (input, weights, expected) => {
   const module = new OffsetModule();
   module.inputs = inputs(input, weights);
   module.outputs.output = inputs().input;
@@ -147,7 +147,7 @@ it("works on files, and keeps parameters in files of its own", async () => {
   await saved.load(join(folder, "a__w__off.nii.gz"));
   expect(saved.voxels[0]).toBe(4);
 
-  // A second run on a module's own result has the same name for it.
+  // A module run on its own result gives the same name again, so the new files get numbers.
   await module.execute({ ...inputs("", "x"), input: saved });
   await module.saveOutputs();
   await module.saveOutputs();
@@ -185,7 +185,7 @@ it("checks values by the types, choices and bounds of parameters", () => {
   expect(module.typeCheckParams({ offSet: "1" })).toBe(false);
 });
 
-it("keeps a slider that moves from outside within its range", () => {
+it("brings a slider's value into the new range of its parameter", () => {
   const controller = { min: vi.fn(), max: vi.fn(), step: vi.fn(), onFinishChange: vi.fn(), updateDisplay: vi.fn() }; // prettier-ignore
   const item = { ...slider, low: 5, high: 5, default: 5 };
   const values = { offSet: 9 };

@@ -20,10 +20,12 @@ export type {
 } from "./description.js";
 export type { NamedObjects, ParameterValues } from "./records.js";
 
-/** The door to the processing library, with one function for each of its entries. */
+/** The processing library, with one function for each of its entries. */
 export type ProcessingLibrary = typeof dovozavadi_wrapper;
 
-/** A panel's control of one parameter. A new handler takes the place of the one before. */
+/**
+ * A panel's control for one parameter. `onFinishChange` replaces the handler that was set before.
+ */
 export interface ParameterController {
   min(value?: number): unknown;
   max(value?: number): unknown;
@@ -34,7 +36,7 @@ export interface ParameterController {
 
 export type ParameterControllers = Record<string, ParameterController>;
 
-/** Changes to a parameter of a description: as a rule its range and default. */
+/** A new range or default for a parameter. */
 export type ParameterChange = Partial<Pick<ParameterItem, "low" | "high" | "step" | "default">>;
 
 const serialisedCopy = (value: unknown) => JSON.parse(JSON.stringify(value)) as JsonValue;
@@ -49,30 +51,36 @@ export abstract class BaseModule {
   inputs: NamedObjects = emptyRecord();
   outputs: NamedObjects = emptyRecord();
   description: ModuleDescription | null = null;
-  /** Pages run it in a background worker. False for work that needs the page itself. */
+  /** False for a module that needs the page itself. Pages run all others in a background worker. */
   useworker = true;
-  /** Told how far the work is, from 0 to 1, by modules that take long. */
+  /** Modules that take long call this with their progress, from 0 to 1. */
   onProgress: ((fraction: number) => void) | null = null;
-  /** Wants to know where the viewer's cross-hairs are: see `setViewerCoordinates`. */
+  /**
+   * True if panels shall tell the module where the viewer's cross-hairs are, by
+   * `setViewerCoordinates`.
+   */
   mouseobserver = false;
-  /** Says that a panel must rebuild its controls; the panel takes it back. */
+  /** True when a panel must rebuild its controls; the panel then sets it to false. */
   recreateGUI = false;
   donotaddcomment = false;
 
   abstract createDescription(): ModuleDescription;
 
-  /** For steps of another module, which tells of them in its own comment. */
+  /**
+   * Leaves out the comment in the results: this run is a step of another module, which writes its
+   * own.
+   */
   makeInternal(): void {
     this.donotaddcomment = true;
   }
 
-  /** The module's own record; panels and the module itself change it in place. */
+  /** The module's description, made once. Panels and the module itself change it in place. */
   getDescription(): ModuleDescription {
     this.description ??= this.createDescription();
     return this.description;
   }
 
-  /** Runs the module; the results wait under `getOutputObject`. */
+  /** Runs the module. Get its results by `getOutputObject`. */
   async execute(
     inputs: Record<string, QivWebDataObject | null | undefined> = {},
     params: ParameterValues = {},
@@ -99,7 +107,10 @@ export abstract class BaseModule {
     return result;
   }
 
-  /** The work, on `this.inputs` and the complete parameters; its results go to `this.outputs`. */
+  /**
+   * Does the work: takes `this.inputs` and the complete parameters, and puts the results into
+   * `this.outputs`.
+   */
   async directInvokeAlgorithm(vals: ParameterValues): Promise<unknown> {
     const message =
       "Called base class directInvokeAlgorithm -- this is most likely not what you wanted!";
@@ -109,8 +120,8 @@ export abstract class BaseModule {
   }
 
   /**
-   * The usual work: starts the processing library if need be, and keeps what `call` makes with it as
-   * `output`. The log knows the work by `label`.
+   * Starts the processing library if need be, and keeps what `call` makes with it as `output`. The
+   * log names the work by `label`.
    */
   protected async makeOutput(
     vals: ParameterValues,
@@ -122,7 +133,7 @@ export abstract class BaseModule {
     this.outputs.output = await call(dovozavadi_wrapper);
   }
 
-  /** An input that the work can't do without, as an object of the class `kind`. */
+  /** An input of the class `kind`. Fails when it is missing. */
   protected getInput<Kind extends QivWebDataObject>(
     kind: abstract new (...options: never[]) => Kind,
     name = "input",
@@ -132,7 +143,10 @@ export abstract class BaseModule {
     return object;
   }
 
-  /** The same for an input that may be missing, in other `inputs` than the module's if given. */
+  /**
+   * An input of the class `kind`, or null when it is missing. Looks in `inputs` if given, else in
+   * the module's own.
+   */
   protected findInput<Kind extends QivWebDataObject>(
     kind: abstract new (...options: never[]) => Kind,
     name = "input",
@@ -144,8 +158,8 @@ export abstract class BaseModule {
   }
 
   /**
-   * Puts what callers give for inputs under the names of the description, which they may write in any
-   * case. An input of another name is refused: without it the result would look right and be wrong.
+   * Puts the given inputs under their names in the description; callers may write these in any
+   * case. Refuses unknown names: without that input the result would look right and be wrong.
    */
   private findInputNames<Given>(given: Record<string, Given>): Record<string, Given> {
     const names = this.getDescription().inputs.map(({ varname }) => varname);
@@ -164,18 +178,18 @@ export abstract class BaseModule {
     return found;
   }
 
-  /** Callers may write the names of parameters in any case. */
+  /** Finds a parameter by its name, which callers may write in any case. */
   private findParameter(name: string): ParameterItem | undefined {
     const wanted = name.toLowerCase();
     return this.getDescription().params.find(({ varname }) => varname.toLowerCase() === wanted);
   }
 
-  /** What suits the inputs, for parameters that the caller leaves out. */
+  /** Defaults that suit the inputs, for the parameters that a caller leaves out. */
   private getFittingDefaults(given: ParameterValues): ParameterValues {
     const defaults = emptyRecord<unknown>();
     const { params } = this.getDescription();
     const isGiven = (name: string) => (given[name] ?? null) !== null && this.findParameter(name);
-    // Panels give all; looking through a large image for nothing takes time.
+    // Panels give all parameters. Searching a large image for defaults would only take time.
     if (Object.keys(given).filter(isGiven).length >= params.length) return defaults;
     const changes = this.fitParameters(null);
     for (const { varname, default: usual } of params) {
@@ -186,8 +200,8 @@ export abstract class BaseModule {
   }
 
   /**
-   * All parameters under the names of the description; callers may write these and choices in any
-   * case. Fails for values that a parameter doesn't allow.
+   * The values of all parameters, with defaults for missing ones. Callers may write names and
+   * choices in any case. Fails for a value that its parameter doesn't allow.
    */
   parseValuesAndAddDefaults(cmd: ParameterValues, extra: ParameterValues = {}): ParameterValues {
     const given = emptyRecord<unknown>();
@@ -201,7 +215,10 @@ export abstract class BaseModule {
     return values;
   }
 
-  /** Brings a control to the range of its parameter, and the value in a panel into that range. */
+  /**
+   * Gives a panel's control the range of its parameter, and brings the panel's value into that
+   * range.
+   */
   updateSingleGUIElement(
     param: ParameterItem,
     controller: ParameterController,
@@ -225,7 +242,7 @@ export abstract class BaseModule {
     controller.updateDisplay();
   }
 
-  /** Ranges and defaults that suit the inputs, those of the module itself when `inputs` is null. */
+  /** Ranges and defaults that suit the inputs. Null stands for the module's own inputs. */
   protected fitParameters(_inputs: NamedObjects | null): Record<string, ParameterChange> {
     return {};
   }
@@ -238,8 +255,8 @@ export abstract class BaseModule {
   }
 
   /**
-   * Adapts the description to new inputs, those of the module itself when `inputs` is null. A panel
-   * hands over its values and controls.
+   * Adapts the description to new inputs; null stands for the module's own. A panel also passes its
+   * values, which go back to the new defaults, and its controls.
    */
   updateOnChangedInput(
     inputs: NamedObjects | null = null,
@@ -252,8 +269,8 @@ export abstract class BaseModule {
   }
 
   /**
-   * Changes parameters of the description, by their names. In a panel each of them, also one with
-   * an empty change, goes back to its default.
+   * Changes parameters of the description by their names. The panel's values for these go back to
+   * the defaults, even where a change is empty.
    */
   private adaptParameters(
     changes: Record<string, ParameterChange>,
@@ -270,7 +287,10 @@ export abstract class BaseModule {
     return description;
   }
 
-  /** The largest difference from `beginindex` up to and with `endindex`, by default the last. */
+  /**
+   * The largest difference between two lists, from the index `beginindex` to `endindex` inclusive.
+   * Null stands for the last index.
+   */
   compareArrays(
     arr1: ArrayLike<number> | null | undefined,
     arr2: ArrayLike<number> | null | undefined,
@@ -286,7 +306,7 @@ export abstract class BaseModule {
     return largest;
   }
 
-  /** Takes the voxel under the cross-hairs of the viewer. */
+  /** Tells the module which voxel is under the viewer's cross-hairs. */
   setViewerCoordinates(
     _controllers: ParameterControllers | null,
     _guiVars: ParameterValues | null,
@@ -299,7 +319,8 @@ export abstract class BaseModule {
   }
 
   /**
-   * Whether all parameters are there and suit; flags are made true or false on the way.
+   * Whether all parameters are present and suitable. Also turns the texts of flags into true or
+   * false.
    * @public
    */
   typeCheckParams(vals: ParameterValues): boolean {
@@ -338,7 +359,7 @@ export abstract class BaseModule {
     return this.outputs[name] ?? null;
   }
 
-  /** What the last run has made, in the order of the description. */
+  /** All outputs of the last run, in the order of the description. */
   getOutputObjects(): NamedObjects {
     const objects: NamedObjects = emptyRecord();
     for (const { varname } of this.getDescription().outputs)
@@ -346,7 +367,7 @@ export abstract class BaseModule {
     return objects;
   }
 
-  /** Lets go of the objects of the last run. */
+  /** Frees the inputs and outputs of the last run. */
   cleanupMemory(cleaninputs = true, cleanoutputs = true): void {
     const { inputs, outputs } = this.getDescription();
     if (cleaninputs) for (const { varname } of inputs) this.inputs[varname] = null;
@@ -365,7 +386,7 @@ export abstract class BaseModule {
     }
   }
 
-  /** Loads the inputs from files, by name, and adapts the description to them. */
+  /** Loads each input from the file given under its name, and adapts the description to them. */
   async loadInputs(
     inputparameters: Record<string, string | null | undefined> = {},
     baseDirectory = "",
@@ -390,7 +411,7 @@ export abstract class BaseModule {
     this.description = this.updateOnChangedInput(null);
   }
 
-  /** The name for an output, made of those of the inputs: brain__sm.nii.gz. */
+  /** File name for an output, made from the names of the inputs: brain__sm.nii.gz. */
   getOutputFilename(name: string): string {
     const output = this.getOutputObject(name);
     if (!output) return "none.json";
@@ -406,8 +427,8 @@ export abstract class BaseModule {
   }
 
   /**
-   * Saves the outputs that have a name here, and the other required ones under derived names, which
-   * are never those of files that the run has read.
+   * Saves the outputs under the given file names. Required outputs without one get a derived name,
+   * which never replaces a file that the run has read.
    * @public
    */
   async saveOutputs(

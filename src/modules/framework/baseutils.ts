@@ -1,4 +1,4 @@
-/** What the descriptions and runs of many modules have in common. */
+/** Helpers that many modules use for their descriptions and runs. */
 export * from "./descriptionitems.js";
 export * from "./provenance.js";
 export * from "./registrationutils.js";

@@ -1,6 +1,8 @@
 import * as genericio from "../../core/qiv_genericio.js";
 
-/** What lies before the last point of a name, ".gz" left aside; nothing in a name without one. */
+/**
+ * The part of a file name before its extension, such as ".nii.gz"; empty for a name without one.
+ */
 function stem(name: string, separator: RegExp): string {
   const unpacked = name.endsWith(".gz") ? name.slice(0, -3) : name;
   const point = unpacked.lastIndexOf(".");
@@ -14,7 +16,10 @@ async function exists(name: string): Promise<boolean> {
   );
 }
 
-/** The name itself unless it is one of `read`; else the first free one of those that count on. */
+/**
+ * The name itself, or the first free one with a number, such as brain_2.nii.gz, if the name is
+ * among the files in `read`.
+ */
 export async function nameBeside(name: string, read: string[], extension: string): Promise<string> {
   if (!read.includes(name)) return name;
   const start = name.slice(0, name.length - extension.length);
@@ -25,8 +30,8 @@ export async function nameBeside(name: string, read: string[], extension: string
 }
 
 /**
- * The name, without extension, for what a module makes of files with these names: /a/ref.nii.gz and
- * /b/tgt.nii.gz give /a/ref__tgt__lrg under the tag "lrg".
+ * File name without extension for the result of a module. With the tag "lrg" the inputs
+ * /a/ref.nii.gz and /b/tgt.nii.gz give /a/ref__tgt__lrg.
  */
 export function derivedName(inputs: string[], tag: string): string {
   const parts = inputs.flatMap((name, i) => {

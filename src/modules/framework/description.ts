@@ -1,20 +1,20 @@
 /**
- * What a module says about itself. The panels build their forms from it, scripts and the background
- * worker take defaults and names from it.
+ * Describes a module with its inputs, outputs and parameters. Panels build their forms from it;
+ * scripts and background workers read names and defaults from it.
  */
 export interface ModuleDescription {
-  /** As people see it: "Smooth". */
+  /** Name that users see: "Smooth". */
   name: string;
   description: string;
   author: string;
   version: string;
-  /** On the panel's run button, "Run" when absent. */
+  /** Text of the panel's run button; "Run" when absent. */
   buttonName?: string;
-  /** Marks the files that the module makes: brain__sm.nii.gz. */
+  /** Tag in the names of the module's files: "sm" in brain__sm.nii.gz. */
   shortname?: string;
   /** Title of the panel, `name` when absent. */
   dialogname?: string;
-  /** A video that helps. */
+  /** Address of a help video. */
   url?: string;
   inputs: InputItem[];
   outputs: OutputItem[];
@@ -24,7 +24,10 @@ export interface ModuleDescription {
 export type ItemType =
   "image" | "matrix" | "vector" | "transformation" | "transform" | "text" | "collection";
 
-/** The viewer of a page that shows an image, or where the panel takes a transformation from. */
+/**
+ * Where a panel takes an input from. Images come from one of the viewers; a transformation is the
+ * identity or the current one.
+ */
 export type ViewerHint = "viewer1" | "viewer2" | "identity" | "current";
 export type ViewerLayer = "image" | "overlay";
 
@@ -36,17 +39,19 @@ export interface InputItem {
   varname: string;
   shortname?: string;
   required?: boolean;
-  /** The panel offers a choice only when this is given. */
+  /**
+   * Where the panel takes the object from, or shows it. Users can choose this only if it is given.
+   */
   guiviewer?: ViewerHint;
   guiviewertype?: ViewerLayer;
   guiviewerinput?: ViewerLayer;
-  /** How a viewer colours the image as an overlay. */
+  /** Colours of the image when it is shown as an overlay. */
   colortype?: string;
 }
 
 export interface OutputItem extends InputItem {
   extension?: string;
-  /** What people must know of the image below, when the result shows as an overlay. */
+  /** Warning about the image below the result, for results that are shown as an overlay. */
   caution?: string;
 }
 
@@ -62,7 +67,10 @@ interface ParameterBase {
   advanced: boolean;
   shortname?: string;
   required?: boolean;
-  /** The range of a slider; the other pair is read by panels only. */
+  /**
+   * Range of the slider. `lowbound` and `highbound` take precedence in a panel; checks don't use
+   * them.
+   */
   low?: number;
   high?: number;
   lowbound?: number;
@@ -73,7 +81,7 @@ interface ParameterBase {
   highval?: number;
   /** The choices of a drop-down. */
   fields?: (string | number)[];
-  /** The values that checks let pass, `restrict` before the other. */
+  /** Values that checks accept. `restrict` takes precedence. */
   restrictAnswer?: (string | number)[];
   restrict?: (string | number)[];
   /** The numbers of the list are codes, such as 3 for cubic, so no other number has a meaning. */

@@ -137,7 +137,7 @@ export function setParamDefaultValue(
   else console.log("key ", key, "not found");
 }
 
-/** For a quick registration of heads to the template. */
+/** Parameters for a quick registration of heads to the template. */
 export function getTemplateSearchParams(): ParameterItem[] {
   return [
     {

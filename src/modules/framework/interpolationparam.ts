@@ -2,7 +2,10 @@ import { holdsLabels } from "../../dataobjects/labelmap.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ParameterItem } from "./description.js";
 
-/** How an image is looked at between its voxels: between two labels there is no third one. */
+/**
+ * Interpolation that suits an image: nearest-neighbour (0) for labels, since no other label lies
+ * between two; linear (1) for all others.
+ */
 export function suitableInterpolation(image: QivWebImage): 0 | 1 {
   return holdsLabels(image) ? 0 : 1;
 }
@@ -27,7 +30,7 @@ export function getInterpolationParam(
   };
 }
 
-/** How an image is put on another grid. */
+/** Parameters for bringing an image onto another grid. */
 export function getResliceParams(choice: 0 | 1 | 3 = 1): ParameterItem[] {
   return [
     getInterpolationParam(

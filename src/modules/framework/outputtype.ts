@@ -1,6 +1,8 @@
 import type { ParameterItem } from "./description.js";
 
-/** The choices of voxel types for results, with the names that the processing library gives them. */
+/**
+ * The voxel types that users can choose for results, with their names in the processing library.
+ */
 const typeNames = {
   UChar: "uchar",
   Short: "short",
@@ -11,7 +13,7 @@ const typeNames = {
 
 export type OutputType = keyof typeof typeNames;
 
-/** A choice among these voxel types and the input's own. */
+/** A parameter that offers these voxel types and the input's own. */
 export function getOutputTypeParam(
   types: OutputType[],
   priority: number,
@@ -31,7 +33,9 @@ export function getOutputTypeParam(
   };
 }
 
-/** The library's `datatype` for a choice: -1, the input's own type, for all but `types`. */
+/**
+ * The library's `datatype` for a choice. Any choice outside `types` gives -1, the input's own type.
+ */
 export function getDataType(choice: unknown, types: OutputType[]): string | -1 {
   const type = types.find((candidate) => candidate === choice);
   return type ? typeNames[type] : -1;

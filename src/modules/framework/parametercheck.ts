@@ -9,13 +9,13 @@ const flags = new Map<unknown, boolean>([
   ["off", false],
 ]);
 
-/** What can't be a value of its type, or lies outside the parameter's choices, is not acceptable. */
+/** Whether a value fits the type of its parameter, and lies within its choices and bounds. */
 export function isAcceptable(param: ParameterItem, value: unknown): boolean {
   const refuse = (reason: string) => {
     console.log(`---- parameter ${param.name} ${reason}`);
     return false;
   };
-  // Descriptions may come from outside, where no compiler has looked at them.
+  // Scripts may bring descriptions that no compiler has checked.
   param.type ||= "string";
   const type: string = param.type;
   if (type !== "string" && param.default === undefined)
@@ -55,8 +55,9 @@ export function choicesOf(param: ParameterItem): (string | number)[] | undefined
 }
 
 /**
- * The value that a caller means: a choice as the description writes it, or true or false for a flag.
- * Numbers may stay texts. Anything else is refused, as the module would go on with something else.
+ * The value that a caller means: a choice in the spelling of the description, or true or false for
+ * a flag. Numbers may stay texts. Anything else is refused, or the module would go on with a wrong
+ * value.
  */
 export function readValue(param: ParameterItem, value: unknown): unknown {
   const { name, varname, type } = param;
@@ -71,7 +72,7 @@ export function readValue(param: ParameterItem, value: unknown): unknown {
     return flag ?? refuse("true or false");
   }
   const isNumber = numberTypes.includes(type);
-  // The whole text counts: of "2,5" the module would take the 2.
+  // Check the whole text: of "2,5" the module would take the 2.
   if (isNumber && (Number.isNaN(Number.parseFloat(text)) || Number.isNaN(Number(text))))
     refuse("a number");
   const choices = choicesOf(param);

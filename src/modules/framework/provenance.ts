@@ -1,4 +1,4 @@
-/** Where and with what a result was made, for the comments in it. */
+/** System and version with which a result was made, for the comments in it. */
 import { platform } from "#platform";
 import type { JsonRecord } from "../../core/types.js";
 

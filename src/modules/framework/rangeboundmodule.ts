@@ -3,7 +3,10 @@ import { BaseModule, type NamedObjects, type ParameterChange } from "./basemodul
 
 type Range = [min: number, max: number];
 
-/** Maps of probabilities differ by far less than images of millions of counts. */
+/**
+ * Whether a range of intensities has changed enough to matter. For small ranges, such as that of
+ * probabilities, a hundredth of the range is enough.
+ */
 function hasChanged(difference: number, [min, max]: Range): boolean {
   return difference > 0 && difference >= Math.min(1, 0.01 * (max - min));
 }

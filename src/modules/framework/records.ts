@@ -7,7 +7,7 @@ export type NamedObjects = Record<string, QivWebDataObject | null>;
 /** Parameters by their `varname`s; panels give numbers and flags, command lines give texts. */
 export type ParameterValues = Record<string, unknown>;
 
-/** A run that failed on its way, with what it had found until then. */
+/** A run that failed, with the outputs that it had finished before. */
 export class UnfinishedRun extends Error {
   constructor(
     reason: unknown,
@@ -17,7 +17,7 @@ export class UnfinishedRun extends Error {
   }
 }
 
-/** A record without a prototype, so that a key like "__proto__" from outside is one like any other. */
+/** A record without a prototype, so that "__proto__" from outside is a key like any other. */
 export function emptyRecord<Value>(): Record<string, Value> {
   return Object.create(null) as Record<string, Value>;
 }

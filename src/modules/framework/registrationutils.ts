@@ -1,4 +1,4 @@
-/** What modules that register two images share. */
+/** Inputs, outputs and parameters of the modules that register two images. */
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { leadThrough } from "../../dataobjects/transformationchain.js";
@@ -152,7 +152,10 @@ const optimisationDefaults = {
   steps: 1,
 };
 
-/** `defaults` takes the place of the usual ones, and comes back with those that it lacked. */
+/**
+ * Parameters of the optimisation. `defaults` replaces the usual defaults, and gets those that it
+ * lacks.
+ */
 export function getOptParams(defaults: Partial<typeof optimisationDefaults> = {}): ParameterItem[] {
   for (const [name, value] of Object.entries(optimisationDefaults))
     defaults[name as keyof typeof optimisationDefaults] ||= value;
@@ -237,7 +240,7 @@ export function getOptParams(defaults: Partial<typeof optimisationDefaults> = {}
   ];
 }
 
-/** The choice of a linear model; under the name "linearmode" it may also be none. */
+/** A parameter that offers the linear models; with the name "linearmode" also "None". */
 export function getLinearMode(name = "Mode", prefix = "", defaultMode = "Rigid"): ParameterItem {
   const modes = ["Rigid", "Similarity", "Affine9", "Affine"];
   if (name === "linearmode") modes.push("None");
@@ -255,7 +258,10 @@ export function getLinearMode(name = "Mode", prefix = "", defaultMode = "Rigid")
   };
 }
 
-/** The library's numbers for the choices; what is none of them counts as the default. */
+/**
+ * The library's number for an optimisation method. Here and below, unknown names count as the
+ * default.
+ */
 export function getOptimizationCode(name?: unknown): number {
   const codes = new Map([["hillclimb", 0], ["gradientdescent", 1]]); // prettier-ignore
   return codes.get(String(name).toLowerCase()) ?? 2;
@@ -271,7 +277,10 @@ export function getLinearModeCode(name?: unknown): number {
   return codes.get(String(name).toLowerCase()) ?? 0;
 }
 
-/** The target as the reference sees it through the transformation. The library must have started. */
+/**
+ * Brings the target onto the grid of the reference through the transformation. The processing
+ * library must have started.
+ */
 export function resliceRegistrationOutput(
   library: Pick<typeof dovozavadi_wrapper, "resliceImageWASM">,
   reference: QivWebImage,

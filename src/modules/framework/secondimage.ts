@@ -1,4 +1,6 @@
-/** Masks, regions and other images that go with a first one: they count by their place in the head. */
+/**
+ * Brings masks and other second images onto the voxels of the first, by their place in the head.
+ */
 import { fillSameBox, gridOf } from "../../dataobjects/keptgrid.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
@@ -21,9 +23,10 @@ function refuseStrangers(mapping: VoxelMapping, name: string): void {
 }
 
 /**
- * The other image with the voxels of the first one, so that each holds what lies at its place in the
- * head, or 0 beyond the other image. Images whose voxels lie upon each other stay as they are.
- * Intensities want to be interpolated (1); masks and labels don't (0). `name` is for messages: "mask".
+ * The other image on the grid of the first one: each voxel holds the value at its place in the
+ * head, or 0 beyond the other image. If the voxels coincide already, the image comes back as it is.
+ * `interpolation` is 1 for intensities, and 0 for masks and labels. Messages call the other image
+ * `name`, such as "mask".
  */
 export async function bringToGrid(
   image: QivWebImage,

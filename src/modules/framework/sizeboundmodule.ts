@@ -5,7 +5,7 @@ import { BaseModule, type NamedObjects, type ParameterChange } from "./basemodul
 /** A module whose parameters follow the dimensions of its input. */
 export abstract class SizeBoundModule extends BaseModule {
   lastInputDimensions = [0, 0, 0, 0, 0];
-  /** The first and the last dimension that matter. */
+  /** First and last dimension of the input that the parameters depend on. */
   protected watched: [first: number, last: number] = [0, 2];
 
   protected abstract getChanges(dimensions: Dimensions): Record<string, ParameterChange>;

@@ -1,12 +1,15 @@
 /**
- * Many runs of modules at once, for a module whose work falls into parts: motion correction, for
- * example, registers every frame on its own.
+ * Runs modules at the same time, for work that falls into parts: motion correction, for example,
+ * registers every frame on its own.
  */
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import type { BaseModule } from "./basemodule.js";
 import type { NamedObjects, ParameterValues } from "./records.js";
 
-/** The module is known to other threads by its name, so what was set on it stays here. */
+/**
+ * One run of a module. Other threads create the module anew from its name, so properties set on it
+ * here have no effect there.
+ */
 export interface Task {
   module: BaseModule;
   inputs: Record<string, QivWebDataObject | null | undefined>;
@@ -31,7 +34,7 @@ const thisThread: TaskRunner = {
 
 let startRunner = () => thisThread;
 
-/** Pages and background workers have helpers on other cores. */
+/** Sets where tasks run. By default they run one after the other on this thread. */
 export function setTaskRunner(start: () => TaskRunner): void {
   startRunner = start;
 }
@@ -62,7 +65,7 @@ export async function runTasks(
   }
 }
 
-/** Runs one task where those of `runTasks` run, and gives its outputs. */
+/** Runs one task by the runner of `runTasks`, and returns its outputs. */
 export async function runTask(task: Task): Promise<NamedObjects> {
   let found: NamedObjects = {};
   await runTasks(

@@ -20,7 +20,10 @@ import {
   ProjectionModule,
 } from "./projectionmodule.js";
 
-/** Where along an axis of the volume the slice lies to which a transformation was registered. */
+/**
+ * Position along an axis of the volume, in voxels, of the slice that a transformation was
+ * registered to.
+ */
 function findPlane(way: QivWebBaseTransformation, volume: QivWebImage, axis: number): number {
   const [from, to] = [way.joinedGrids?.reference.place, gridOf(volume).place];
   return from && to ? carryByPlaces([0, 0, 0], from, to)[axis] : 0;

@@ -9,7 +9,7 @@ import * as baseutils from "../framework/baseutils.js";
 import { getBoxParam, voxelAxes } from "./boxparameters.js";
 import { SizeBoundModule } from "../framework/sizeboundmodule.js";
 
-/** These stand for the first and the last voxel of whatever image comes. */
+/** Defaults that stand for the first and the last voxel of any image. */
 const defaultMin = -1;
 const defaultMax = 10001;
 

@@ -5,10 +5,10 @@ const axes = ["i", "j", "k", "t"] as const;
 type Role = "Start" | "End" | "Step";
 type Axis = (typeof axes)[number];
 
-/** For each axis of voxels its place in the image's dimensions. */
+/** The three axes of voxels, each with its index in the image's dimensions. */
 export const voxelAxes = [...axes.slice(0, 3).entries()] as [number, "i" | "j" | "k"][];
 
-/** A slider for one edge of a box of voxels, or for the step within: `i0`, `i1` and `di`. */
+/** A slider for one edge of a box of voxels, or for the step inside it: `i0`, `i1` and `di`. */
 export function getBoxParam(
   axis: Axis,
   role: Role,

@@ -11,7 +11,7 @@ import { getSpacingParam, SpacingModule } from "./spacingmodule.js";
 
 const range = { default: 1.0, low: 0.1, high: 10.0, step: 0.1 };
 
-/** Corrects a header: the voxels stay as they are. */
+/** Corrects the spacing in the header. The voxels stay as they are. */
 export class ChangeImageSpacingModule extends SpacingModule {
   override name = "changeImageSpacing";
 
@@ -41,7 +41,7 @@ export class ChangeImageSpacingModule extends SpacingModule {
     };
   }
 
-  /** Texts without a number keep the spacing of their axes, as 0 does. */
+  /** Changes texts that hold no number to 0, which keeps the spacing of an axis. */
   override parseValuesAndAddDefaults(
     cmd: ParameterValues,
     extra?: ParameterValues,

@@ -68,10 +68,11 @@ export class CropImageModule extends SizeBoundModule {
     return this.makeOutput(vals, (library) => {
       const input = this.getInput(QivWebImage);
       const part = library.cropImageWASM(input, box, this.parseBoolean(vals.debug));
-      // Filters and models of series read the time between frames from here.
+      // Filters and models of series read the time between two frames from here.
       part.getHeader().struct.pixdim[4] *= box.dt || 1;
       parseHeaderAndComputeOrientation(part.internal);
-      // The library leaves the header's origin where it was. The steps are the new voxels' size.
+      // The library leaves the header's origin where it was. The new first voxel is given in units
+      // of the new voxels.
       const first = voxelAxes.map(([, axis]) => (box[`${axis}0`] || 0) / (box[`d${axis}`] || 1));
       moveFirstVoxel(part.internal, first);
       return part;

@@ -74,7 +74,7 @@ export class ExtractSliceModule extends SizeBoundModule {
     };
   }
 
-  /** The slices are those of the longest axis, so that every plane finds its own among them. */
+  /** The slider covers the longest axis, so that it reaches every slice of every plane. */
   protected override getChanges(dimensions: Dimensions): Record<string, ParameterChange> {
     const [x, y, z, frames, components] = dimensions;
     const last = Math.max(x, y, z) - 1;
@@ -98,7 +98,7 @@ export class ExtractSliceModule extends SizeBoundModule {
         plane,
       };
       const slice = library.extractImageSliceWASM(input, parameters, vals.debug);
-      // The library leaves the header of the volume, as if this were its first axial slice.
+      // The library keeps the header of the volume, as if every slice were its first axial one.
       placeSlice(slice.internal, input.internal, plane, parameters.slice);
       return slice;
     });

@@ -24,7 +24,7 @@ beforeEach(() => {
 });
 
 describe("in world space", () => {
-  /** Every voxel has a number of its own, from 1 on. */
+  /** An image whose voxels are numbered from 1. */
   const tilted = sampleImage((i, j, k) => 1 + i + 12 * (j + 10 * k), {
     dimensions: [12, 10, 8],
     spacing: [1.9375, 1.5, 3],
@@ -47,7 +47,10 @@ describe("in world space", () => {
     );
   }
 
-  /** As a program sees it that reads the quaternion of a file, or else the matrix. */
+  /**
+   * The image as other programs read it from a file, by the quaternion in its header or by the
+   * matrix.
+   */
   function asOthersSeeIt(image: QivWebImage, useQuaternion: boolean): QivWebImage {
     const read = new QivWebImage();
     read.parseNII(image.serializeToNII(), "None");
@@ -67,7 +70,8 @@ describe("in world space", () => {
     ["extractSlice", { plane: "1", slice: "3" }],
     ["resliceImage", {}],
   ])("%s leaves the voxels at their places", async (name, parameters) => {
-    // The matrix may lead elsewhere, such as to a template: by so many millimetres.
+    // The matrix may lead to another space, such as a template's, which lies `apart` millimetres
+    // away.
     for (const [useQuaternion, apart] of [
       [true, 0],
       [false, 0],
@@ -76,7 +80,7 @@ describe("in world space", () => {
     ] as const) {
       const input = asOthersSeeIt(tilted, true);
       const matrix = input.getOrientation().IJKToRAS!;
-      // Most files say the same in both ways.
+      // In most files quaternion and matrix agree.
       const header = input.getHeader().struct;
       const rows = [0, 1, 2].map((r) => [0, 4, 8, 12].map((c) => matrix[r + c]));
       rows[0][3] += apart;
@@ -111,7 +115,9 @@ describe("in world space", () => {
 });
 
 describe("voxels", () => {
-  /** i + 10 j + 100 k, and 1000 more from volume to volume. */
+  /**
+   * Each value tells the voxel's place: i + 10 j + 100 k, and 1000 more for each further volume.
+   */
   const numbered = sampleImage((i, j, k, n) => i + 10 * j + 100 * k + 1000 * n, {
     dimensions: [4, 3, 3, 2, 2],
   });
@@ -166,7 +172,7 @@ describe("voxels", () => {
     expect([...output.voxels]).toEqual(voxels);
   });
 
-  it("of every third frame are three times as far apart in time", async () => {
+  it("of every third frame keep their times", async () => {
     const series = sampleImage((_i, _j, _k, frame) => frame, { dimensions: [3, 3, 3, 8] });
     series.getHeader().struct.pixdim[4] = 1.5;
     const output = await run("cropImage", series, { t0: 1, t1: 7, dt: "3" });
@@ -174,7 +180,7 @@ describe("voxels", () => {
     expect(output.getSpacing()[3]).toBe(4.5);
   });
 
-  it("are numbers and in the same order, from whatever order they were stored in", async () => {
+  it("reach the same order from any other, and NaN becomes 0", async () => {
     const stored = sampleImage((i, j, k) => (i === 1 ? NaN : i + 10 * j + 100 * k), {
       type: "float",
     });
@@ -200,18 +206,21 @@ describe("projections", () => {
     { dimensions: [12, 13, 9] },
   );
 
-  it.each(["x", "y", "z"])("along %s show the same side of patients in any order", async (axis) => {
-    const lps = await run("reorientImage", ball, { orient: "LPS" });
-    for (const flip of [false, true]) {
-      const parameters = { axis, flip, mode: "average", window: 1 };
-      const expected = await run("projectImage", ball, parameters);
-      const shown = await run("projectImage", lps, parameters);
-      const values = (image: QivWebImage) => [...image.voxels].sort((a, b) => a - b);
-      expect(values(shown)).toEqual(values(expected));
-      const other = await run("projectImage", ball, { ...parameters, flip: !flip });
-      expect(values(other)).not.toEqual(values(expected));
-    }
-  });
+  it.each(["x", "y", "z"])(
+    "along %s show the same side of the patient in any storage order",
+    async (axis) => {
+      const lps = await run("reorientImage", ball, { orient: "LPS" });
+      for (const flip of [false, true]) {
+        const parameters = { axis, flip, mode: "average", window: 1 };
+        const expected = await run("projectImage", ball, parameters);
+        const shown = await run("projectImage", lps, parameters);
+        const values = (image: QivWebImage) => [...image.voxels].sort((a, b) => a - b);
+        expect(values(shown)).toEqual(values(expected));
+        const other = await run("projectImage", ball, { ...parameters, flip: !flip });
+        expect(values(other)).not.toEqual(values(expected));
+      }
+    },
+  );
 
   it.each(["x", "y", "z"])("along %s go back to the side that they show", async (axis) => {
     const target = await run("reorientImage", ball, { orient: "LPS" });
@@ -240,7 +249,7 @@ describe("projections", () => {
     for (const xform of [createLinearTransformation(), registered])
       expect((await back(xform, "1")).voxels).toEqual(Float32Array.from(surface.voxels));
     expect((await back(null, "2")).getDimensions()).toEqual([6, 7, 5, 1, 1]);
-    // Other programs see them as they saw those of the flat image.
+    // The header's scaling stays, by which other programs show the same intensities as before.
     shown.getHeader().struct.scl_slope = 0.5;
     expect((await back(null, "2")).getHeader().struct.scl_slope).toBe(0.5);
   });
@@ -284,7 +293,7 @@ describe("parameters", () => {
     expect(module.recreateGUI).toBe(false);
   });
 
-  it("of a slice taken out of a flat image name one that is there", async () => {
+  it("of extractSlice begin with a slice that a flat image has", async () => {
     const module = moduleindex.getModule("extractSlice")!;
     const input = sampleImage((_i, _j, k) => k, { dimensions: [40, 40, 5] });
     module.updateOnChangedInput({ input });
@@ -293,7 +302,7 @@ describe("parameters", () => {
   });
 });
 
-/** Shrinks, or turns and shrinks. */
+/** A transformation that turns and shrinks the image. */
 const turn = createLinearTransformation(1);
 turn.setParameterVector([0.7, 0.7, 0.7, 20, 0, 0, 93], { scale: true });
 it.each([
@@ -306,7 +315,7 @@ it.each([
     input.parseNII(gunzipSync(readFileSync(`src/images/${file}_ras.nii.gz`)), "None");
     return input;
   };
-  // The scan is so dark that it has few grey values too.
+  // The scan is dark and has as few grey values as an atlas has labels.
   const [atlas, scan] = [load("velmor_broadmann_2mm"), load("MNI_T1_2mm_stripped")];
   await module.execute({ input: atlas, ...others }, parameters);
   const labels = new Set<number>(atlas.voxels);

@@ -142,7 +142,7 @@ export class ProjectImageModule extends ProjectionModule {
       };
       const debug = this.parseBoolean(vals.debug);
       const output = library.projectImageWASM(image, mask ?? 0, parameters, debug);
-      // It shows all slices; it lies where the middle one does.
+      // The projection shows all slices, so it gets the place of the middle one.
       const middle = (image.getDimensions()[axis] - 1) / 2;
       placeSlice(output.internal, image.internal, axis, middle);
       return vals.mode === "project" ? forgetIntensities(output) : output;

@@ -1,4 +1,4 @@
-/** What the ways between volumes and flat images have in common. */
+/** Shared by the modules that project volumes to flat images and back. */
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import {
   BaseModule,
@@ -62,7 +62,10 @@ export function getThresholdParam(
 }
 
 export abstract class ProjectionModule extends BaseModule {
-  /** What the processing library is told about the direction of the rays: x and y may run backwards. */
+  /**
+   * Direction of the rays for the processing library. In LPS images the x and y axes run the other
+   * way.
+   */
   protected getDirection(flip: unknown, volume: QivWebImage): { flip: boolean; lps: boolean } {
     const lps = volume.getOrientationName() === "LPS";
     return { flip: this.parseBoolean(flip) !== lps, lps };
@@ -76,7 +79,7 @@ export abstract class ProjectionModule extends BaseModule {
     return { threshold: { low, high, default: 0.95 * low + 0.05 * high } };
   }
 
-  /** The value in a panel stays. */
+  /** Leaves the panel's values as they are. */
   override updateOnChangedInput(inputs: NamedObjects | null = null): ModuleDescription {
     return super.updateOnChangedInput(inputs);
   }

@@ -14,7 +14,7 @@ import * as baseutils from "../framework/baseutils.js";
 
 const orientations = ["RAS", "LPS", "LAS"];
 
-/** The image with its voxels in the order that is asked for; what is not a number becomes 0. */
+/** The image with its voxels in the wanted order. NaN becomes 0. */
 function reorient(input: QivWebImage, wanted: string): QivWebImage {
   const output = deriveImage(input);
   const { internal, voxels } = output;

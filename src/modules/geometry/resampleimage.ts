@@ -10,7 +10,7 @@ import * as baseutils from "../framework/baseutils.js";
 import { getInterpolationParam, suitableInterpolation } from "../framework/interpolationparam.js";
 import { getSpacingParam, SpacingModule } from "./spacingmodule.js";
 
-/** Lets an axis keep the spacing of the input. */
+/** A spacing of -1 keeps that of the input. */
 const ofInput = { default: -1.0 };
 
 /** The largest of 0.1, 0.01 and so on that is no more than a tenth of the spacing. */
@@ -68,7 +68,7 @@ export class ResampleImageModule extends SpacingModule {
     return { ...super.fitParameters(inputs), interpolation };
   }
 
-  /** An atlas in the place of a scan wants another interpolation. */
+  /** An atlas after a scan, or a scan after an atlas, needs another interpolation. */
   protected override isNewInput(inputs: NamedObjects | null): boolean {
     const image = this.findInput(QivWebImage, "input", inputs);
     const before = this.lastInterpolation;

@@ -145,7 +145,10 @@ export class ResliceImageModule extends BaseModule {
     return image ? { interpolation: { default: suitableInterpolation(image) } } : {};
   }
 
-  /** What was chosen by hand stays until labels take the place of intensities, or the other way round. */
+  /**
+   * The interpolation that the user has chosen stays until labels follow intensities, or the other
+   * way round.
+   */
   protected override isNewInput(inputs: NamedObjects | null): boolean {
     const image = this.findInput(QivWebImage, "input", inputs);
     const before = this.lastInterpolation;

@@ -25,7 +25,7 @@ export function getSpacingParam(
   };
 }
 
-/** A module that gives an image another spacing; its sliders stand around the present one. */
+/** A module that changes the spacing of an image. Its sliders range around the present spacing. */
 export abstract class SpacingModule extends BaseModule {
   lastInputSpacing = [1.0, 1.0, 1.0];
 

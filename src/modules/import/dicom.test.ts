@@ -123,14 +123,14 @@ describe("sorting converted images", () => {
     }
   });
 
-  // How the converter writes these names itself.
+  // Patients' names, and how the converter writes them in file names.
   it.each([
     ["Bold", "Bold"],
     ["Jörg Bold", "JA_rg_Bold"],
     ["Ása  asl & Söhne", "A_sa_asl_&_SA_hne"],
     ["史密斯bold", "a_a_a_bold"],
     ["12345678414578", "12345678414578"],
-  ])("judges scans of %s by what follows the name", async (scansName, written) => {
+  ])("sorts the scans of %s by the words after the name", async (scansName, written) => {
     const time = "20190305140709_1.nii.gz";
     const params = fill([`${written}_t1_${time}`, `${written}_rest_bold_${time}`]);
     const source = await new BidsModule().directInvokeAlgorithm({ ...params, scansName });
@@ -160,7 +160,7 @@ describe("converting DICOM files", () => {
     expect(left).toEqual([]);
   });
 
-  /** Stands in for the converter: writes what its script says into the folder that it is given. */
+  /** Runs `script` in the place of the converter. It writes into the folder that it is given. */
   function convertWith(script: string, convertbids: boolean) {
     const program = join(folder, "converter");
     writeFileSync(program, `#!${process.execPath}\nconst [,, ...args] = process.argv;\n${script}`, {
@@ -192,7 +192,7 @@ describe("converting DICOM files", () => {
     await expect(convertWith(failure, true)).rejects.toThrow("No DICOM here");
   });
 
-  it("removes scans that a program has left which ended in the middle", async () => {
+  it("removes scans that were left when a program ended in the middle", async () => {
     const [abandoned, recent] = [25, 1].map((hours) => Date.now() - hours * 3_600_000);
     const folders = [abandoned, recent].map((time) => join(folder, `dicom_${time}`));
     for (const place of folders) mkdirSync(join(place, "anat"), { recursive: true });
@@ -201,7 +201,7 @@ describe("converting DICOM files", () => {
     rmSync(folders[1], { recursive: true });
   });
 
-  it("takes series whose names hold the mark between two names", async () => {
+  it("takes series whose names contain two ampersands", async () => {
     const script = write.replace("_t1_", "_T1&&T2_");
     const source = String(await convertWith(script, true));
     expect(readdirSync(join(source, "anat"))).toEqual(["Aslan_Kim_T1_T2_20190305140709.nii.gz"]);
@@ -212,7 +212,7 @@ describe("converting DICOM files", () => {
     const run = convertWith(`setTimeout(() => { ${write} }, 500)`, true);
     const end = expect(run).rejects.toThrow();
     await expect.poll(findImages).toBeTruthy();
-    // They carry names, which are no business of other users of the machine.
+    // The images carry patients' names, so other users of the machine must not see them.
     expect(statSync(join(folder, findImages()!)).mode & 0o777).toBe(0o700);
     module.removeTemporaryFolder();
     expect(findImages()).toBeUndefined();

@@ -18,7 +18,7 @@ import {
 } from "./qiv_bidsmodule.js";
 import { addEnding, writeInTurn } from "./newfiles.js";
 
-/** For each operating system the converter's place in the folder of the converters. */
+/** Path of the converter for each operating system, inside the folder of the converters. */
 const converters: Record<string, string> = {
   win32: "windows/dcm2niix.exe",
   darwin: "mac/dcm2niix",
@@ -32,12 +32,12 @@ function machine(): LocalMachine {
   throw new Error("DICOM files can only be converted where the disk can be reached.");
 }
 
-/** Whether a program was installed with the operating system, which then finds it by its name. */
+/** Whether the operating system knows an installed program of this name. */
 function isInstalled({ child_process }: LocalMachine, name: string): boolean {
   return !child_process.spawnSync(name, ["-h"]).error;
 }
 
-/** A name that begins like an option of the converter becomes one that doesn't. */
+/** A file name as an argument that the converter can't mistake for an option. */
 function asArgument(name: string): string {
   return name.startsWith("-") ? `./${name}` : name;
 }
@@ -49,7 +49,7 @@ async function listFiles({ fs, path }: LocalMachine, folder: string): Promise<Ma
   return new Map(names.map((name, i) => [name, stats[i].mtimeMs]));
 }
 
-/** How many files the converter has found and made images of, by what it has said so far. */
+/** Number of DICOM files that the converter has found and converted, by its log so far. */
 function countFiles(log: string): { found: number; converted: number } {
   const found = Number(/Found (\d+) DICOM/.exec(log)?.[1] ?? 0);
   const counts = [...log.matchAll(/^Convert (\d+) DICOM/gm)].map(([, count]) => Number(count));
@@ -58,7 +58,7 @@ function countFiles(log: string): { found: number; converted: number } {
 
 const mostReasons = 3;
 
-/** Why files could not be read, in the words of the converter, which also warns of much else. */
+/** The converter's reasons why files could not be read, without its many other warnings. */
 function findReasons(log: string): string {
   const complaint =
     /^(?:Error: (?!Converted)|Warning: (?=Unsupported|File not large enough))(.*)$/gm;
@@ -67,8 +67,9 @@ function findReasons(log: string): string {
 }
 
 /**
- * What a conversion has left out, by all that the converter said; empty when it took everything. Its
- * exit code doesn't tell: series in an unknown packing are left out as if all were well.
+ * Says which part of the files a conversion has left out, by the converter's whole log; empty when
+ * it took everything. The exit code doesn't tell: series in an unknown packing are left out without
+ * an error.
  */
 export function describeRest(log: string): string {
   const { found, converted } = countFiles(log);
@@ -77,14 +78,16 @@ export function describeRest(log: string): string {
   return `Only ${converted} of ${found} DICOM files became images. ${reasons}.`;
 }
 
-/** Turns a folder of DICOM files into images, with a program that does this well. */
+/** Converts a folder of DICOM files to images, by the program dcm2niix. */
 export class DicomModule extends BaseModule {
   override name = "Dicom Conversion";
-  /** It works on the disk and starts a program. */
+  /** Only the page can reach the disk and start programs. */
   override useworker = false;
-  /** What the last run has left out, for the user; empty when it took everything. */
+  /**
+   * Message for the user about files that the last run has left out; empty when it took everything.
+   */
   rest = "";
-  /** Holds the images until they are sorted; empty without any. */
+  /** Folder that holds the images until they are sorted; empty when there is none. */
   private temporaryFolder = "";
 
   override createDescription(): ModuleDescription {
@@ -110,7 +113,7 @@ export class DicomModule extends BaseModule {
     };
   }
 
-  /** The program for this operating system; false when there is none. */
+  /** The converter for this operating system; false when there is none. */
   async getdcm2niibinary(): Promise<string | false> {
     const local = machine();
     const { fs, os, path } = local;
@@ -120,7 +123,7 @@ export class DicomModule extends BaseModule {
       return false;
     }
     const program = converters[system];
-    // Nowhere else: into other folders somebody else may have put a program of this name.
+    // Look in no other folder: somebody else may have put a program of this name there.
     const own = path.join(platform.programFolder!, converterFolder, program);
     if (fs.existsSync(own)) {
       const { size } = await fs.promises.stat(own);
@@ -131,7 +134,7 @@ export class DicomModule extends BaseModule {
     throw new Error(`The program that converts DICOM files is missing: ${own}`);
   }
 
-  /** Gives the folder of the images. */
+  /** Returns the folder with the images. */
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<string> {
     console.log(`oooo invoking: dicommodule with vals ${JSON.stringify(vals)}`);
     const local = machine();
@@ -141,7 +144,7 @@ export class DicomModule extends BaseModule {
     );
     if (!input || !output) throw new Error("No input or output directory specified.");
     if (!filesystemutils.validateFilename(input)) throw new Error(`Bad Input directory ${input}`);
-    // Files are copied there by pairs of names, with that between them.
+    // Files are copied by pairs of names with "&&" between them.
     if (output.includes("&&"))
       throw new Error(`Bad output directory ${output}. Its name can't hold "&&".`);
     if (!filesystemutils.validateFilename(output))
@@ -177,7 +180,7 @@ export class DicomModule extends BaseModule {
     }
   }
 
-  /** At once, since a page that closes in the middle of a run waits for nothing. */
+  /** Removes the folder before it returns, since a page that closes waits for nothing. */
   removeTemporaryFolder(): void {
     if (!this.temporaryFolder) return;
     console.log(".... removing temporary directory = ", this.temporaryFolder);
@@ -209,7 +212,7 @@ export class DicomModule extends BaseModule {
     const after = await listFiles(local, target);
     const added = [...after].filter(([name, time]) => before.get(name) !== time);
     const names = added.map(([name]) => name);
-    // The code also tells of partial success: some folders hold files that are no images.
+    // The exit code is also not 0 when some files were converted and others were no images.
     const [words, code] = log.split("\n exit code =");
     if (code !== "0" && !names.some((name) => name.endsWith(".nii.gz"))) {
       const reason = findReasons(words) || words.trim().split("\n").at(-1) || `code ${code}`;
@@ -221,7 +224,9 @@ export class DicomModule extends BaseModule {
   }
 }
 
-/** Whoever moves or copies files names two of them with "&&" between: no name may hold that itself. */
+/**
+ * Renames files with "&&" in their names: moves and copies take two names with "&&" between them.
+ */
 async function separateNames(
   { fs, path }: LocalMachine,
   folder: string,
@@ -240,16 +245,16 @@ async function separateNames(
 
 const day = 24 * 3600 * 1000;
 
-/** What a machine or a program that ended in the middle has left: no conversion takes a whole day. */
+/** Removes the folders of runs that never ended. No conversion takes a whole day. */
 async function removeAbandonedFolders({ fs, path, os, removetree }: LocalMachine): Promise<void> {
   for (const name of await fs.promises.readdir(os.tmpdir())) {
     const start = Number(/^dicom_(\d{13})$/.exec(name)?.[1]);
-    // Some belong to other users.
+    // Folders of other users can't be removed.
     if (start < Date.now() - day) await removetree(path.join(os.tmpdir(), name)).catch(() => {});
   }
 }
 
-/** A new folder that only this user can open: scans carry names. */
+/** Makes a folder that only this user can open, since scans carry patients' names. */
 async function makeTemporaryFolder({ fs, path, os }: LocalMachine): Promise<string> {
   for (let number = Date.now(); ; number++) {
     const folder = path.join(os.tmpdir(), `dicom_${number}`);

@@ -11,16 +11,19 @@ import { LinearRegistrationModule } from "../registration/linearregistration.js"
 import { MotionCorrectionModule } from "../series/motioncorrection.js";
 import { isAbsolute, jobFormat, readEntries, type JobEntry } from "./paravisionjob.js";
 
-/** Objects with the names of their files and those in lists, in the same order. */
+/**
+ * The averages and the transformation between them. `outnamelist` holds their file names and
+ * `names` their names in lists, in the same order.
+ */
 export interface Averages {
   objlist: QivWebDataObject[];
   outnamelist: string[];
   names: string[];
 }
 
-/** The folder to which the names of a job belong, until the next call that sets it. */
+/** Folder that the file names in a job start from, until another call sets it. */
 let globaldir = "";
-/** Files that a job's images give begin with this path. */
+/** Start of the path of every file that is written. */
 let outfilename = "";
 
 function registerRigidly(reference: QivWebImage, target: QivWebImage, doreslice: boolean) {
@@ -30,8 +33,8 @@ function registerRigidly(reference: QivWebImage, target: QivWebImage, doreslice:
 }
 
 /**
- * The mean of `count` images, each brought onto the first. One after the other is asked for: several
- * large ones would not fit into memory.
+ * The mean of `count` images, each registered to the first. They are loaded one after the other,
+ * since several large ones would not fit into memory.
  */
 async function average(
   count: number,
@@ -90,7 +93,7 @@ async function averageImages(origlist: JobEntry[], name: string): Promise<QivWeb
   return average(loaders.length, (index) => loaders[index]());
 }
 
-/** Leads from the first image, the reference, to the second. */
+/** The transformation from the first image, the reference, to the second. */
 async function registerAverageImages(
   image1: QivWebImage,
   image2: QivWebImage,
@@ -139,7 +142,10 @@ async function average3Dand2D(obj: JobEntry[]): Promise<Averages> {
   };
 }
 
-/** Works on the images of a job file: "motion" corrects a series, all else makes the averages. */
+/**
+ * Processes the images of a job file: "motion" corrects a series, any other mode makes the
+ * averages.
+ */
 async function mainFunction(
   inpfilename: string,
   prefix: string,

@@ -20,7 +20,10 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** The scans of a session are all that differs: one animal, or two patients without names and dates. */
+/**
+ * Imports a session. Only the scans differ between sessions: they show one animal, or two patients
+ * without names and dates.
+ */
 type Import = (session: number) => Promise<unknown>;
 
 const paravision: Import = (session) => {

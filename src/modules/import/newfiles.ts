@@ -1,7 +1,9 @@
-/** Lets no import write over a file: another import's, or one that somebody has edited since. */
+/** Keeps imports from overwriting files, which may be another import's or edited since. */
 import * as genericio from "../../core/qiv_genericio.js";
 
-/** Some systems take names that differ only in the case of their letters for the same. */
+/**
+ * Equal for names that some systems take for the same file, since they ignore the case of letters.
+ */
 const keyOf = (file: string) => genericio.getNormalizedFilename(file).toLowerCase();
 
 async function listFolder(folder: string): Promise<string[]> {
@@ -9,14 +11,15 @@ async function listFolder(folder: string): Promise<string[]> {
   return genericio.getMatchingFiles(pattern);
 }
 
-/** Puts an ending behind the name of an image, or of a file that belongs to it. */
+/** Puts an ending before the extension of a file name: brain_2.nii.gz. */
 export function addEnding(file: string, ending: string): string {
   return file.replace(/(\.nii\.gz|\.[^./\\]*)?$/i, (extension) => ending + extension);
 }
 
 /**
- * Gives the first ending, "", "_2" or "_3", with which there are none of the files. `listFiles` gives
- * their whole names with an ending; by sharing it the files of an import keep together.
+ * Finds the first ending ("", "_2", "_3" and so on) with which none of the files exists.
+ * `listFiles` returns all their paths with an ending. The files of an import share one ending, so
+ * that they stay together.
  */
 type FindEnding = (listFiles: (ending: string) => string[]) => Promise<string>;
 
@@ -32,10 +35,10 @@ const findEnding: FindEnding = async (listFiles) => {
   return ending;
 };
 
-/** Settles when no import writes any more. */
+/** Settles when the last import has written its files. */
 let lastImport: Promise<unknown> = Promise.resolve();
 
-/** Lets one import write after the other, so that each one finds the files of those before it. */
+/** Lets imports write one after the other, so that each finds the files of those before it. */
 export function writeInTurn<Result>(
   write: (findEnding: FindEnding) => Promise<Result>,
 ): Promise<Result> {

@@ -2,7 +2,10 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import { dualPrint } from "./paravisionlog.js";
 
-/** Texts as they stand in the file: "<mm>" keeps its brackets, and numbers are texts too. */
+/**
+ * Parameters by name, as the texts in the file: "<mm>" keeps its brackets, and numbers are texts
+ * too.
+ */
 export type ParameterRecord = Map<string, string | string[]>;
 
 const definition = "##$";
@@ -10,7 +13,7 @@ const definition = "##$";
 export function parseParameters(text: string, debug = 0): ParameterRecord {
   const parameters: ParameterRecord = new Map();
   const lines = text.split("\n");
-  // What follows the last line break defines nothing.
+  // Text after the last line break defines nothing.
   const count = lines.length - 1;
   for (let i = 0; i < count; i++) {
     if (!lines[i].startsWith(definition)) continue;
@@ -25,7 +28,7 @@ export function parseParameters(text: string, debug = 0): ParameterRecord {
     const isValue = (line: string) => !line.startsWith(definition) && !line.startsWith("$$");
     while (i + 1 < lines.length && isValue(lines[i + 1])) i++;
     const values = lines.slice(start, i + 1).flatMap((line) => line.trim().split(" "));
-    // Without lines of values, the header that else tells their number holds them.
+    // The brackets usually hold the number of values. Without lines of values they hold the values.
     const header = value.slice(1).split(")")[0].trim().split(",");
     const list = (values.length > 0 ? values : header).map((piece) => piece.trim());
     parameters.set(name, list);
@@ -34,7 +37,7 @@ export function parseParameters(text: string, debug = 0): ParameterRecord {
   return parameters;
 }
 
-/** Null when the file can't be read. */
+/** Reads a parameter file; null when it can't be read. */
 export async function readParameterFile(fname: string, debug = 0): Promise<ParameterRecord | null> {
   try {
     const { data } = await genericio.read(fname);
