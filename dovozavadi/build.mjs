@@ -30,7 +30,7 @@ function isCurrent(files) {
   return Math.min(...ages) > newestSource();
 }
 
-/** Everything that the files of `entries/` export can be called from outside. */
+/** Compiles the library. All exports of the files in `entries/` can be called from outside. */
 async function compile() {
   const { default: asc } = await import("assemblyscript/asc");
   const output = { binary: new Uint8Array() };
@@ -46,7 +46,10 @@ async function compile() {
   return output.binary;
 }
 
-/** A classic script that only defines the global through which pages and workers start. */
+/**
+ * Makes a classic script that only defines a global. Pages and workers start the library through
+ * it.
+ */
 async function packScript(binary, date, plugin) {
   const { default: typescript } = await import("typescript");
   const { outputText: loader } = typescript.transpileModule(
@@ -68,13 +71,16 @@ globalThis.qivarawasmpack = {
 `;
 }
 
-/** As "2019/03/20, 11:55:46". */
+/** A date such as "2019/03/20, 11:55:46". */
 function dateText(date) {
   const [day, time] = date.toISOString().split("T");
   return `${day.replaceAll("-", "/")}, ${time.slice(0, 8)}`;
 }
 
-/** The file appears whole or not at all, and is as old as the sources that the build has read. */
+/**
+ * Replaces a file in one step, so that nobody reads half of it. Its date is that of the sources
+ * from which it was built.
+ */
 function replaceFile(file, content, date) {
   const beside = `${file}.${process.pid}`;
   writeFileSync(beside, content);
@@ -90,7 +96,7 @@ function isRunning(pid) {
   }
 }
 
-/** The process that builds; 0 when it has just finished or not yet written its number. */
+/** The process that is building; 0 when it has just finished or has not yet written its number. */
 function getOwner(lock) {
   try {
     return Number(readFileSync(lock, "utf8"));
@@ -99,7 +105,7 @@ function getOwner(lock) {
   }
 }
 
-/** Whether this process may build now; a lock whose owner has died is taken away. */
+/** Whether this process may build now. Removes a lock whose owner has died. */
 function takeLock(lock) {
   try {
     writeFileSync(lock, String(process.pid), { flag: "wx" });
@@ -133,7 +139,7 @@ if (!isCurrent(products)) {
   try {
     if (!isCurrent(products)) await build(folder, library);
   } finally {
-    // Two that found the same dead owner may have taken the lock one from the other.
+    // Another process may have found the same dead owner and taken the lock from this one.
     rmSync(lock, { force: true });
   }
 }

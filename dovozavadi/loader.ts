@@ -12,21 +12,21 @@ interface LibraryEntries {
   startCall(): void;
   resultOfFailure(): number;
   codeOfFailure(): number;
-  /** Frees what the call left behind, except its result; tells whether the result is a block. */
+  /** Frees what the call has allocated, except its result. Tells whether the result is a block. */
   finishCall(result: number): number;
 }
 
 /** The library together with what its loader adds. */
 export interface LoadedLibrary extends LibraryModule {
-  /** Why the last call found nothing to give, in the library's words; empty when it broke off. */
+  /** Why the last call failed, in the library's words. Empty when it broke off without a reason. */
   failure: string;
-  /** Tells it apart from others, where callers do: see assembly/base/failure.ts. */
+  /** The code of a failure that callers must tell apart; see assembly/base/failure.ts. */
   failureCode: number;
-  /** What a log file would hold where there are no files. */
+  /** The messages that go into a log file, in places without files. */
   messages: string[];
 }
 
-/** Texts of the library's own language: 16-bit units, their size in bytes just before them. */
+/** Reads a text of the library's own language: 16-bit units, preceded by their size in bytes. */
 function readOwnText(memory: WebAssembly.Memory, address: number): string {
   if (address === 0) return "";
   const start = address >>> 0;
@@ -57,7 +57,7 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
 
   let print = (text: string) => console.log(text);
 
-  /** For the time of the call, like all that it allocates. */
+  /** Copies a text into the library. It is freed with the call. */
   function copyText(text: string): number {
     const characters = new TextEncoder().encode(text);
     const address = entries.allocate_js_array(characters.length + 1) >>> 0;
@@ -104,7 +104,7 @@ export async function instantiate(bytes: BufferSource, plugin = true): Promise<L
   return library;
 }
 
-/** The form in which pages, workers and the command side start the library. */
+/** Pages, workers and the command line start the library with this function. */
 export async function initialize(
   done: (library: LibraryModule) => void,
   _filename: string,

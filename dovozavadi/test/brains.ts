@@ -1,4 +1,4 @@
-/** Brains that lie to each other in a known way, for tests and benchmarks of registration. */
+/** Pairs of brains whose transformation is known, for tests and benchmarks of registration. */
 import { resolve } from "node:path";
 import { inverse, Matrix } from "ml-matrix";
 import { release_memory } from "../../src/core/qiv_wasmutils.js";
@@ -38,7 +38,7 @@ export function randomNumbers(): () => number {
   };
 }
 
-/** Smooth shading of up to 20 % either way, and noise as a share of the brightest voxel. */
+/** Adds smooth shading of up to 20 % either way, and noise as a share of the brightest voxel. */
 export function worsen(
   { data, dimensions, spacing }: Brain,
   { noise = 0.02, shading = 0.2 } = {},
@@ -57,7 +57,7 @@ export function worsen(
   return { data: worse, dimensions, spacing };
 }
 
-/** A linear transformation that acts about the brain's centre; scales are factors. */
+/** Makes a linear transformation that acts about the brain's centre. Scales are factors. */
 export function aboutCentre({ dimensions, spacing }: Brain, parameters: number[]) {
   const transformation = new QivWebLinearTransformation(3);
   transformation.setShifts(dimensions, spacing, dimensions, spacing);
@@ -71,7 +71,7 @@ export function wayBack(transformation: QivWebLinearTransformation): QivWebLinea
   return result;
 }
 
-/** Smooth displacements of up to 8 mm. */
+/** Makes a grid with smooth displacements of up to 8 mm. */
 export function bend({ dimensions, spacing }: Brain): QivWebGridTransformation {
   const step = 40;
   const sizes = dimensions.map((size, axis) => Math.ceil((size * spacing[axis]) / step) + 3);
@@ -91,7 +91,7 @@ export function bend({ dimensions, spacing }: Brain): QivWebGridTransformation {
   return grid;
 }
 
-/** Lets an entry work with the blocks of transformations. */
+/** Calls `use` with transformations as blocks, and releases them afterwards. */
 export function withBlocks<Result>(
   library: LoadedLibrary,
   transformations: QivWebBaseTransformation[],
@@ -140,7 +140,7 @@ export function mappingOf(...chain: QivWebBaseTransformation[]): Mapping {
   };
 }
 
-/** Some thousand points that lie all over the brain, or that a mapping takes there. */
+/** Some thousand points all over the brain. With `mapping`, points that it takes into the brain. */
 export function pointsOf(
   { data, dimensions, spacing }: Brain,
   mapping: Mapping = (point) => point,
@@ -166,7 +166,9 @@ export function meanDistance(points: Point[], a: Mapping, b: Mapping): number {
   return distances.reduce((sum, distance) => sum + distance, 0) / points.length;
 }
 
-/** By how much the smallest of many little cubes grows; 0 or less where a mapping folds. */
+/**
+ * How much a mapping changes volumes, at the point where they grow least; 0 or less where it folds.
+ */
 export function leastVolume(points: Point[], mapping: Mapping): number {
   const volumes = points.map((point) => {
     const sides = [0, 1, 2].map((axis) => {
@@ -182,7 +184,10 @@ export function leastVolume(points: Point[], mapping: Mapping): number {
   return Math.min(...volumes);
 }
 
-/** For each label of `wanted` how well `found` covers it: 1 for the same voxels, 0 for none. */
+/**
+ * For each label of `wanted`, its overlap with `found`: 1 for the same voxels, 0 for none in
+ * common.
+ */
 export function overlaps(wanted: Values, found: Values): Map<number, number> {
   const counts = new Map<number, number[]>();
   const countsOf = (label: number) => counts.get(label) ?? counts.set(label, [0, 0]).get(label)!;

@@ -46,7 +46,7 @@ test.each<{
     value: (i, j, k) => valueAt(i, j, k, 1, 1),
   },
   {
-    // Volumes are counted on over the frames of the next component.
+    // Frames beyond the last one continue in the next component.
     entry: "extractImageFrameWASM",
     parameters: { frame: "4" },
     dimensions: [6, 5, 4, 1, 1],

@@ -25,7 +25,7 @@ export type Input = Values | string | number | Record<string, unknown>;
 
 const here = import.meta.dirname;
 
-/** One of the files that the build makes; builds first when a source is newer. */
+/** Reads one of the files that the build makes. Builds first when a source is newer. */
 export function readBuiltFile(name: string): Buffer<ArrayBuffer> {
   const folder = resolve(process.env.DOVOZAVADI_BUILD ?? join(here, "../../build/wasm"));
   execFileSync(process.execPath, [join(here, "../build.mjs"), folder], { stdio: "inherit" });
@@ -52,7 +52,7 @@ export function callForNumber(library: LoadedLibrary, entry: string, ...inputs: 
   const result = library.call(entry, ...packed);
   const { failure } = library;
   for (const block of blocks) release_memory(library, block);
-  // Releasing is a call as well, and has none.
+  // Releasing is a call, too, and has cleared the failure.
   library.failure = failure;
   return result;
 }

@@ -121,7 +121,9 @@ describe("linear registration", () => {
       brainOfTarget = await readBrain(`${folder}/t2brain.nii.gz`);
     });
 
-    /** Of the brains, when the target is laid on a reference that shows `shown`. */
+    /**
+     * The overlap of the brains after the target was registered to a reference that shows `shown`.
+     */
     const overlapOn = (reference: Values, shown: Brain) => {
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, reference, target, 0, { mode: 3 });
@@ -280,7 +282,7 @@ describe("linear registration", () => {
     }
     const alike = { ...head, data: head.data.map((value, n) => value + head.data.at(-1 - n)!) };
     const run = () => call(library, "runLinearRegistrationWASM", brain, alike, 0, options, 0);
-    expect(run).toThrow("on which sides of each other");
+    expect(run).toThrow("turned by half a turn");
   });
 
   test("trusts few voxels with noise no more than they tell", () => {
@@ -365,7 +367,10 @@ describe("linear registration", () => {
 });
 
 describe("non-linear registration", () => {
-  /** Brain and areas in a body that leans and is bent; the way from there back to the brain. */
+  /**
+   * The brain and its areas as they look in a body that leans and is bent, and the way back to the
+   * brain.
+   */
   function bentBody(areas: Brain) {
     const bending = bend(brain);
     const leaning = aboutCentre(brain, [3, -2, 2, 4, 0, 5, 1.04, 0.96, 1.03]);
@@ -406,7 +411,10 @@ describe("non-linear registration", () => {
     expect(gains.reduce((sum, gain) => sum + gain, 0) / gains.length).toBeGreaterThan(0.05);
   });
 
-  /** Millimetres left between a bent image and what it was, where `shown` is more than 0. */
+  /**
+   * How many millimetres a registration leaves between a bent image and the original, where `shown`
+   * is above 0.
+   */
   function leftAfter(
     bending: QivWebBaseTransformation,
     reference: Brain,

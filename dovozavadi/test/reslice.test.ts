@@ -69,7 +69,10 @@ test.each([
   }
 });
 
-/** Linear interpolation keeps products of x, y and z, cubic interpolation also those of squares. */
+/**
+ * Linear interpolation reproduces products of x, y and z exactly, cubic interpolation also products
+ * of their squares.
+ */
 const surfaces = [
   {
     interpolation: 1,

@@ -22,7 +22,7 @@ const series = matrix(
 const regressors = matrix(3, (t, n) => [1, t / frames, Math.sin(0.7 * t)][n]);
 const weights = { data: matrix(1, (t) => (t % 5 === 2 ? 0 : 0.5 + 0.5 * (t % 2))).data };
 
-/** The same series as an image of 3 × 2 voxels, each series twice. */
+/** An image of 3 × 2 voxels that holds each series twice. */
 const image = {
   data: matrix(6, (t, n) => series.data[t * columns + (n % columns)]).data,
   dimensions: [columns, 2, 1, frames],
@@ -107,7 +107,7 @@ test("correlations as z values; a series that never changes has none", () => {
   expect([...result.data]).toEqual([Math.fround(6.103), 0, 0, 0]);
 });
 
-/** With values missing in the frames of weight 0. */
+/** Removes the values in frames of weight 0. */
 function withGaps({ data, dimensions }: ReturnType<typeof matrix>) {
   const isLeftOut = (n: number) => weights.data[Math.floor(n / dimensions[1])] === 0;
   return { data: data.map((value, n) => (isLeftOut(n) ? NaN : value)), dimensions };

@@ -72,7 +72,7 @@ function findRange(library: LibraryModule, series: QivWebImage, parameters: unkn
 function readMask(library: LibraryModule, mask: QivWebImage | number): QivWebImage | 0 {
   if (typeof mask !== "number" || mask === 0) return mask;
   const image = new QivWebImage();
-  if (!image.deserializeWasm(library, mask)) throw new Error("The mask is no image.");
+  if (!image.deserializeWasm(library, mask)) throw new Error("The mask is not an image.");
   return image;
 }
 

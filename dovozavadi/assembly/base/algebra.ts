@@ -190,7 +190,7 @@ export function pseudoInverse(matrix: usize, inverse: usize, rows: i32, columns:
     for (let i = 0; i < rows; i++) store<f64>(to + 8 * i, load<f64>(matrix + i * row + 8 * p));
     const length = Math.sqrt(dot(to, to, rows));
     // Without this check the fit would silently ignore the column.
-    if (!isFinite(length)) throw new Error("A regressor holds something that is no number.");
+    if (!isFinite(length)) throw new Error("A regressor holds a value that is not a number.");
     store<f64>(lengths + 8 * p, length);
     if (length > 0) scaleLine(to, 1 / length, rows);
   }

@@ -32,7 +32,7 @@ export class Block {
 
   constructor(readonly address: usize) {
     const room = blockBytes(address);
-    if (room < HEAD_BYTES) throw new Error("This address holds no block.");
+    if (room < HEAD_BYTES) throw new Error("There is no block at this address.");
     this.kind = load<u32>(address);
     this.type = load<u32>(address, 4);
     this.headerBytes = load<u32>(address, 8);

@@ -46,13 +46,13 @@ export class Combo {
 export function readCombo(address: usize): Combo {
   const room = blockBytes(address);
   if (room < HEAD_BYTES + LINEAR_BYTES || load<u32>(address) !== COMBO) {
-    throw new Error("This block is no combined transformation.");
+    throw new Error("This block is not a combined transformation.");
   }
   const linear = address + HEAD_BYTES;
   const type = load<u32>(linear, 4);
   const is4x4 = load<i32>(linear, 16) === 4 && load<i32>(linear, 20) === 4;
   if (load<u32>(linear) !== MATRIX || !is4x4 || elementBytes(type) !== 4) {
-    throw new Error("The linear part of a transformation is no 4 × 4 matrix of floats.");
+    throw new Error("The linear part of a transformation is not a 4 × 4 matrix of floats.");
   }
   const combo = new Combo();
   readDoubles(type, linear + 24, combo.matrix, 16);

@@ -49,7 +49,7 @@ export class Grid {
       load<u32>(address, 4) !== FLOAT32 ||
       load<u32>(address, 8) !== HEADER_BYTES
     ) {
-      throw new Error("This block is no grid transformation.");
+      throw new Error("This block is not a grid transformation.");
     }
     this.isSpline = load<i32>(address, 16) !== 0;
     this.nx = load<i32>(address, 20);

@@ -25,7 +25,7 @@ export class ImageBlock extends Block {
   constructor(address: usize) {
     super(address);
     if (this.kind !== IMAGE || this.headerBytes !== HEADER_BYTES) {
-      throw new Error("This block is no image.");
+      throw new Error("This block is not an image.");
     }
     let voxels: f64 = 1;
     for (let axis = 0; axis < 5; axis++) {
@@ -91,7 +91,7 @@ export function createImage(
   sz: f32 = 1,
 ): ImageBlock {
   const voxels = <f64>nx * <f64>ny * <f64>nz * <f64>frames * <f64>components;
-  if (!(voxels > 0 && voxels < 4294967296)) throw new Error("No image can have this size.");
+  if (!(voxels > 0 && voxels < 4294967296)) throw new Error("An image can't have this size.");
   const address = createBlock(IMAGE, type, HEADER_BYTES, <u64>voxels * elementBytes(type));
   store<i32>(address, nx, 16);
   store<i32>(address, ny, 20);

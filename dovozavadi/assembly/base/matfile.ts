@@ -104,7 +104,7 @@ function readArray(array: Element, name: string): MatrixBlock | null {
 /** Finds a matrix by its name; without a name, the first one that holds real numbers. */
 export function readMatFile(bytes: usize, length: usize, name: string): MatrixBlock {
   if (length < FILE_HEAD || load<u16>(bytes, 126) !== 0x4d49) {
-    throw new Error("This is no MAT-file of a known kind.");
+    throw new Error("This is not a MAT-file of a known kind.");
   }
   const end = bytes + length;
   let at = bytes + FILE_HEAD;

@@ -19,7 +19,7 @@ export class MatrixBlock extends Block {
       this.rows = load<i32>(this.header);
       this.columns = load<i32>(this.header, 4);
     } else {
-      throw new Error("This block is no matrix.");
+      throw new Error("This block is not a matrix.");
     }
     const bytes = <f64>this.rows * <f64>this.columns * <f64>elementBytes(this.type);
     if (this.rows < 0 || this.columns < 0 || bytes !== <f64>this.dataBytes) {

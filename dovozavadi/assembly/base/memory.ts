@@ -117,7 +117,7 @@ function takeFromTop(size: usize): Chunk {
 
 /** Address of a new block, its content unset. Fails when there is no room. */
 export function allocate(bytes: usize): usize {
-  if (bytes > 0xffff0000) throw new Error("No block can be that large.");
+  if (bytes > 0xffff0000) throw new Error("A block can't be that large.");
   const size = (bytes + HEAD + GRAIN - 1) & ~(GRAIN - 1);
   let chunk: Chunk | null = bestFit(size);
   if (chunk) {

@@ -93,7 +93,7 @@ export class Parameters {
   }
 
   private expect(code: i32): void {
-    if (this.peek() !== code) throw new Error("The parameters are no flat JSON record.");
+    if (this.peek() !== code) throw new Error("The parameters are not a flat JSON record.");
     this.at++;
   }
 

@@ -63,7 +63,7 @@ function radiusOf(sigma: f64, radiusFactor: f64): i32 {
   // Floats hold a voxel size of 1.2 mm as a little more. That must not turn a radius of 5 voxels
   // into 4.
   const radius = Math.max(1, Math.floor(reach + 0.0001));
-  if (!(sigma >= 0 && radius < 1e6)) throw new Error("No kernel has this size.");
+  if (!(sigma >= 0 && radius < 1e6)) throw new Error("A smoothing kernel can't have this size.");
   return <i32>radius;
 }
 

@@ -102,7 +102,7 @@ export class TextReader {
   whole(): i32 {
     const value = this.number();
     if (value !== Math.floor(value) || Math.abs(value) > 2147483647) {
-      throw new Error("A count is no whole number.");
+      throw new Error("A count is not a whole number.");
     }
     return <i32>value;
   }
@@ -110,7 +110,7 @@ export class TextReader {
   /** The next field of the current line; fails when it is no decimal number. */
   number(): f64 {
     const value = this.element();
-    if (!isFinite(value)) throw new Error("A field is no number.");
+    if (!isFinite(value)) throw new Error("A field is not a number.");
     return value;
   }
 
@@ -123,7 +123,7 @@ export class TextReader {
     if (!isNaN(plain)) return plain;
     const field = String.UTF8.decodeUnsafe(start, this.at - start);
     const value = parseFloat(field);
-    if (isNaN(value) && field !== "NaN") throw new Error("A field is no number.");
+    if (isNaN(value) && field !== "NaN") throw new Error("A field is not a number.");
     return value;
   }
 

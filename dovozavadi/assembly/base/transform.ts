@@ -74,7 +74,7 @@ export class Transformation extends Mapping {
   /** Appends the linear, grid or combo transformation or the collection that a block holds. */
   addBlock(address: usize): void {
     const room = blockBytes(address);
-    if (room === 0) throw new Error("This address holds no block.");
+    if (room === 0) throw new Error("There is no block at this address.");
     this.addPart(address, address + room);
   }
 
@@ -82,7 +82,7 @@ export class Transformation extends Mapping {
   addMatrix(matrix: usize): void {
     let sum: f64 = 0;
     for (let n = 0; n < 12; n++) sum += Math.abs(load<f64>(matrix + 8 * n));
-    if (!isFinite(sum)) throw new Error("A matrix holds something that is no number.");
+    if (!isFinite(sum)) throw new Error("A matrix holds a value that is not a number.");
     const copy = allocate(MATRIX_BYTES);
     const last = this.steps.length - 1;
     if (last >= 0 && this.steps[last].matrix !== 0) {
@@ -139,7 +139,7 @@ export class Transformation extends Mapping {
       return address + grid.bytes;
     }
     if (kind === COMBO) return this.addCombo(address, end);
-    if (kind !== COLLECTION) throw new Error("This block is no transformation.");
+    if (kind !== COLLECTION) throw new Error("This block is not a transformation.");
     const parts = load<u32>(address, 16);
     let at = address + COMPOUND_HEAD;
     for (let n: u32 = 0; n < parts; n++) at = this.addPart(at, end);
@@ -154,7 +154,7 @@ export class Transformation extends Mapping {
     const count = bytes / elementBytes(type);
     const isSquare = load<i32>(address, 16) === 4 && load<i32>(address, 20) === 4;
     if (load<u32>(address, 8) !== 8 || !((count === 16 && isSquare) || count === 29)) {
-      throw new Error("This matrix is no linear transformation.");
+      throw new Error("This matrix is not a linear transformation.");
     }
     if (values > end || bytes > <u32>(end - values)) {
       throw new Error("A transformation is shorter than it says.");

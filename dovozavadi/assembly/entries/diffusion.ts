@@ -87,7 +87,7 @@ function checkDirections(design: usize, frames: i32): void {
   }
   symmetricEigen(products, values, vectors, 6);
   if (!(load<f64>(values, 40) > 1e-6 * load<f64>(values))) {
-    throw new Error("The directions are too few or too much alike to fit tensors.");
+    throw new Error("There are too few directions, or they are too similar, to fit tensors.");
   }
 }
 
@@ -169,7 +169,7 @@ export function computeDTITensorInvariantsWASM(
 ): usize {
   const input = readEigenSystem(eigenSystem);
   const mode = new Parameters(parameters).integer("mode", 0);
-  if (mode < 0 || mode > 2) throw new Error("There is no invariant of this number.");
+  if (mode < 0 || mode > 2) throw new Error("The mode of an invariant is 0, 1 or 2.");
   return eachVoxel(input, maskOnGrid(mask, input), 1, invariantOf, mode).address;
 }
 

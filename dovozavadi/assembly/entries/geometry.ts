@@ -97,7 +97,7 @@ class Span {
     // 64 bits are needed, as the start may lie far below 0.
     const start = <i64>this.start;
     const count = (end - start) / this.step + 1;
-    if (count > i32.MAX_VALUE) throw new Error("No image can have this size.");
+    if (count > i32.MAX_VALUE) throw new Error("An image can't have this size.");
     const below = max(0, -start + this.step - 1) / this.step;
     const above = start < size ? (size - 1 - start) / this.step + 1 : 0;
     this.count = <i32>count;

@@ -12,7 +12,7 @@ const TITLE = "#tamvoMatrix File";
 
 export function parseMatlabV6WASM(file: usize, parameters: usize, _debug: i32): usize {
   const bytes = new MatrixBlock(file);
-  if (bytes.type !== UINT8) throw new Error("A file is passed as a list of bytes.");
+  if (bytes.type !== UINT8) throw new Error("The file must be passed as a list of bytes.");
   return readMatFile(bytes.data, bytes.length, new Parameters(parameters).string("name", ""))
     .address;
 }

@@ -27,7 +27,7 @@ class Bins {
     readonly count: i32,
     width: f64,
   ) {
-    if (!(count > 0 && count <= 4096)) throw new Error("No histogram can have so many bins.");
+    if (!(count > 0 && count <= 4096)) throw new Error("A histogram has 1 to 4096 bins.");
     const range = new IntensityRange(image);
     const span = range.high - range.low;
     this.low = range.low;
@@ -159,7 +159,7 @@ class Bowl extends Objective {
 /** Searches for the lowest place of a quadratic function with each method. Gives how many fail. */
 export function test_optimizer(unknowns: i32): i32 {
   onFailure(-1);
-  if (unknowns < 1 || unknowns > 100) throw new Error("Takes 1 to 100 unknowns.");
+  if (unknowns < 1 || unknowns > 100) throw new Error("Choose 1 to 100 unknowns.");
   const methods: StaticArray<i32> = [HILL_CLIMB, GRADIENT_DESCENT, CONJUGATE_GRADIENT];
   const bowl = new Bowl(unknowns);
   const point = allocate(8 * unknowns);

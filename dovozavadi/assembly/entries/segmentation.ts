@@ -38,7 +38,7 @@ function settle(
 function findPieces(volume: ImageBlock, count: i32, options: Parameters): Piece[] {
   const bins = options.integer("numbins", 256);
   if (count < 2 || count > 100 || bins < count || bins > 4096) {
-    throw new Error("Takes 2 to 100 classes, and as many bins or more, up to 4096.");
+    throw new Error("Choose 2 to 100 classes, and at least as many bins, up to 4096.");
   }
   const whole = new IntensityRange(volume);
   let low = whole.low;

@@ -75,7 +75,8 @@ export function test_create_4x4matrix(
 ): usize {
   const given = new MatrixBlock(vector);
   const mode = new Parameters(options).integer("mode", 0);
-  if (mode < 0 || mode > 6 || given.rows > PARAMETERS) throw new Error("No such transformation.");
+  if (mode < 0 || mode > 6 || given.rows > PARAMETERS)
+    throw new Error("The mode must be 0 to 6, with at most 12 parameters.");
   const parameters = allocate(8 * PARAMETERS);
   for (let n = 0; n < PARAMETERS; n++) {
     const identity: f64 = n >= 6 && n <= 8 ? 1 : 0;

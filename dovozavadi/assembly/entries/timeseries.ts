@@ -22,7 +22,7 @@ function readWeights(block: usize, frames: i32): usize {
     if (<i32>matrix.length !== frames) throw new Error("There must be one weight for each frame.");
     const weights = matrix.doubles();
     for (let t = 0; t < frames; t++) {
-      if (!isFinite(load<f64>(weights + 8 * t))) throw new Error("A weight is no number.");
+      if (!isFinite(load<f64>(weights + 8 * t))) throw new Error("A weight is not a number.");
     }
     return weights;
   }
@@ -221,7 +221,7 @@ export function weightedRegressGlobalSignalWASM(series: usize, weights: usize, _
   }
 
   const square = dot(signal, signal, frames);
-  if (!isFinite(square)) throw new Error("A frame without all its values has no global signal.");
+  if (!isFinite(square)) throw new Error("The global signal needs all values of every frame.");
   const shares = allocateZeroed(8 * count);
   for (let t = 0; t < frames && square > 0; t++) {
     addMultiple(values + 8 * t * count, load<f64>(signal + 8 * t) / square, shares, count);

@@ -30,7 +30,8 @@ function readGrid(text: TextReader): Grid {
   text.nextLine();
   const size = readThree(text);
   for (let n = 0; n < 3; n++) {
-    if (size[n] < FEWEST || size[n] > MOST) throw new Error("A grid has an unlikely size.");
+    if (size[n] < FEWEST || size[n] > MOST)
+      throw new Error("A grid must have 4 to 1000 control points on each axis.");
   }
   text.skipLines(2);
   const isSpline = text.whole() === 4;
@@ -81,7 +82,7 @@ function parseCombo(address: usize): Combo {
     text.skipLines(2);
     grids = text.whole();
   } else if (!text.lineIs(SINGLE_TITLE)) {
-    throw new Error("This text is no combined transformation.");
+    throw new Error("This text is not a combined transformation.");
   }
   text.skipLines(3);
   readMatrix(text, combo.matrix);

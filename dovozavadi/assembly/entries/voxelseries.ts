@@ -57,7 +57,7 @@ export function computeROIWASM(image: usize, regions: usize, _debug: i32): usize
     const value = load<f64>(line + 8 * n);
     if (!(value >= 1)) continue;
     if (value > MOST_REGIONS)
-      throw new Error("The region image holds numbers that are no regions.");
+      throw new Error("The region image has values above 32767, which can't be regions.");
     store<i32>(columns + 4 * count, <i32>value - 1);
     store<u32>(voxels + 4 * count, n);
     most = max(most, <i32>value);

@@ -1,6 +1,6 @@
 /**
- * Where an image shows something. Around a head lies air, and around a brain that was cut out of
- * its head lies nothing at all: beyond a narrow margin neither tells how two images lie.
+ * Finds where an image shows something. Around a head lies air, and around a brain that was cut out
+ * of its head lies nothing at all. Beyond a narrow margin, neither helps to register two images.
  */
 import { ImageBlock } from "../base/image";
 import { allocate, release } from "../base/memory";
@@ -22,20 +22,20 @@ const UNKNOWN: u8 = 1;
 const SHOWN: u8 = 2;
 
 export class Content {
-  /** A byte a voxel: 0 for the empty surroundings. */
+  /** A byte for each voxel: 0 in the empty surroundings. */
   private readonly voxels: usize;
-  /** In cubic millimetres, and as a share of the image; both with the margin. */
+  /** The content with its margin, in cubic millimetres and as a share of the image. */
   readonly size: f64;
   readonly share: f64;
-  /** Corners of the box that holds it, in millimetres. */
+  /** Corners of the box around the content, in millimetres. */
   readonly low: StaticArray<f64> = [Infinity, Infinity, Infinity];
   readonly high: StaticArray<f64> = [-Infinity, -Infinity, -Infinity];
   private readonly row: i32;
   private readonly slice: i32;
 
   /**
-   * `image` holds floats from 0 to 1; `margin` is in millimetres, and less than 0 leaves out what
-   * lies so near to the surroundings.
+   * `image` holds floats from 0 to 1. `margin` is in millimetres. If it is negative, the content
+   * shrinks by that much.
    */
   constructor(
     private readonly image: ImageBlock,
@@ -75,7 +75,7 @@ export class Content {
     this.high[axis] = max(this.high[axis], position);
   }
 
-  /** From the edges of the image's box inwards, as far as it is dark. */
+  /** Marks the dark surroundings as empty, from the image's edges inwards. */
   private empty(): void {
     const image = this.image;
     const lastX = image.nx - 1;
@@ -116,7 +116,7 @@ export class Content {
     return count + 1;
   }
 
-  /** Lets what is empty or what is shown take the voxels next to it. */
+  /** Grows the empty or the shown part by one voxel. */
   private spread(kind: u8): void {
     const image = this.image;
     const before = allocate(image.volume);
@@ -141,7 +141,7 @@ export class Content {
     release(before);
   }
 
-  /** Gives the surroundings the mean intensity of what is shown, so that no outline is left. */
+  /** Fills the surroundings with the content's mean intensity, so that no outline is left. */
   fillSurroundings(): void {
     const data = this.image.data;
     let sum: f64 = 0;
@@ -157,7 +157,10 @@ export class Content {
     }
   }
 
-  /** At a place in millimetres, which lies inside the image or a finer copy of it. */
+  /**
+   * Whether the image shows something at a place in millimetres. The place must lie inside the
+   * image, or inside a finer copy of it.
+   */
   isShown(x: f64, y: f64, z: f64): bool {
     const image = this.image;
     const i = min(<i32>(x / image.sx + 0.5), image.nx - 1);

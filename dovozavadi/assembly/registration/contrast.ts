@@ -1,8 +1,8 @@
 /**
- * The few dozen bins of a joint histogram lie evenly from dark to bright, but the intensities of a
- * scan needn't: between the air and the bone of a CT scan, a whole brain fills three bins, in which
- * nothing can be told apart. So the intensities of such scans move towards where each would be as
- * frequent as any. Others stay as they are: there, it would only make noise stronger.
+ * Spreads crowded intensities. A joint histogram has a few dozen bins, evenly from dark to bright.
+ * In a CT scan a whole brain lies between air and bone in only three of them, so its tissues can't
+ * be told apart. Such intensities are therefore moved towards an even distribution. Other scans
+ * stay as they are, as this would only amplify their noise.
  */
 import { ImageBlock } from "../base/image";
 import { DARK } from "./content";
@@ -12,7 +12,7 @@ const STEPS: i32 = 1024;
 /** Intensities are crowded when half of them lie within less than this. */
 const CROWDED: f32 = 0.15;
 
-/** Changes an image whose intensities run from 0 to 1. */
+/** Spreads the intensities of an image, which run from 0 to 1, if they are crowded. */
 export function spreadCrowded(image: ImageBlock): void {
   const curve = curveOf(image);
   if (!curve) return;
@@ -25,8 +25,8 @@ export function spreadCrowded(image: ImageBlock): void {
 }
 
 /**
- * Where the intensities from 0 to 1 move, in even steps; null when they can stay. Those of air do, so
- * that it stays darker than what images show.
+ * A table of new intensities for even steps from 0 to 1; null when no change is needed. Air keeps
+ * its intensity, so that it stays darker than the content of the image.
  */
 function curveOf(image: ImageBlock): StaticArray<f32> | null {
   const upTo = new StaticArray<i32>(STEPS + 1);

@@ -1,12 +1,16 @@
 /**
- * Two ways to describe a grid: by the weights of its cubic splines, or by what these add up to at
- * the control points. Searches go faster in the second: there, all details of a field are about as
- * easy to change. Both are doubles in the grid's layout.
+ * Converts between two descriptions of a spline grid: the weights of its splines, and the
+ * displacements that these add up to at the control points. Searches are faster with displacements,
+ * as all details of the field are then about equally easy to change. Both are doubles in the grid's
+ * layout.
  */
 import { Grid } from "../base/grid";
 import { allocate, release } from "../base/memory";
 
-/** Turns weights into displacements at the control points, or with `back` these into weights. */
+/**
+ * Turns weights into displacements at the control points. With `back`, turns displacements into
+ * weights.
+ */
 function convert(grid: Grid, field: usize, back: bool): void {
   const row: usize = grid.nx << 3;
   const slice: usize = row * grid.ny;
@@ -21,9 +25,9 @@ function convert(grid: Grid, field: usize, back: bool): void {
 }
 
 /**
- * A control point takes four sixths of its own spline and one of each neighbour's. Those at the
- * ends stand in for the neighbour that they lack: so the same steps turn slopes by displacements
- * into slopes by weights.
+ * The displacement at a control point is four sixths of its own weight and one sixth of each
+ * neighbour's. At the ends, the point itself replaces the missing neighbour. This makes the
+ * conversion symmetric, so it also turns slopes by displacements into slopes by weights.
  */
 function convertLine(line: usize, step: usize, count: i32, shares: usize, back: bool): void {
   const last = line + step * (count - 1);
@@ -57,7 +61,7 @@ export function toDisplacements(grid: Grid, weights: usize): void {
   convert(grid, weights, false);
 }
 
-/** Slopes by weights become slopes by displacements as well. */
+/** Turns displacements into weights, and slopes by weights into slopes by displacements. */
 export function toWeights(grid: Grid, displacements: usize): void {
   convert(grid, displacements, true);
 }

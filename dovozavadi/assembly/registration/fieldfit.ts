@@ -1,4 +1,4 @@
-/** Fits a grid to displacements that are known at any points. */
+/** Fits a grid to displacements that are known at scattered points. */
 import { bendingEnergy } from "../base/bending";
 import { FLOAT32, readDoubles, writeDoubles } from "../base/elements";
 import { Grid, createGrid } from "../base/grid";
@@ -8,16 +8,19 @@ import { FitOptions } from "./options";
 import { sumLanes } from "./points";
 import { storeSplineWeights } from "./splinefield";
 
-/** Floats a point: its position, then its displacement. */
+/** Each point has six floats: its position, then its displacement. */
 const POINT_BYTES: usize = 24;
 
-/** Floats a point: the weights of four control points on each axis. */
+/** Each point has twelve floats: the weights of four control points on each axis. */
 const WEIGHT_BYTES: usize = 48;
 
-/** With a smoothness of 1, what changes within a few control points loses about a hundredth. */
+/**
+ * Chosen so that with a smoothness of 1, details the size of a few control points lose about a
+ * hundredth.
+ */
 const SMOOTHNESS: f64 = 0.01;
 
-/** Points in millimetres and where they are displaced to. */
+/** Points in millimetres, with their displacements. */
 export class Displacements {
   readonly data: usize;
   count: i32 = 0;
@@ -29,7 +32,7 @@ export class Displacements {
     this.data = allocate(<usize>capacity * POINT_BYTES);
   }
 
-  /** Points without a finite place are left out. */
+  /** Adds a point. Points with infinite or missing numbers are left out. */
   add(x: f64, y: f64, z: f64, dx: f64, dy: f64, dz: f64): void {
     if (!isFinite(x + y + z + dx + dy + dz)) return;
     const to = this.data + <usize>this.count * POINT_BYTES;
@@ -47,19 +50,22 @@ export class Displacements {
     }
   }
 
-  /** A grid without displacements that reaches all points. */
+  /** Makes a grid without displacements that covers all points. */
   layGrid(spacing: f64): Grid {
     return layGrid(this.low, this.high, spacing);
   }
 }
 
-/** A grid whose control points, `spacing` apart, act by fours on each axis all over a box. */
+/**
+ * Makes a grid that covers a box. Every place in the box has four control points on each axis,
+ * `spacing` apart.
+ */
 export function layGrid(low: StaticArray<f64>, high: StaticArray<f64>, spacing: f64): Grid {
   const sizes = new StaticArray<i32>(3);
   const origin = new StaticArray<f64>(3);
   for (let axis = 0; axis < 3; axis++) {
     const cells = Math.floor((high[axis] - low[axis]) / spacing) + 1;
-    if (!(cells <= 997)) throw new Error("No grid can be that large.");
+    if (!(cells <= 997)) throw new Error("A grid can't be that large.");
     sizes[axis] = <i32>cells + 3;
     origin[axis] = 0.5 * (low[axis] + high[axis] - spacing * (cells + 2));
   }
@@ -76,11 +82,17 @@ export function layGrid(low: StaticArray<f64>, high: StaticArray<f64>, spacing: 
   );
 }
 
-/** The mean square of what is left of the displacements, and how bent the grid is. */
+/**
+ * The cost of a grid: the mean square of the remaining displacements, plus how strongly the grid is
+ * bent.
+ */
 class FieldObjective extends Objective {
-  /** Points that the grid reaches. */
+  /** The number of points that the grid covers. */
   private count: i32 = 0;
-  /** For each of them the first control point that acts on it, the weights, and what is wanted. */
+  /**
+   * For each point, the first control point that acts on it, the weights, and the wanted
+   * displacement.
+   */
   private readonly firsts: usize;
   private readonly weights: usize;
   private readonly wanted: usize;
@@ -131,8 +143,8 @@ class FieldObjective extends Objective {
   }
 
   /**
-   * Stores for each control point the mean displacement around it. `window` is the size of this
-   * neighbourhood in control points, from 1 to 2.
+   * Stores, for each control point, the mean displacement around it as a first estimate. `window`
+   * is the size of this neighbourhood in control points, from 1 to 2.
    */
   estimate(window: f64, unknowns: usize): void {
     const outer = <f32>min(max(window - 1, 0), 1);
@@ -200,7 +212,7 @@ class FieldObjective extends Objective {
     return sumLanes(f32x4.mul(sum, v128.load(weights)));
   }
 
-  /** Adds a value times their weights to 4 × 4 × 4 control points. */
+  /** Adds a value to 4 × 4 × 4 control points, each time multiplied by its weight. */
   private spread(value: f32, weights: usize, to: usize): void {
     const own = f32x4.mul(f32x4.splat(value), v128.load(weights));
     for (let k: usize = 0; k < 4; k++) {
@@ -213,7 +225,10 @@ class FieldObjective extends Objective {
   }
 }
 
-/** Sets a grid's displacements so that it displaces points as wanted. */
+/**
+ * Fits a grid to known displacements. With `fromGrid` the search begins with the grid's own
+ * displacements.
+ */
 export function fitGrid(
   grid: Grid,
   displacements: Displacements,
@@ -224,7 +239,7 @@ export function fitGrid(
   const unknowns = allocate(8 * objective.unknowns);
   if (fromGrid) readDoubles(FLOAT32, grid.data, unknowns, objective.unknowns);
   else objective.estimate(options.window, unknowns);
-  // All control points move at once.
+  // A step moves all control points at once, so its length grows with the root of their number.
   const size = Math.sqrt(objective.unknowns);
   for (let n = 0, step = options.step; n < options.steps; n++, step *= 0.5) {
     const tolerance = options.tolerance * size;

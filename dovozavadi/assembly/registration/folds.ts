@@ -5,16 +5,17 @@ import { LEAST, longestSide } from "./pyramid";
 import { SplineField } from "./splinefield";
 
 /**
- * Points from one control point to the next, and the least share of their volume that the cells
- * between them keep: with less a grid could fold unseen.
+ * Folds are looked for in small cells: `DENSITY` of them from one control point to the next. Each
+ * cell must keep at least the share `LEAST_VOLUME` of its volume. With less, the grid could fold
+ * inside a cell unnoticed.
  */
 const DENSITY: f64 = 3;
 const LEAST_VOLUME: f32 = 0.3;
 
-/** Tells whether the displacements of a grid fold space anywhere in an image. */
+/** Tells whether a grid folds space anywhere in an image. */
 export class Folds {
   private readonly spline: SplineField;
-  /** Those of one slice, then of the next. */
+  /** The points of two neighbouring slices. */
   private readonly points: Points;
 
   constructor(grid: Grid, image: ImageBlock) {
@@ -23,7 +24,10 @@ export class Folds {
     this.points = new Points(2 * spline.nx * spline.ny);
   }
 
-  /** `field` has the grid's layout. Looks for cells between points that have lost their volume. */
+  /**
+   * Whether a field folds, that is, whether a cell has lost too much of its volume. `field` has the
+   * grid's layout.
+   */
   has(field: usize): bool {
     const spline = this.spline;
     const slice: usize = (spline.nx * spline.ny) << 2;
@@ -37,7 +41,7 @@ export class Folds {
     return false;
   }
 
-  /** Between a slice of points and the next one, or in the plane of a single one. */
+  /** Whether there is a fold between one slice of points and the next, or within a single slice. */
   private hasBetween(slice: usize, next: usize): bool {
     const points = this.points;
     const step = <f32>this.spline.step;

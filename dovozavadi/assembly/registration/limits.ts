@@ -1,16 +1,16 @@
 import { readElement } from "../base/elements";
 import { ImageBlock } from "../base/image";
 
-/** A prime, so that voxels of all rows and columns come to be looked at. */
+/** How many voxels are looked at. It is a prime, so that they come from all rows and columns. */
 const SAMPLES: i32 = 30011;
 
-/** As few voxels, at either end, may be no part of what an image shows. */
+/** This share of the voxels, at each end of the intensities, may be artefacts. */
 export const WILD: f64 = 0.001;
 
 /**
- * What lies further outside of a volume's usual intensities than these are wide is no part of what
- * it shows. Smoothing would spread it, and to all other voxels it would leave few bins of a
- * histogram.
+ * The limits beyond which intensities are artefacts: they lie farther outside the usual range than
+ * it is wide. Smoothing would spread them, and they would leave few bins of a histogram to all
+ * other voxels.
  */
 export class Limits {
   low: f32 = -f32.MAX_VALUE;

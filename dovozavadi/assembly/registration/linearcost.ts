@@ -8,19 +8,22 @@ import { Objective } from "./optimiser";
 import { Points, readTarget, sumLanes } from "./points";
 import { Similarity, WORST } from "./similarity";
 
-/** Half the change of an unknown that shows how the matrix changes. */
+/** Each unknown is changed by this much to both sides to see how the matrix changes. */
 const DIFFERENCE: f64 = 1e-3;
 
-/** A fit acts about the reference's centre; from there a given mapping leads on to the target. */
+/**
+ * Leads from a fit to the whole mapping. The fit acts about the reference's centre. From there, a
+ * given mapping leads on to the target.
+ */
 export class Placement {
   readonly centre: usize = allocate(24);
   readonly onward: usize = allocate(MATRIX_BYTES);
   private readonly whole: usize = allocate(MATRIX_BYTES);
 
   /**
-   * `initial` is a 4 × 4 matrix. With `recentre` it is moved so that it takes the reference's
-   * centre to the target's. With `isBackward` points of the target are looked up in the reference.
-   * `reversed` has a bit for each axis that runs the other way about the reference's centre.
+   * `initial` is a 4 × 4 matrix. With `recentre` it is moved so that it maps the reference's centre
+   * to the target's. With `isBackward`, points of the target are looked up in the reference.
+   * `reversed` has a bit for each axis that is reversed about the reference's centre.
    */
   constructor(
     reference: ImageBlock,
@@ -44,7 +47,10 @@ export class Placement {
     }
   }
 
-  /** The whole mapping of a fit's unknowns, 4 × 4; `fit` holds its first part afterwards. */
+  /**
+   * Stores the whole mapping for a fit's unknowns, a 4 × 4 matrix. Afterwards `fit` holds its first
+   * part.
+   */
   store(mode: i32, unknowns: usize, fit: usize, to: usize): void {
     setMatrix(mode, unknowns, fit);
     for (let row = 0; row < 3; row++) {
@@ -55,7 +61,7 @@ export class Placement {
     multiply(this.onward, fit, to, 4, 4, 4);
   }
 
-  /** The same from the image that has the points to the one where they are looked up. */
+  /** Stores the mapping from the image that has the points to the one where they are looked up. */
   storeForPoints(mode: i32, unknowns: usize, fit: usize, to: usize): void {
     if (!this.isBackward) return this.store(mode, unknowns, fit, to);
     this.store(mode, unknowns, fit, this.whole);
@@ -72,7 +78,7 @@ export function turnedPart(row: usize, point: usize): f64 {
   );
 }
 
-/** Works on moves away from a start; a move by 1 displaces the points by 1 mm on average. */
+/** The cost of moves away from a start. A move by 1 displaces the points by 1 mm on average. */
 export class LinearObjective extends Objective {
   /** The whole mapping and the unknowns of the last evaluation. */
   readonly matrix: usize = allocate(4 * MATRIX_BYTES);
@@ -81,14 +87,14 @@ export class LinearObjective extends Objective {
   private readonly below: usize = this.above + MATRIX_BYTES;
   private readonly fit: usize = this.below + MATRIX_BYTES;
   private readonly pulls: usize = allocate(96);
-  /** How the matrix changes with each move: lines of 12. */
+  /** How the matrix changes with each move: twelve doubles for each. */
   private readonly changes: usize;
   /** How the unknowns change with each move. */
   private readonly scales: usize;
 
   /**
-   * `start` holds the unknowns of the mode where the moves begin. The cost grows by `stiffness`
-   * times the fit's strain.
+   * `start` holds the unknowns with which the moves begin. `stiffness` times the fit's strain is
+   * added to the cost.
    */
   constructor(
     private readonly mode: i32,
@@ -111,7 +117,7 @@ export class LinearObjective extends Objective {
     }
   }
 
-  /** How far a change of the matrix displaces the points: the root of the mean square. */
+  /** How far a change of the matrix displaces the points: the root mean square. */
   private displacement(change: usize): f64 {
     let sum: f64 = 0;
     const points = this.points;
@@ -145,7 +151,10 @@ export class LinearObjective extends Objective {
     }
   }
 
-  /** Reads the target where a point of moves leads, and lets the points count that it reaches. */
+  /**
+   * Moves the points and reads the target there. From now on, the points that lie inside the target
+   * count.
+   */
   settle(point: usize): void {
     this.points.isSettled = false;
     this.look(point);
@@ -200,7 +209,7 @@ export class LinearObjective extends Objective {
   }
 }
 
-/** The slopes of the cost with one row of the matrix that maps the points. */
+/** How the cost changes with one row of the matrix that maps the points. */
 function sumPulls(points: Points, slopes: usize, to: usize): void {
   memory.fill(to, 0, 32);
   // Floats lose digits in long sums.

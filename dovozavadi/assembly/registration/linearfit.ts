@@ -23,7 +23,9 @@ import { MUTUAL_INFORMATION, NORMALISED_MUTUAL_INFORMATION } from "./similarity"
 import { Candidate, findStarts, judge } from "./start";
 import { Subject } from "./subject";
 
-/** With a fifth of them a few slices end a tenth further off. */
+/**
+ * How many points are compared. With a fifth of them, a few slices are placed a tenth less exactly.
+ */
 const POINTS: i32 = 100000;
 
 /**
@@ -32,7 +34,10 @@ const POINTS: i32 = 100000;
  */
 const DEPTH: f64 = 8;
 
-/** Place and shading tell each other more each round: one leaves 0.2 mm where three leave 0.1. */
+/**
+ * Position and uneven brightness are corrected in turns, so often. After one round 0.2 mm of error
+ * are left, after three 0.1 mm.
+ */
 const ROUNDS: i32 = 3;
 
 /**
@@ -45,46 +50,50 @@ const STIFFNESS: f64 = 1;
 const LAST_STIFFNESS: f64 = 0.1;
 
 /**
- * By chance images tell about a quarter of this about each other, two heads of different contrast
- * with much noise ten times as much.
+ * The images must share at least this much information. Chance gives about a quarter of it, two
+ * heads of different contrast with much noise ten times as much.
  */
 const LEAST_IN_COMMON: f64 = 0.002;
 
 /**
- * As they are, and turned by half a turn about each axis: which axes run the other way, as bits. Two
- * slices are turned in their plane anyway, so that only the view from behind is left.
+ * The sides to try: the images as they are, then turned by half a turn about each axis. Bits name
+ * the axes that are reversed. Two slices are rotated in their plane anyway, so for them only the
+ * view from behind remains.
  */
 const SIDES: StaticArray<i32> = [0, 0b110, 0b101, 0b011];
 const SIDES_IN_PLANE: i32 = 2;
 
 /**
- * Another side has at most this share of what the images tell about each other on the right one,
- * also in a CT scan with its table.
+ * On a wrong side, images share at most this part of the information that they share on the right
+ * one. This also holds for a CT scan with its table.
  */
 const OTHER_SIDE: f64 = 0.85;
 
 /**
- * A slice stays near the place in a volume that was known before, unless the images tell less than
- * this share there of what they tell elsewhere. At a wrong place it is mostly a third, and at the
- * right one, in another contrast, down to two thirds.
+ * A slice stays near its known place in a volume, unless it shares less than this part of the
+ * information there that it shares elsewhere. At a wrong place it is mostly a third, and at the
+ * right one, in another contrast, at least two thirds.
  */
 const KNOWN_PLACE: f64 = 0.6;
 
 export class LinearFit {
   readonly mode: i32;
-  /** The mapping from millimetres of the reference to millimetres of the target, 4 × 4. */
+  /** The result: maps millimetres of the reference to millimetres of the target, 4 × 4. */
   readonly matrix: usize = allocate(MATRIX_BYTES);
-  /** The twelve parameters of the fit alone, without what it started from. */
+  /** The twelve parameters of the fit, without the initial transformation. */
   readonly parameters: usize = allocate(8 * PARAMETERS);
-  /** The image that has the points where both are compared, and the other, from fine to coarse. */
+  /**
+   * Both images at each level, from fine to coarse. The points to compare lie in `froms` and are
+   * looked up in `tos`.
+   */
   private readonly froms: ImageBlock[];
   private readonly tos: ImageBlock[];
-  /** Millimetres that are as much here as one is in the head of a person. */
+  /** The size of the head: how many millimetres correspond to one in a human head. */
   private readonly unit: f64;
 
   /**
-   * Starts where `initial`, a 4 × 4 matrix, leads, or where that takes one centre to the other; with
-   * `anySide` also half a turn away from there.
+   * Starts from `initial`, a 4 × 4 matrix. With `recentre`, that is first moved so that it maps
+   * centre to centre. With `anySide` the search also starts half a turn away.
    */
   constructor(
     reference: ImageBlock,
@@ -110,7 +119,7 @@ export class LinearFit {
     this.froms = isBackward ? targets : references;
     this.tos = isBackward ? references : targets;
     const content = isBackward ? ofTarget : ofReference;
-    // The outline of a brain would fit that of the head better than anything within.
+    // Otherwise the outline of the brain would be fitted to that of the head.
     if (subject.isCutOut) {
       for (let level = 0; level <= last; level++) {
         new Content(this.tos[level], 0).fillSurroundings();
@@ -155,9 +164,7 @@ export class LinearFit {
     result.placement.store(this.mode, result.unknowns, allocate(MATRIX_BYTES), this.matrix);
   }
 
-  /**
-   * Refines a candidate on the finest level. `rigid` is the one with which it began.
-   */
+  /** Refines a candidate on the finest level. `rigid` is the candidate from which it was made. */
   private finish(candidate: Candidate, rigid: Candidate): Candidate {
     const margin = MARGIN * this.unit;
     const second = min(1, this.options.levels - 1);
@@ -166,7 +173,8 @@ export class LinearFit {
     const others = spread(this.tos[0], POINTS, new Content(this.tos[second], margin));
     let result = this.refined(candidate, shown);
     if (isScaling(this.mode)) {
-      // Where nothing is sharp, an image that was made larger seems to tell more; not so the reverse.
+      // In blurred images, an enlarged one seems to share more information, while the reverse never
+      // happens. So the rigid fit is kept if it is better for the points of both images.
       const rest = this.refined(rigid, shown);
       const better = this.judgeFrom(points, rest) + this.judgeBack(others, rest);
       if (better < this.judgeFrom(points, result) + this.judgeBack(others, result)) result = rest;
@@ -175,18 +183,22 @@ export class LinearFit {
       numberFailure(NOTHING_IN_COMMON);
       throw new Error("The images have nothing in common by which they could be registered.");
     }
-    // The scalp differs between people, but some images show little within. What is right the points of
-    // the other image tell, for which neither fit was made.
+    // The scalp differs between people, but some images show little inside it. So fits with and
+    // without the scalp are compared. The points of the other image decide, as neither fit was made
+    // for them.
     const within = this.refined(result, new Content(this.froms[second], -DEPTH * this.unit));
     return this.judgeBack(others, within) < this.judgeBack(others, result) ? within : result;
   }
 
-  /** What the images tell about each other where a fit takes points. */
+  /** How much information the images share under a fit, at points of `froms`. */
   private judgeFrom(points: Points, fit: Candidate): f64 {
     return this.judgeAt(points, this.tos[0], fit.matrix);
   }
 
-  /** The same for points of the other image. Hardly one of a volume lies in a slice. */
+  /**
+   * How much information the images share under a fit, at points of `tos`. 0 for a slice in a
+   * volume, as hardly any point of the volume lies in the slice.
+   */
   private judgeBack(points: Points, fit: Candidate): f64 {
     if (this.froms[0].nz === 1 && this.tos[0].nz > 1) return 0;
     const back = allocate(MATRIX_BYTES);
@@ -200,13 +212,16 @@ export class LinearFit {
     return judge(similarity, points);
   }
 
-  /** A copy on the finest level, fitted to a part of the image, whose shading is evened out. */
+  /**
+   * Gives a copy of a candidate, fitted on the finest level to a part of the image, with the
+   * brightness evened out.
+   */
   private refined(candidate: Candidate, where: Content): Candidate {
-    // A histogram tells missing parts from dark ones, other metrics don't.
+    // Missing parts look dark. Only metrics that use a histogram can tell them from dark tissue.
     const isInside = this.options.metric < MUTUAL_INFORMATION;
     const points = spread(this.froms[0], POINTS, where, isInside);
     const result = candidate.copy();
-    // What is thin has no depth.
+    // In thin images no points lie deep enough.
     if (points.count === 0) return result;
     this.refine(result, 0, points, LAST_STIFFNESS);
     const shading = new Shading(this.froms[0], this.options.metric);
@@ -264,20 +279,20 @@ function bestOf(fits: Candidate[]): i32 {
   return best;
 }
 
-/** The index of the last fit, which began at the known place, or of one that is much better. */
+/** The index of the last fit, which began at the known place, unless another one is much better. */
 function chooseNear(fits: Candidate[]): i32 {
   const near = fits.length - 1;
   const best = bestOf(fits);
   return fits[near].cost < KNOWN_PLACE * fits[best].cost ? near : best;
 }
 
-/** The index of the best fit, which has to stand out from those on other sides. */
+/** The index of the best fit. Fails unless it is clearly better than the fits on other sides. */
 function choose(fits: Candidate[]): i32 {
   const best = bestOf(fits);
   for (let n = 0; n < fits.length; n++) {
     const isSameSide = fits[n].placement === fits[best].placement;
     if (isSameSide || fits[n].cost > OTHER_SIDE * fits[best].cost) continue;
-    throw new Error("The images alone don't tell on which sides of each other they lie.");
+    throw new Error("The images fit equally well when one of them is turned by half a turn.");
   }
   return best;
 }

@@ -1,7 +1,8 @@
 /**
- * The unknowns of a linear fit, all 0 for the identity: translations, angles and the logarithms of
- * scales. Where a mode leaves the matrix free, they are its elements: at equal scales the rotations
- * before and after them do the same, and no shear could be found from there.
+ * The unknowns of a linear fit; with 0 for all of them it is the identity. They are translations,
+ * angles and the logarithms of scales. In affine modes they are the elements of the matrix instead:
+ * as long as the scales are equal, the rotations before and after them do the same, and no search
+ * could find a shear.
  */
 import { multiply, symmetricEigen } from "../base/algebra";
 import { MATRIX_BYTES, PARAMETERS, setFromParameters } from "../base/linear";
@@ -14,12 +15,18 @@ export const AFFINE_2D: i32 = 6;
 
 const DEGREE: f64 = Math.PI / 180;
 
-/** By mode: its counterpart within a plane, that for a slice in space, and how many unknowns it has. */
+/**
+ * For each mode, its counterpart in a plane, its counterpart for a slice in space, and the number
+ * of its unknowns.
+ */
 const IN_PLANE: StaticArray<i32> = [4, 5, 6, 6, 4, 5, 6];
 const OF_SLICE: StaticArray<i32> = [0, 1, 1, 1, 0, 1, 1];
 const UNKNOWNS: StaticArray<i32> = [6, 7, 9, 12, 3, 4, 6];
 
-/** The parameters that the unknowns stand for in a plane; in space they do in their order. */
+/**
+ * In a plane the unknowns are these of the twelve parameters. In space they have the same order as
+ * the parameters.
+ */
 const SLOTS_2D: StaticArray<i32> = [0, 1, 5, 6];
 const FIRST_SCALE: i32 = 6;
 
@@ -31,12 +38,12 @@ export function modeInPlane(mode: i32): i32 {
   return IN_PLANE[mode];
 }
 
-/** A slice doesn't tell how long anything is across it, so all axes have one scale. */
+/** A slice doesn't show how long anything is across it, so all its axes share one scale. */
 export function modeOfSlice(mode: i32): i32 {
   return OF_SLICE[mode];
 }
 
-/** Axes along which a mode moves. */
+/** How many axes a mode can move along. */
 export function axesOf(mode: i32): i32 {
   return mode < RIGID_2D ? 3 : 2;
 }
@@ -49,7 +56,7 @@ function isFree(mode: i32): bool {
   return mode === AFFINE || mode === AFFINE_2D;
 }
 
-/** The twelve parameters of unknowns that stand for parameters. */
+/** Turns the unknowns of a mode that is not affine into the twelve parameters. */
 function setParameters(mode: i32, unknowns: usize, parameters: usize): void {
   for (let n = 0; n < PARAMETERS; n++) {
     store<f64>(parameters + 8 * n, n >= FIRST_SCALE && n < FIRST_SCALE + 3 ? 1 : 0);
@@ -82,7 +89,7 @@ export function setMatrix(mode: i32, unknowns: usize, matrix: usize): void {
   }
 }
 
-/** How much a fit stretches and shears: the squared logarithms of its scales, summed over the axes. */
+/** How much a fit stretches and shears: the sum of the squared logarithms of its scales. */
 export function strain(mode: i32, unknowns: usize): f64 {
   const matrix = allocate(MATRIX_BYTES + 168);
   const square = matrix + MATRIX_BYTES;
@@ -107,7 +114,7 @@ export function strain(mode: i32, unknowns: usize): f64 {
   return squares;
 }
 
-/** Turns the unknowns of a rigid fit into those of the same mapping in a mode that allows more. */
+/** Converts the unknowns of a rigid fit into those of another mode, for the same mapping. */
 export function widen(unknowns: usize, mode: i32): void {
   const axes = axesOf(mode);
   const rigid = axes === 2 ? RIGID_2D : RIGID;
@@ -202,7 +209,6 @@ function splitMatrix(matrix: usize, angles: usize, scales: usize, firstAngles: u
   release(lengths);
 }
 
-/** Of a 3 × 3 matrix. */
 function determinant(m: usize): f64 {
   const a = load<f64>(m, 32) * load<f64>(m, 64) - load<f64>(m, 40) * load<f64>(m, 56);
   const b = load<f64>(m, 24) * load<f64>(m, 64) - load<f64>(m, 40) * load<f64>(m, 48);

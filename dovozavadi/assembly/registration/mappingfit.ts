@@ -1,11 +1,12 @@
-/** Makes a grid do what any mapping does, by interpolation between its control points. */
+/** Approximates any mapping by a grid, which interpolates between its control points. */
 import { Grid } from "../base/grid";
 import { allocate, release } from "../base/memory";
 import { Mapping } from "../base/transform";
 
 /**
- * Sets a grid's displacements to those of a mapping within a box. Control points outside go
- * on as the displacements change towards its border: there, other grids ripple.
+ * Sets a grid's displacements to those of a mapping within a box. Outside the box, the control
+ * points continue the displacements in a straight line. Otherwise the grid would ripple near the
+ * border.
  */
 export function fitMapping(
   mapping: Mapping,
@@ -13,7 +14,8 @@ export function fitMapping(
   low: StaticArray<f64>,
   high: StaticArray<f64>,
 ): void {
-  // For each control point of a row the nearest place in the box, then the places as far behind.
+  // For each control point of a row, the nearest place in the box. After these, places as far
+  // inside the box as the points lie outside.
   const half: usize = grid.nx << 3;
   const line = 2 * half;
   const places = allocate(6 * line);
@@ -50,7 +52,10 @@ function storePlaces(position: f64, low: f64, high: f64, nearest: usize, behind:
   store<f64>(behind, min(max(2 * border - position, low), high));
 }
 
-/** Turns a grid's displacements into those with which its spline has them at the control points. */
+/**
+ * Turns the displacements wanted at the control points into weights with which the spline passes
+ * through them.
+ */
 function passThrough(grid: Grid): void {
   const slice: u32 = grid.nx * grid.ny;
   const all: u32 = 3 * grid.points;
@@ -64,9 +69,9 @@ function passThrough(grid: Grid): void {
 }
 
 /**
- * At a control point a spline takes four sixths of what that holds and one of what each neighbour
- * does; at both ends of a line, where it isn't to bend, all of it. `shares` has room for a line of
- * doubles.
+ * Solves for the weights along one line. At a control point, the spline is four sixths of its own
+ * weight and one sixth of each neighbour's. At both ends of a line, where it must not bend, it is
+ * the weight itself. `shares` has room for a line of doubles.
  */
 function solveLine(line: usize, step: usize, count: i32, shares: usize): void {
   const bytes = 4 * step;

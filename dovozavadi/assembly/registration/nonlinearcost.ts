@@ -17,12 +17,12 @@ import { SplineField } from "./splinefield";
 const POINTS: f64 = 1000000;
 
 /**
- * By metric: how many nats a bend of 1 / mm takes from each cubic millimetre, with a smoothness of
- * 1. At the default of 0.001 noise hardly moves a grid any more.
+ * For each metric: with a smoothness of 1, how many nats per cubic millimetre a bend of 1 / mm
+ * costs. At the default smoothness of 0.001, noise hardly moves a grid any more.
  */
 const STIFFNESS: StaticArray<f64> = [30, 150, 12500, 12500];
 
-/** Unknowns are the displacements of the control points themselves. */
+/** The cost of a grid. The unknowns are the displacements at its control points. */
 export class NonlinearObjective extends Objective {
   readonly points: Points;
   private readonly similarity: Similarity;
@@ -31,12 +31,14 @@ export class NonlinearObjective extends Objective {
   private readonly spline: SplineField;
   private readonly folds: Folds;
   private readonly identity: usize = identityMatrix();
-  /** The weights of the grid's splines as doubles and as floats, and sums of pulls. */
+  /** The weights of the grid's splines, as doubles and as floats, and sums of pulls. */
   private readonly field: usize;
   private readonly floats: usize;
   private readonly sums: usize;
 
-  /** `target` lies on the reference's voxels; only where `shown` has something it is looked at. */
+  /**
+   * `target` has the voxels of the reference. Images are compared only where `shown` has content.
+   */
   constructor(
     private readonly grid: Grid,
     reference: ImageBlock,
@@ -64,12 +66,13 @@ export class NonlinearObjective extends Objective {
     memory.copy(points.reference, points.target, points.bytes);
   }
 
-  /** The unknowns of the grid's own displacements. */
+  /** Gives the unknowns for the grid's current displacements. */
   start(): usize {
     const unknowns = allocate(8 * this.unknowns);
     readDoubles(FLOAT32, this.grid.data, unknowns, this.unknowns);
     toDisplacements(this.grid, unknowns);
-    // What a coarser grid did may be too much here: no search could leave a fold.
+    // Displacements taken over from a coarser grid may fold this one, and no search could undo a
+    // fold.
     for (this.setField(unknowns); this.folds.has(this.floats); this.setField(unknowns)) {
       for (let n = 0; n < this.unknowns; n++) {
         store<f64>(unknowns + 8 * n, 0.95 * load<f64>(unknowns + 8 * n));
@@ -79,8 +82,8 @@ export class NonlinearObjective extends Objective {
   }
 
   /**
-   * Reads the target where a point of unknowns displaces the points to, and lets those count that
-   * lie inside.
+   * Displaces the points and reads the target there. From now on, the points that lie inside the
+   * target count.
    */
   settle(unknowns: usize): void {
     const points = this.points;
@@ -88,8 +91,9 @@ export class NonlinearObjective extends Objective {
     this.look(unknowns);
     points.isSettled = true;
 
-    // The cost is a mean over the points. But the fewer there are, and the less they show, the more
-    // of it is chance: smoothness is worth as much as a certain number of nats in all.
+    // The cost is a mean over the points. But the fewer points there are, and the less they show,
+    // the more of it is chance. So smoothness is worth a fixed number of nats in total, not for
+    // each point.
     let count: f64 = 0;
     for (let at: usize = 0; at < points.bytes; at += 4) count += load<f32>(points.inside + at);
     this.similarity.compare(points);
@@ -110,7 +114,7 @@ export class NonlinearObjective extends Objective {
     }
   }
 
-  /** Sets the grid to the displacements that unknowns stand for. */
+  /** Stores the displacements for some unknowns in the grid. */
   storeField(unknowns: usize): void {
     this.setField(unknowns);
     memory.copy(this.grid.data, this.floats, 4 * this.unknowns);

@@ -22,7 +22,7 @@ import { MUTUAL_INFORMATION } from "./similarity";
 
 const CUBIC: i32 = 3;
 
-/** Where the voxels of an image begin and end, in millimetres. */
+/** The position of an image's first voxel, in millimetres. */
 const LOW: StaticArray<f64> = [0, 0, 0];
 
 function highOf(image: ImageBlock): StaticArray<f64> {
@@ -32,8 +32,8 @@ function highOf(image: ImageBlock): StaticArray<f64> {
 }
 
 /**
- * Adds a grid for each level, or in all when they aren't to be appended, to `initial`, the block of
- * any transformation, or 0.
+ * Appends new grids to `initial`, which is the block of any transformation, or 0. There is one grid
+ * for each level, or a single one unless `options.append` is set.
  */
 export function fitNonlinear(
   reference: ImageBlock,
@@ -72,7 +72,7 @@ export function fitNonlinear(
   return combo;
 }
 
-/** Moves the control points of one grid; gives the cost at the end. */
+/** Moves the control points of one grid. Returns the final cost. */
 function moveGrid(
   objective: NonlinearObjective,
   shading: Shading,
@@ -82,7 +82,7 @@ function moveGrid(
   const unknowns = objective.start();
   const voxel = <f64>min(reference.sx, reference.sy);
   const tolerance = TOLERANCE * voxel;
-  // All control points move at once.
+  // A step moves all control points at once, so its length grows with the root of their number.
   let step = options.stepSize * voxel * Math.sqrt(objective.unknowns);
   let cost: f64 = 0;
   for (let n = 0; n < options.steps; n++) {
@@ -96,7 +96,10 @@ function moveGrid(
   return cost;
 }
 
-/** Any transformation as grids that act before a matrix, within the box that ends at `high`. */
+/**
+ * Converts any transformation into grids followed by a matrix. It holds within the box that ends at
+ * `high`.
+ */
 function takeOver(initial: usize, high: StaticArray<f64>, spacing: f64): Combo {
   const kind = load<u32>(initial);
   if (kind === COMBO) return readCombo(initial);
@@ -118,7 +121,10 @@ function takeOver(initial: usize, high: StaticArray<f64>, spacing: f64): Combo {
   return combo;
 }
 
-/** The target on the reference's voxels, through what is known so far; NaN where it ends. */
+/**
+ * The target on the reference's voxels, as seen through the transformation found so far. NaN
+ * outside the target.
+ */
 function seeThrough(combo: Combo, reference: ImageBlock, target: ImageBlock): ImageBlock {
   const chain = new Transformation();
   for (let n = combo.grids.length - 1; n >= 0; n--) chain.addGrid(combo.grids[n]);

@@ -1,11 +1,13 @@
-/** Search for the point where a smooth function of few or of many unknowns is lowest. */
+/** Searches for the lowest point of a smooth function, with few or many unknowns. */
 import { allocate, release } from "../base/memory";
 
 export const HILL_CLIMB: i32 = 0;
 export const GRADIENT_DESCENT: i32 = 1;
 export const CONJUGATE_GRADIENT: i32 = 2;
 
-/** Moves by less than this share of a voxel, of all unknowns together, end a search. */
+/**
+ * A search ends when its moves, over all unknowns together, are shorter than this share of a voxel.
+ */
 export const TOLERANCE: f64 = 0.01;
 
 /**
@@ -23,13 +25,16 @@ const ENOUGH: f64 = 0.5;
 export abstract class Objective {
   constructor(readonly unknowns: i32) {}
 
-  /** The value at a point of doubles. Unless `slopes` is 0, its slopes are stored there. */
+  /**
+   * The value at a point, which is a line of doubles. If `slopes` is not 0, the slopes are stored
+   * there.
+   */
   abstract evaluate(point: usize, slopes: usize): f64;
 }
 
 /**
- * Moves `point` downhill and gives the value there. The first moves are about `step` long. The
- * search ends after `rounds`, or when its moves get shorter than `tolerance`.
+ * Moves `point` downhill and returns the value there. The first moves are about `step` long. The
+ * search ends after `rounds`, or when its moves are shorter than `tolerance`.
  */
 export function minimise(
   method: i32,
@@ -44,8 +49,8 @@ export function minimise(
 }
 
 /**
- * Tries a step to both sides of every unknown in turn, and goes to where a parabola through the
- * values is lowest. Steps get shorter when the moves do.
+ * Tries a step to both sides of every unknown in turn, and moves to the lowest point of a parabola
+ * through the values. The steps get shorter with the moves.
  */
 function climb(objective: Objective, point: usize, step: f64, rounds: i32, tolerance: f64): f64 {
   let value = objective.evaluate(point, 0);
@@ -96,8 +101,8 @@ function addScaled(a: usize, factor: f64, b: usize, to: usize, count: i32): void
 }
 
 /**
- * Goes against the slopes; with `conjugate`, in directions that keep what the moves before have
- * gained. How far follows from how the slope along the direction changes.
+ * Moves against the slopes. With `conjugate`, directions are chosen so that they keep what earlier
+ * moves have gained. The length of a move follows from how the slope along the direction changes.
  */
 function descend(
   objective: Objective,
@@ -146,7 +151,7 @@ function descend(
       } else if (value < before) {
         break;
       }
-      // Where the slope vanishes if it changes evenly.
+      // If the slope changes evenly, it vanishes here.
       const factor = rest < rise ? rise / (rise - rest) : Infinity;
       far *= min(max(factor, 0.1), better ? 4 : 0.5);
     }

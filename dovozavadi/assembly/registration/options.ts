@@ -1,4 +1,7 @@
-/** What registrations are told, with defaults, and kept within what makes sense. */
+/**
+ * The options of registrations: reads them, fills in defaults and keeps them within sensible
+ * limits.
+ */
 import { Parameters } from "../base/parameters";
 import { CONJUGATE_GRADIENT, GRADIENT_DESCENT, HILL_CLIMB } from "./optimiser";
 import { NORMALISED_MUTUAL_INFORMATION, SQUARED_DIFFERENCES, Similarity } from "./similarity";
@@ -21,7 +24,9 @@ function readMethod(parameters: Parameters): i32 {
   return clamp(method, HILL_CLIMB, CONJUGATE_GRADIENT);
 }
 
-/** Grids have thousands of unknowns; to try them one by one would take days. */
+/**
+ * Hill climbing is not for grids: trying their thousands of unknowns one by one would take days.
+ */
 function readMethodForGrids(parameters: Parameters): i32 {
   return max(readMethod(parameters), GRADIENT_DESCENT);
 }
@@ -38,7 +43,7 @@ export class Options {
   readonly steps: i32;
   readonly stepSize: f64;
   readonly iterations: i32;
-  /** Whether the search tells how it goes on. */
+  /** Whether the search logs its progress. */
   readonly debug: bool;
   method: i32;
 
@@ -58,7 +63,7 @@ export class Options {
     this.debug = debug > 0 || parameters.boolean("debug", false);
   }
 
-  /** Measures how alike two images are at so many points. */
+  /** Makes the measure of how alike two images are at this number of points. */
   createSimilarity(points: i32, metric: i32 = this.metric): Similarity {
     const most = <i32>Math.sqrt(points / POINTS_PER_CELL);
     return new Similarity(metric, clamp(most, FEWEST_BINS, this.bins), this.brightest);
@@ -68,7 +73,7 @@ export class Options {
 export class NonlinearOptions extends Options {
   /** Millimetres between the control points of the finest grid. */
   readonly spacing: f64;
-  /** How much further they lie apart on the next coarser grid. */
+  /** How many times farther apart the control points of the next coarser grid lie. */
   readonly rate: f64;
   readonly smoothness: f64;
   readonly append: bool;
@@ -83,13 +88,15 @@ export class NonlinearOptions extends Options {
   }
 }
 
-/** How a grid is fitted to known displacements. */
+/** The options for fitting a grid to known displacements. */
 export class FitOptions {
   readonly method: i32;
   readonly smoothness: f64;
-  /** The size of the neighbourhood that gives a control point its start, from 1 to 2. */
+  /**
+   * The size of the neighbourhood from which a control point gets its first estimate, from 1 to 2.
+   */
   readonly window: f64;
-  /** Length of the first moves in millimetres, halved in every further round of iterations. */
+  /** Length of the first moves in millimetres. Each further round of iterations halves it. */
   readonly step: f64;
   readonly steps: i32;
   readonly iterations: i32;

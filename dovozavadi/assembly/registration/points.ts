@@ -1,4 +1,4 @@
-/** Points of the reference image, and what the target image holds where they are mapped to. */
+/** Points of the reference image, and the target's intensities where they are mapped to. */
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES } from "../base/linear";
 import { allocate, release } from "../base/memory";
@@ -6,7 +6,7 @@ import { Content } from "./content";
 
 const FAR_OUTSIDE: f32 = -1e9;
 
-/** Lines of floats, one element a point. */
+/** The points, as lines of floats with one element for each point. */
 export class Points {
   /** Positions in millimetres of the reference. */
   readonly x: usize;
@@ -14,24 +14,29 @@ export class Points {
   readonly z: usize;
   /** The reference's intensity. */
   readonly reference: usize;
-  /** The target's intensity, its slopes a millimetre, and 1 where they count, else 0. */
+  /**
+   * The target's intensity and its slopes per millimetre. `inside` is 1 where they count, else 0.
+   */
   readonly target: usize;
   readonly slopeX: usize;
   readonly slopeY: usize;
   readonly slopeZ: usize;
   readonly inside: usize;
-  /** 1 for the points that lay inside the target when `isSettled` became true. */
+  /** 1 for points that were inside the target when `isSettled` became true. */
   readonly chosen: usize;
   /**
-   * While true, points that move out of the target keep counting, with what its edge holds, and
-   * others don't begin to: the cost would jump.
+   * While this is true, the same points keep counting, even if some move into or out of the target.
+   * Otherwise the cost would jump. Points that have moved out read the target's edge.
    */
   isSettled: bool = false;
-  /** How much the cost grows with the target's intensity there. */
+  /** How much the cost grows with the target's intensity at the point. */
   readonly pull: usize;
   /** Factor that evens out the target's intensities. */
   readonly gain: usize;
-  /** Of a line. Points are worked on four at a time; those that fill up the last four lie outside. */
+  /**
+   * Bytes of one line, padded to four points, as points are handled four at a time. The padding
+   * counts as outside.
+   */
   readonly bytes: usize;
 
   constructor(readonly count: i32) {
@@ -62,8 +67,8 @@ export class Points {
 }
 
 /**
- * Reads the target at the points, each mapped by the 3 × 4 matrix of doubles. Voxels that hold no
- * number lie outside the target. Searches that don't follow slopes are faster without them.
+ * Reads the target at the points, each mapped by the 3 × 4 matrix of doubles. Voxels with NaN count
+ * as outside the target. Searches that don't need slopes are faster without them.
  */
 export function readTarget(
   points: Points,
@@ -92,7 +97,7 @@ export function readTarget(
   const lastX = f32x4.splat(<f32>(target.nx - 1));
   const lastY = f32x4.splat(<f32>(target.ny - 1));
   const lastZ = f32x4.splat(<f32>(target.nz - 1));
-  // The cell of a point on the last voxel is the one before it.
+  // A point on the last voxel belongs to the cell before it.
   const cellX = f32x4.splat(<f32>max(target.nx - 2, 0));
   const cellY = f32x4.splat(<f32>max(target.ny - 2, 0));
   const cellZ = f32x4.splat(<f32>max(target.nz - 2, 0));
@@ -202,7 +207,7 @@ function pairs(a: usize, b: usize): v128 {
   return v128.load64_lane(b, v128.load64_zero(a), 1);
 }
 
-/** Between the left and the right values of four points. */
+/** Interpolates between the left and the right values of four points. */
 function blend(ab: v128, cd: v128, share: v128): v128 {
   const left = v128.shuffle<f32>(ab, cd, 0, 2, 4, 6);
   const right = v128.shuffle<f32>(ab, cd, 1, 3, 5, 7);
@@ -214,7 +219,7 @@ export function sumLanes(four: v128): f32 {
   return f32x4.extract_lane(two, 0) + f32x4.extract_lane(two, 1);
 }
 
-/** Deterministic, so that every run gives the same result. */
+/** A random generator that is the same in every run, so that results are, too. */
 class Random {
   private state: u32 = 1;
 
@@ -226,8 +231,9 @@ class Random {
 }
 
 /**
- * Frames of a series that were moved before lack a part of their first or last slices: the rim is a
- * voxel at both ends of an axis, or a part of it where there are fewer voxels than this.
+ * When frames of a series were moved before, a part of their first or last slices is missing. So a
+ * rim is left out: a voxel at both ends of an axis, or a part of a voxel on axes with fewer voxels
+ * than this.
  */
 const FEW_VOXELS: f64 = 20;
 
@@ -236,8 +242,9 @@ function rimOf(size: i32): f64 {
 }
 
 /**
- * At most about `most` points, one somewhere in every cell of a grid: all over the reference, or
- * where another copy of it shows something; `inside` leaves out its rim.
+ * Spreads about `most` points or fewer, one at a random place in every cell of a grid. They lie all
+ * over the reference, or only where `content`, made from another copy of it, shows something.
+ * `inside` leaves out the image's rim.
  */
 export function spread(
   reference: ImageBlock,

@@ -1,21 +1,23 @@
-/** An image at several resolutions: registration looks at it from the coarsest to the finest. */
+/**
+ * Prepares images for registration, which compares them at several resolutions, the coarsest first.
+ */
 import { ImageBlock } from "../base/image";
 import { IntensityRange, RobustRange } from "../base/range";
 import { WILD } from "./limits";
 import { Options } from "./options";
 import { reduce } from "./reduce";
 
-/** Share of the voxels that normalisation makes equally dark; as many become equally bright. */
+/** Normalisation makes this share of the voxels equally dark, and as many equally bright. */
 const EXTREME: f64 = 0.01;
 
 /**
- * Air in Hounsfield units, and how much around that it can be. CT scanners fill what lies outside
- * their round view with still lower numbers: beside these, air would look like something.
+ * Air in Hounsfield units, and by how much its voxels vary. CT scanners fill the area outside their
+ * round field of view with even lower numbers, beside which air would look like tissue.
  */
 const AIR: f64 = -1000;
 const ABOUT_AIR: f64 = 50;
 
-/** An image with a larger share of such voxels is a CT scan, as of a head on its table. */
+/** An image with a larger share of voxels like air is a CT scan, as of a head on its table. */
 const LEAST_AIR: f64 = 0.05;
 
 /**
@@ -26,12 +28,13 @@ const LEAST_AIR: f64 = 0.05;
 const BLUR: f64 = 0.5;
 
 /**
- * Voxels along the longest side of the coarsest level: the fewer, the farther away the right place
- * can be felt; but a brain has to be told from the scalp around it, also in a few slices.
+ * How many voxels the coarsest level has along the image's longest side. With fewer, a search finds
+ * the right place from farther away. But a brain must still be told from the scalp around it, also
+ * in a few slices.
  */
 const VOXELS: f64 = 50;
 
-/** With fewer along its longest side an image shows nothing, however coarse it is to be. */
+/** With fewer voxels than this along its longest side, an image shows nothing. */
 export const LEAST: f64 = 20;
 
 function finestSpacing(image: ImageBlock): f64 {
@@ -45,7 +48,7 @@ export function longestSide(image: ImageBlock): f64 {
 }
 
 /**
- * Both images are looked at with the same voxels, which are no finer than either has, and small
+ * The spacing at which both images are compared. It is no finer than either image's own, and fine
  * enough to show something.
  */
 export function workingSpacing(a: ImageBlock, b: ImageBlock, resolution: f64): f64 {
@@ -65,18 +68,18 @@ function showsAir(image: ImageBlock): bool {
   return air > LEAST_AIR * image.volume;
 }
 
-/** Where a volume of floats has its intensities, but for a few wild ones. */
+/** The range of a volume's intensities, apart from outliers. */
 function usualRange(image: ImageBlock): IntensityRange {
   const range = new RobustRange(image, EXTREME, 1 - EXTREME);
-  // Vessels or spots in the dark can be fewer than the brightest that are usually left out: these
-  // would become as bright as the noise around them.
+  // Vessels, or spots in the dark, can be fewer than the brightest voxels that are usually left
+  // out. Without this they would be as bright as the noise around them.
   const rare = new RobustRange(image, EXTREME, 1 - WILD);
   range.high += max(0, rare.high - range.high - (range.high - range.low));
   if (range.low < AIR - ABOUT_AIR && range.high > AIR && showsAir(image)) range.low = AIR;
   return range.high > range.low ? range : new IntensityRange(image);
 }
 
-/** Brings the intensities of a volume of floats to 0 to `top`. */
+/** Scales the intensities of a volume of floats to 0 to `top`. */
 export function scaleIntensities(image: ImageBlock, normalise: bool, top: f32 = 1): void {
   const range = normalise ? usualRange(image) : new IntensityRange(image);
   const low = <f32>range.low;
@@ -87,23 +90,26 @@ export function scaleIntensities(image: ImageBlock, normalise: bool, top: f32 = 
   }
 }
 
-/** Where nothing can be seen any place would do, and the result would look like one. */
+/**
+ * Refuses an image without any content. Every place would fit it, and one would be returned as the
+ * result.
+ */
 function refuseEmpty(image: ImageBlock): void {
   const range = new IntensityRange(image);
-  // Smoothing rounds.
+  // Smoothing leaves rounding errors.
   if (range.high - range.low > 1e-5 * max(Math.abs(range.low), Math.abs(range.high))) return;
   throw new Error("An image to register has the same intensity everywhere.");
 }
 
-/** How much further apart voxels can lie on an axis without making it flat. */
+/** How much the voxels on an axis can be enlarged without leaving only one. */
 function factorOf(image: ImageBlock, axis: i32, spacing: f64): f64 {
   return max(min(spacing / image.spacing(axis), <f64>(image.dimension(axis) - 1)), 1);
 }
 
 /**
- * A copy with voxels of about `spacing`, smoothed by `sigma`, both in millimetres. Along axes with
- * voxels as long as that and longer it is smoothed by `least` of them: what jumps from one thick
- * slice to the next can't be followed between them.
+ * Makes a copy with voxels of about `spacing`, smoothed by `sigma`; both are in millimetres. Axes
+ * whose voxels are at least that long are smoothed by `least` voxels. Without that, no search could
+ * follow the jumps between thick slices.
  */
 function coarsen(
   image: ImageBlock,
@@ -125,14 +131,14 @@ function coarsen(
   );
 }
 
-/** A copy of the coarsest level's size, for searches from far away. */
+/** Makes a copy of the coarsest level's size, for searches from far away. */
 export function overview(image: ImageBlock): ImageBlock {
   const finest = finestSpacing(image);
   const spacing = max(finest, longestSide(image) / VOXELS);
   return coarsen(image, spacing, BLUR * Math.sqrt(spacing * spacing - finest * finest));
 }
 
-/** A copy of the first volume for the finest level, with voxels of about `spacing`. */
+/** Prepares the first volume for the finest level, with voxels of about `spacing`. */
 export function prepare(image: ImageBlock, spacing: f64, options: Options): ImageBlock {
   const blur = BLUR * options.smoothing;
   const copy = coarsen(image, spacing, blur * spacing, blur, options.normalise);
@@ -141,7 +147,7 @@ export function prepare(image: ImageBlock, spacing: f64, options: Options): Imag
   return copy;
 }
 
-/** A prepared copy and ever coarser ones. */
+/** Makes the copies for all levels, from fine to coarse. */
 export function buildPyramid(image: ImageBlock, spacing: f64, options: Options): ImageBlock[] {
   const coarsest = max(spacing, longestSide(image) / VOXELS);
   const levels = [prepare(image, spacing, options)];

@@ -1,14 +1,14 @@
-/** Smaller, smoother copies of images: registration looks at them from the coarsest to the finest. */
+/** Makes smaller, smoother copies of images. */
 import { FLOAT32, elementBytes, readFloats } from "../base/elements";
 import { ImageBlock, createImage } from "../base/image";
 import { allocate, release } from "../base/memory";
 import { sumRows } from "../base/smooth";
 import { Limits } from "./limits";
 
-/** Below this deviation, in voxels, a Gaussian met only at the voxels is no Gaussian any more. */
+/** Below this deviation, in voxels, a Gaussian has too few voxels to keep its shape. */
 const NARROW: f64 = 0.5;
 
-/** The weights of the old voxels in each new one, along one axis. */
+/** For one axis, the weights of the old voxels in each new one. */
 class Axis {
   readonly count: i32;
   readonly taps: i32;
@@ -45,15 +45,17 @@ class Axis {
   }
 }
 
-/** A Gaussian, or where that is too narrow linear interpolation. */
+/**
+ * The weight of an old voxel: a Gaussian, or linear interpolation where that would be too narrow.
+ */
 function weight(distance: f64, sigma: f64): f64 {
   if (sigma < NARROW) return max(0, 1 - Math.abs(distance));
   return Math.exp((-0.5 * distance * distance) / (sigma * sigma));
 }
 
 /**
- * Keeps floats within limits. What is no finite number counts as empty: a single one would spread
- * over its neighbourhood.
+ * Clamps floats to limits. Infinite values and NaN become empty, as a single one would spread to
+ * all its neighbours.
  */
 function clean(floats: usize, count: i32, low: f32, high: f32): void {
   const largest = f32x4.splat(f32.MAX_VALUE);
@@ -72,8 +74,8 @@ function clean(floats: usize, count: i32, low: f32, high: f32): void {
 }
 
 /**
- * A volume of floats whose voxels lie further apart by the factor of each axis, smoothed with a
- * Gaussian of `sigma` old voxels. The first voxel stays where it is. With `tame`, wild voxels lose
+ * Makes a volume of floats with larger voxels, by a factor for each axis. It is smoothed with a
+ * Gaussian of `sigma` old voxels. The first voxel stays where it is. With `tame`, outliers lose
  * their weight.
  */
 export function reduce(

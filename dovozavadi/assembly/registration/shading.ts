@@ -1,7 +1,7 @@
 /**
- * Scanners show the same tissue brighter in one place than in another. Where two images differ in
- * this, their edges seem to lie elsewhere than they do. So the target's intensities are evened out:
- * a smooth field takes up how they differ from what is usual for the reference's intensity.
+ * Corrects shading. Scanners show the same tissue brighter in one place than in another. Where two
+ * images differ in this, their edges seem to be shifted. So the target's intensities are evened out
+ * by a smooth field. It describes how they differ from what is usual for the reference's intensity.
  */
 import { solve } from "../base/algebra";
 import { ImageBlock } from "../base/image";
@@ -14,7 +14,7 @@ import { SQUARED_DIFFERENCES } from "./similarity";
 
 const BINS: i32 = 64;
 
-/** Even where the target always looks the same, its intensities are no surer than this. */
+/** The least deviation of the target's intensities, even where they hardly vary. */
 const LEAST_DEVIATION: f64 = 0.01;
 
 export class Shading {
@@ -29,7 +29,7 @@ export class Shading {
     store<f64>(this.factors, 1);
   }
 
-  /** From -1 to 1 across the reference. */
+  /** A position as the polynomial takes it: from -1 to 1 across the reference. */
   private coordinate(position: f32, axis: i32): f64 {
     const centre = halfway(this.reference, axis);
     return centre > 0 ? position / centre - 1 : 0;
@@ -42,7 +42,7 @@ export class Shading {
     storeTerms(x, y, z, this.terms);
   }
 
-  /** Sets the points' `gain`, with which the target is read. */
+  /** Sets the points' `gain`, by which the target's intensities are multiplied. */
   apply(points: Points): void {
     for (let at: usize = 0; at < points.bytes; at += 4) {
       this.setTerms(points, at);
@@ -78,7 +78,8 @@ export class Shading {
         }
       }
     }
-    // In a single slice nothing tells how shading changes across slices.
+    // A single slice doesn't show how shading changes across slices; without this there would be no
+    // solution.
     const little = 1e-9 * load<f64>(products);
     for (let n: usize = 0; n < 8 * TERMS; n += 8) {
       const diagonal = products + n * (TERMS + 1);
@@ -90,17 +91,23 @@ export class Shading {
   }
 }
 
-/** Dark places say nothing about shading: they hold noise, or what only one image shows. */
+/**
+ * Whether a point is bright enough to show shading. Dark places hold noise, or something that only
+ * one image shows.
+ */
 function isBright(points: Points, at: usize): bool {
   return load<f32>(points.inside + at) > 0 && load<f32>(points.target + at) >= DARK;
 }
 
-/** What the target usually holds where the reference has a certain intensity. */
+/** The target's usual intensity for each intensity of the reference. */
 class Usual {
   private readonly values: usize = allocate(24 * BINS);
   private readonly variances: usize = this.values + 8 * BINS;
 
-  /** `isSame`: the same as the reference; else what it holds there on average. */
+  /**
+   * With `isSame` the target's usual intensity is that of the reference. Otherwise it is the mean
+   * at such points.
+   */
   constructor(points: Points, isSame: bool) {
     const counts = this.variances + 8 * BINS;
     memory.fill(this.values, 0, 24 * BINS);

@@ -1,8 +1,8 @@
 /**
- * How well the target fits the reference at a set of points, as a cost that falls when they fit
- * better, and how each intensity read from the target changes it.
+ * Measures how well the target fits the reference at a set of points. The result is a cost, which
+ * is lower for a better fit, and how the cost changes with each of the target's intensities.
  *
- * Mutual information comes from a joint histogram in which a target intensity spreads over four
+ * Mutual information comes from a joint histogram. In it a target intensity is spread over four
  * bins by a cubic B-spline, so that the cost is smooth. Both images have intensities from 0 to 1.
  */
 import { allocate } from "../base/memory";
@@ -13,31 +13,38 @@ export const CORRELATION: i32 = 1;
 export const MUTUAL_INFORMATION: i32 = 2;
 export const NORMALISED_MUTUAL_INFORMATION: i32 = 3;
 
-/** A histogram counts in fractions of its points, this much in all. */
+/** The histogram's cells add up to this, whatever the number of points. */
 const WHOLE: f64 = <f64>(1 << 30);
 
 /** The cost when images don't overlap. */
 export const WORST: f64 = 1e6;
 
 export class Similarity {
-  /** By how much the last cost would fall, had all points together told one nat more. */
+  /**
+   * How much lower the last cost would be with one more nat of information from all points
+   * together.
+   */
   perNat: f64 = 1;
   private readonly rowBytes: usize;
   private readonly cells: usize;
   private readonly cellBytes: usize;
-  /** How the cost changes with the count of each cell; at first the cells' logarithms. */
+  /**
+   * How the cost changes with the count of each cell. While it is computed, the cells' logarithms.
+   */
   private readonly changes: usize;
-  /** Logarithms of the sums over the reference's bins, and these sums. */
+  /** The sums over the reference's bins, and their logarithms. */
   private readonly columnLogs: usize;
   private readonly columns: usize;
-  /** Factors of both logarithms in the changes. */
+  /** `changes` combines the logarithms of cells and of columns with these factors. */
   private ofJoint: f64 = 0;
   private ofTarget: f64 = 0;
-  /** Without a histogram, the pull on a point from its intensities. */
+  /**
+   * For metrics without a histogram: how the pull on a point depends on the reference's intensity.
+   */
   private ofReference: f64 = 0;
   private constant: f64 = 0;
 
-  /** The squared differences are those of intensities from 0 to `brightest`. */
+  /** Squared differences are computed as if intensities ran from 0 to `brightest`. */
   constructor(
     private readonly metric: i32,
     private readonly bins: i32,

@@ -1,6 +1,7 @@
 /**
- * A cubic B-spline displacement field at the points of a regular grid, and the way back: what pulls
- * at the points pulls at the control points around them. Both go axis by axis.
+ * Evaluates a cubic B-spline displacement field at the points of a regular grid. Also does the
+ * reverse: sums up pulls on the points as pulls on the control points around them. Both work axis
+ * by axis.
  */
 import { Grid, SPLINE } from "../base/grid";
 import { ImageBlock } from "../base/image";
@@ -23,7 +24,10 @@ class AxisWeights {
   private readonly firsts: usize;
   readonly weights: usize;
 
-  /** Points lie `step` apart from 0 on, the `size` control points `spacing` apart from `origin`. */
+  /**
+   * The points lie `step` apart and begin at 0. The `size` control points lie `spacing` apart and
+   * begin at `origin`.
+   */
   constructor(count: i32, step: f64, size: i32, spacing: f64, origin: f64) {
     this.firsts = allocate(4 * count);
     this.weights = allocate(16 * count);
@@ -62,7 +66,7 @@ export class SplineField {
   readonly nx: i32;
   readonly ny: i32;
   readonly nz: i32;
-  /** Where each row's points begin and end. */
+  /** The first point of each row, and the one after its last. */
   private readonly spans: usize;
   private readonly x: AxisWeights;
   private readonly y: AxisWeights;
@@ -70,7 +74,7 @@ export class SplineField {
   private readonly rowBytes: usize;
   private readonly planeBytes: usize;
   private readonly volumeBytes: usize;
-  /** Weighted sums for one z, and of these for one y. */
+  /** Weighted sums of control points for one z, and of these for one y. */
   private readonly plane: usize;
   private readonly row: usize;
 
@@ -102,7 +106,7 @@ export class SplineField {
     this.row = allocate(3 * this.rowBytes);
   }
 
-  /** Leaves out the points before and after what an image shows in each row. */
+  /** Shortens each row to the points where an image shows something. */
   narrow(content: Content): void {
     for (let k = 0; k < this.nz; k++) {
       for (let j = 0; j < this.ny; j++) {
@@ -140,7 +144,10 @@ export class SplineField {
     for (let k = 0; k < this.nz; k++) to = this.displaceSlice(field, k, points, to);
   }
 
-  /** Those of one slice, from the point `to` bytes on; gives where the next slice begins. */
+  /**
+   * Sets the displaced positions of one slice's points. They are stored `to` bytes into the lines
+   * of `points`. Returns where the next slice begins.
+   */
   displaceSlice(field: usize, k: i32, points: Points, to: usize): usize {
     const step = this.step;
     memory.fill(this.plane, 0, 3 * this.planeBytes);

@@ -1,4 +1,7 @@
-/** Finds out how two images lie to each other when nothing is known, up to half a right angle. */
+/**
+ * Finds starting positions for a linear registration when nothing is known about how two images lie
+ * to each other. Rotations of up to 45 degrees are found.
+ */
 import { invert } from "../base/algebra";
 import { ImageBlock } from "../base/image";
 import { MATRIX_BYTES } from "../base/linear";
@@ -12,14 +15,18 @@ import { Points, readTarget, spread } from "./points";
 import { overview } from "./pyramid";
 import { NORMALISED_MUTUAL_INFORMATION, Similarity, WORST } from "./similarity";
 
-/** Rotations are tried at so many degrees: so many in space, to both sides of 0, and all in a plane. */
+/**
+ * Rotations are tried in steps of `ANGLE` degrees: `TURNS` of them about each axis in space,
+ * centred on 0, or a full circle of `TURNS_IN_PLANE` in a plane.
+ */
 const ANGLE: f64 = 20;
 const TURNS: i32 = 5;
 const TURNS_IN_PLANE: i32 = 18;
 
 /**
- * Places of the one image in the other are tried about so far apart, in millimetres for the heads of
- * people, or further, where a whole body would have too many.
+ * The smaller image is tried at places in the larger one that lie about this far apart, in
+ * millimetres of a human head. The distance grows for a whole body, which would have too many
+ * places.
  */
 const DISTANCE: f64 = 30;
 const MOST_PLACES: i32 = 64;
@@ -40,9 +47,12 @@ const UNKNOWNS_BYTES: usize = 96;
 
 /** One way in which the images may lie to each other. */
 export class Candidate {
-  /** Of the placement's fit. */
+  /** The unknowns of the fit that `placement` completes. */
   readonly unknowns: usize = allocateZeroed(UNKNOWNS_BYTES);
-  /** From the image that has the points to the other, 4 × 4, once it has been refined. */
+  /**
+   * Set once the candidate has been refined: maps the image that has the points to the other, 4 ×
+   * 4.
+   */
   readonly matrix: usize = allocate(MATRIX_BYTES);
   cost: f64 = Infinity;
 
@@ -58,7 +68,7 @@ export class Candidate {
     return copy;
   }
 
-  /** Lets a rigid one do what `mode` allows; it stays where it is. */
+  /** Turns a rigid candidate into one of another mode, at the same place. */
   widen(mode: i32): void {
     if (mode !== this.mode) widen(this.unknowns, mode);
     this.mode = mode;
@@ -66,9 +76,9 @@ export class Candidate {
 }
 
 /**
- * What the images tell about each other at the points where the target has been read: 0 is nothing,
- * and less is better. The mean over the points that lie inside would favour those that leave only a
- * few there, so each of the others counts as one that tells nothing.
+ * How much information the images share at the points where the target has been read: 0 is none,
+ * and less is better. Points outside the target count as points without information. Otherwise a
+ * fit would be best that leaves only a few points inside.
  */
 export function judge(similarity: Similarity, points: Points): f64 {
   const cost = similarity.compare(points);
@@ -78,7 +88,7 @@ export function judge(similarity: Similarity, points: Points): f64 {
   return ((cost + 1) * inside) / points.count;
 }
 
-/** Moves rigid fits downhill, by what the images tell about each other at some points. */
+/** Improves rigid fits by the information that the images share at some points. */
 class Search {
   private readonly start: usize;
   private readonly moves: usize;
@@ -128,12 +138,15 @@ class Search {
   }
 }
 
-/** Pairs of places, one in the reference and one in the target, that may belong together. */
+/** Pairs of places, one in the reference and one in the target, that may correspond. */
 class Places {
   readonly count: i32;
   private readonly all: usize;
 
-  /** Centre on centre, and all over the larger image, as far as the smaller one has room there. */
+  /**
+   * The first pair is centre on centre. The others move the smaller image all over the larger one,
+   * as far as it fits inside.
+   */
   constructor(placement: Placement, small: Content, large: Content, unit: f64) {
     const room: StaticArray<f64> = [0, 0, 0];
     const cells: StaticArray<i32> = [0, 0, 0];
@@ -189,7 +202,10 @@ function cellsIn(room: StaticArray<f64>, distance: f64): f64 {
   return cells;
 }
 
-/** Rigid unknowns to try: rotations about places of the reference that go to those of the target. */
+/**
+ * The rigid fits to try. Each rotates about a place of the reference and maps it to a place of the
+ * target.
+ */
 class Trials {
   readonly rotations: i32;
   readonly pairs: i32;
@@ -245,7 +261,7 @@ class Trials {
     }
   }
 
-  /** That of the lowest cost that is left. */
+  /** Takes out the trial with the lowest cost. */
   takeBest(): usize {
     let best = 0;
     for (let n = 1; n < this.rotations * this.pairs; n++) {
@@ -262,9 +278,9 @@ class Trials {
 }
 
 /**
- * Rigid fits, in plane or in space, from where finer ones may find the way. Of the two images, the
- * points lie in `from`, which shows less, and are looked up in `to`. A `unit` is as many millimetres
- * as one is in the head of a person.
+ * Finds rigid fits from which a finer search can go on, in a plane or in space. The points lie in
+ * `from`, the image that shows less, and are looked up in `to`. `unit` is how many millimetres
+ * correspond to one in a human head.
  */
 export function findStarts(
   from: ImageBlock,

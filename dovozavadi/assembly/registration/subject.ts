@@ -1,8 +1,11 @@
-/** Whom two images show: people or small animals, and their heads or only their brains. */
+/** Finds out what two images show: people or small animals, whole heads or only brains. */
 import { ImageBlock } from "../base/image";
 import { Content, MARGIN } from "./content";
 
-/** Millimetres: heads and brains of people are longer than the first, their brains about the second. */
+/**
+ * Human heads and brains are longer than `SHORTEST`. A human brain is about `USUAL` long. Both are
+ * in millimetres.
+ */
 const SHORTEST: f64 = 100;
 const USUAL: f64 = 180;
 
@@ -21,20 +24,20 @@ function lengthOf(content: Content): f64 {
 }
 
 export class Subject {
-  /** Millimetres that are as much here as one is in the head of a person. */
+  /** How many millimetres correspond to one in a human head. */
   readonly unit: f64;
   readonly ofReference: Content;
   readonly ofTarget: Content;
   /**
-   * Whether a brain, or a part of a head, has to be found in a head: what it shows is there, too, but
-   * not the reverse.
+   * Whether one image shows only a brain or a part of a head, which has to be found in the head of
+   * the other.
    */
   readonly isCutOut: bool;
 
   constructor(reference: ImageBlock, target: ImageBlock) {
     const one = new Content(reference, 0);
     const other = new Content(target, 0);
-    // Beside a brain it doesn't matter how much there is of a muzzle or neck.
+    // The brain alone gives the size, whatever the other image shows of muzzle and neck.
     const length = min(lengthOf(one), lengthOf(other));
     const isSmall = length > 0 && max(lengthOf(one), lengthOf(other)) < SHORTEST;
     const unit = isSmall ? length / USUAL : 1;

@@ -1,20 +1,23 @@
 import { Piece } from "./histogram";
 
-/** A large or wide class takes intensities away from its neighbours, but never quite their means. */
+/**
+ * A large or wide class takes over intensities of its neighbours, but never quite up to their
+ * means: this is the largest share of the squared distance.
+ */
 const REACH: f64 = 0.9;
 
-/** From the darkest to the brightest class. The intensities of each are distributed normally. */
+/** The classes, from dark to bright. The intensities of each are normally distributed. */
 export class Classes {
   readonly count: i32;
   private readonly means: StaticArray<f64>;
-  /** The squared distance from a class's mean costs so much. */
+  /** The cost of the squared distance from a class's mean. */
   private readonly factors: StaticArray<f64>;
-  /** What each class costs more than the next one because it is wider or smaller. */
+  /** How much more each class costs than the next one, because it is wider or smaller. */
   private readonly leads: StaticArray<f64>;
 
   /**
-   * The deviation of the noise adds to that of every class, and none is below `leastRatio` times
-   * the largest.
+   * `noise` is a deviation that is added to that of every class. No deviation is below `leastRatio`
+   * times the largest.
    */
   constructor(pieces: Piece[], leastRatio: f64, noise: f64) {
     const count = pieces.length;
@@ -43,8 +46,9 @@ export class Classes {
   }
 
   /**
-   * How much more an intensity costs in a class than in the next brighter one. Beyond their means
-   * this stays the same: else the darkest voxels could belong to a bright class that is wide.
+   * How much more an intensity costs in class n than in the next brighter one. Outside their means
+   * this stays constant. Otherwise the darkest voxels could belong to a bright class, if that is
+   * wide.
    */
   step(n: i32, value: f64): f64 {
     const low = unchecked(this.means[n]);
@@ -56,7 +60,7 @@ export class Classes {
     return costs - below * below * unchecked(this.factors[n + 1]) + unchecked(this.leads[n]);
   }
 
-  /** The class of a voxel of which only the intensity is known. */
+  /** The class of a voxel, judged by its intensity alone. */
   likeliest(value: f64): i32 {
     let n = 0;
     while (n < this.count - 1 && this.step(n, value) > 0) n++;

@@ -1,8 +1,8 @@
 import { ImageBlock } from "../base/image";
 
 /**
- * What is known of the values up to an edge between two bins: their number, and the sums of their
- * distances from the lowest and of the squares of these.
+ * For each edge between two bins, three sums over the values below it: their number, their
+ * distances from the lowest value, and the squares of these distances.
  */
 const FIELDS: i32 = 3;
 
@@ -16,22 +16,24 @@ const BACKGROUND: f64 = 0.3;
 const NARROW: f64 = 0.25;
 
 /**
- * It ends so many deviations above its mean; further away where half of its noise is missing, since
- * many scanners store nothing below 0. Then this share of it has the lowest intensity.
+ * An empty background ends this many deviations above its mean. It ends farther away when half of
+ * its noise is missing, since many scanners store nothing below 0. That is the case when the share
+ * `LOWEST_OF_HALF` of it has the lowest intensity.
  */
 const FAR: f64 = 3.3;
 const FAR_OF_HALF: f64 = 4.2;
 const LOWEST_OF_HALF: f64 = 0.3;
 
 /**
- * Dark places of an object stand apart from it: by more than a few percent of the brightness, and so
- * far that it deviates by less than this part of the distance. Halves of its noise lie closer.
+ * Dark places of an object can be told from the empty background. They lie at least `FAINT` of the
+ * brightness above it, and the background deviates by less than `APART` of this distance, or
+ * `APART_FROM_HALF` when half of its noise is missing.
  */
 const FAINT: f64 = 0.05;
 const APART: f64 = 0.25;
 const APART_FROM_HALF: f64 = 0.14;
 
-/** The voxels of some bins side by side. */
+/** The voxels of some neighbouring bins. */
 export class Piece {
   constructor(
     readonly count: f64,
@@ -39,7 +41,10 @@ export class Piece {
     readonly deviation: f64,
   ) {}
 
-  /** Whether this and a brighter one are clear levels. Tissues of a brain lie closer to each other. */
+  /**
+   * Whether this piece and a brighter one are clearly separate levels. The tissues of a brain lie
+   * closer together.
+   */
   standsApartFrom(brighter: Piece): bool {
     const widest = max(this.deviation, brighter.deviation);
     return widest < NARROW * (brighter.mean - this.mean);
@@ -55,7 +60,10 @@ export class Piece {
   }
 }
 
-/** The lower, the likelier are the voxels' intensities if those of each piece are distributed normally. */
+/**
+ * How unlikely the voxels' intensities are if those of each piece are normally distributed. Lower
+ * values mean a better model.
+ */
 export function surprise(pieces: Piece[]): f64 {
   let sum: f64 = 0;
   for (let n = 0; n < pieces.length; n++) {
@@ -66,13 +74,19 @@ export function surprise(pieces: Piece[]): f64 {
 }
 
 export class Histogram {
-  /** Before each edge of a bin: the voxels as they are, and as they steer the cuts. */
+  /**
+   * The sums below each edge: of the voxels as they are, and of the smoothed histogram that decides
+   * where to cut.
+   */
   private readonly upTo: StaticArray<f64>;
   private readonly guide: StaticArray<f64>;
-  /** Intensities that differ by less are the same. */
+  /** Intensities that differ by less count as equal. */
   private readonly least: f64;
 
-  /** Counts the voxels from `low` to `high` of a volume of floats; `smooth` acts on the cuts alone. */
+  /**
+   * Counts the voxels from `low` to `high` of a volume of floats. `smooth` affects only where the
+   * histogram is cut.
+   */
   constructor(
     volume: ImageBlock,
     private readonly low: f64,
@@ -97,12 +111,12 @@ export class Histogram {
     this.guide = smooth ? addedUp(smoothed(sums, (high - low) / bins)) : upTo;
   }
 
-  /** Where a bin begins. */
+  /** The intensity at which a bin begins. */
   edge(bin: i32): f64 {
     return this.low + (bin * (this.high - this.low)) / this.bins;
   }
 
-  /** The bins from `first` to before `end`. */
+  /** The piece that consists of the bins from `first` to before `end`. */
   piece(first: i32, end: i32): Piece {
     const count = this.upTo[FIELDS * end] - this.upTo[FIELDS * first];
     const sum = this.upTo[FIELDS * end + 1] - this.upTo[FIELDS * first + 1];
@@ -111,7 +125,10 @@ export class Histogram {
     return new Piece(count, this.low + sum / count, max(deviation, this.least));
   }
 
-  /** The pieces whose voxels differ least from their means; fewer where there is nothing to cut. */
+  /**
+   * Cuts the histogram into pieces whose voxels differ least from their means. There are fewer than
+   * `most` where there is nothing to cut.
+   */
   pieces(most: i32): Piece[] {
     const edges = this.cut(most);
     const pieces: Piece[] = [];
@@ -125,7 +142,7 @@ export class Histogram {
     return pieces;
   }
 
-  /** How many bins an empty background around something brighter takes up; 0 when there is none. */
+  /** How many bins an empty background takes up; 0 when there is none. */
   get background(): i32 {
     const middle = this.cut(2)[1];
     const dark = this.piece(0, middle);
@@ -140,7 +157,8 @@ export class Histogram {
       end = this.emptyPart(edge, least, FAINT * (bright.mean - this.low));
     } while (end < edge);
 
-    // Without the last dark places of the object it gets narrower and narrower.
+    // With each round, fewer dark places of the object are left in it, and the background gets
+    // narrower.
     const far = this.isHalf(edge) ? FAR_OF_HALF : FAR;
     const width = (this.high - this.low) / this.bins;
     do {
@@ -157,7 +175,10 @@ export class Histogram {
     return this.piece(0, 1).count > LOWEST_OF_HALF * this.piece(0, edge).count;
   }
 
-  /** Where the emptiness before an edge ends: at the edge, or where a dark part of an object begins. */
+  /**
+   * The bin where the empty part before an edge ends. That is the edge itself, or the beginning of
+   * a dark part of the object.
+   */
   private emptyPart(edge: i32, least: f64, faint: f64): i32 {
     const middle = this.cut(2, edge)[1];
     const empty = this.piece(0, middle);
@@ -166,10 +187,14 @@ export class Histogram {
     return empty.count >= least && gap > faint && empty.deviation < most ? middle : edge;
   }
 
-  /** The edges of the pieces whose voxels differ least from their means: 0 first, `bins` last. */
+  /**
+   * The edges of the pieces whose voxels differ least from their means. The first is 0, the last
+   * `bins`.
+   */
   private cut(pieces: i32, bins: i32 = this.bins): StaticArray<i32> {
     const guide = this.guide;
-    // The least spread of the bins before each edge in n pieces, and where the last piece begins.
+    // For each edge, the least spread of the bins before it in n pieces, and where the last of
+    // these pieces begins.
     let least = new StaticArray<f64>(bins + 1);
     const begins = new StaticArray<i32>(pieces * (bins + 1));
     for (let end = 1; end <= bins; end++) least[end] = spread(guide, 0, end);
@@ -213,13 +238,16 @@ function addedUp(sums: StaticArray<f64>): StaticArray<f64> {
   return upTo;
 }
 
-/** Spreads the voxels of each bin over its neighbours, and moves their intensities as far. */
+/**
+ * Smooths a histogram: distributes the voxels of each bin over its neighbours and shifts their
+ * intensities with them.
+ */
 function smoothed(sums: StaticArray<f64>, width: f64): StaticArray<f64> {
   const result = new StaticArray<f64>(sums.length);
   for (let n = 0; n < sums.length; n += FIELDS) {
     for (let tap = -2; tap <= 2; tap++) {
       const to = n + FIELDS * tap;
-      // What would leave the histogram stays where it is.
+      // Voxels that would leave the histogram stay in their bin.
       const isInside = to >= 0 && to < sums.length;
       const at = isInside ? to : n;
       const shift = isInside ? tap * width : 0;

@@ -3,14 +3,14 @@ import { Classes } from "./classes";
 import { LabelField } from "./labelfield";
 
 /**
- * Labels stand for classes of intensities. A voxel's cost for a class is that of its intensity,
- * less `smoothness` times the share of the neighbours that belong to the class.
+ * Chooses classes of intensities as labels. The cost of a class for a voxel is that of its
+ * intensity, minus `smoothness` times the share of the neighbours in this class.
  */
 export class IntensityField extends LabelField {
   private readonly shares: StaticArray<f64>;
 
   constructor(
-    /** What is not to count as a neighbour has the number of classes as its label. */
+    /** Voxels that must not count as neighbours have the number of classes as their label. */
     labels: ImageBlock,
     /** The address of the intensities, as floats. */
     private readonly intensities: usize,

@@ -1,28 +1,31 @@
 /**
- * A Markov random field: labels that voxels choose with an eye on their neighbours, sweep after
+ * A Markov random field: voxels choose their labels by those of their neighbours, sweep after
  * sweep. All voxels of a sweep see the labels of the sweep before.
  */
 import { ImageBlock } from "../base/image";
 import { allocate } from "../base/memory";
 
-/** Three labels side by side in the lowest bytes of a 64-bit number. */
+/**
+ * `THREE` masks three neighbouring labels in a 64-bit number; `EACH` times a label repeats it three
+ * times.
+ */
 const THREE: u64 = 0xffffffffffff;
 const EACH: u64 = 0x000100010001;
 
 export abstract class LabelField {
   /** The labels as they were before the running sweep. */
   protected readonly before: usize;
-  /** From a voxel to each neighbour: 26 in a volume, 8 in a single slice. */
+  /** The distance in memory from a voxel to each neighbour: 26 in a volume, 8 in a single slice. */
   protected readonly steps: StaticArray<i32>;
-  /** The neighbours' nearness in millimetres; all together make 1. */
+  /** The weight of each neighbour, larger for nearer ones. They add up to 1. */
   protected readonly weights: StaticArray<f64>;
   private readonly bytes: usize;
-  /** For each voxel the last sweep that has to look at it. */
+  /** For each voxel, the last sweep that has to look at it. */
   private readonly due: usize;
   private sweeps: u16 = 0;
 
   constructor(
-    /** 16-bit labels; those of the first volume change from sweep to sweep. */
+    /** An image of 16-bit labels. Sweeps change its first volume. */
     private readonly image: ImageBlock,
   ) {
     const depth = image.nz > 1 ? 1 : 0;
@@ -55,7 +58,7 @@ export abstract class LabelField {
   /** The best label for the voxel at an index. */
   protected abstract choose(at: usize): i32;
 
-  /** Whether a voxel and all its neighbours have a label. */
+  /** Whether a voxel and all its neighbours have this label. */
   protected isAllOver(labels: usize, at: usize, label: i32): bool {
     const three = EACH * <u64>(<u16>label);
     const row: usize = this.image.nx << 1;
@@ -73,7 +76,7 @@ export abstract class LabelField {
     return true;
   }
 
-  /** Lets voxels choose, except the outermost. Gives how many labels change, in percent. */
+  /** Lets all voxels but the outermost choose their labels. Returns the percentage that changed. */
   sweep(): f64 {
     const image = this.image;
     const depth = image.nz > 1 ? 1 : 0;

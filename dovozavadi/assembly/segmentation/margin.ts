@@ -1,9 +1,11 @@
-/** One more voxel on every side of an image, so that all its own have neighbours. */
+/** Adds a margin of one voxel around an image, so that all its own voxels have neighbours. */
 import { elementBytes, writeDoubles } from "../base/elements";
 import { ImageBlock, createImage } from "../base/image";
 import { allocate } from "../base/memory";
 
-/** A copy of the first volume within voxels of one value. A single slice stays one. */
+/**
+ * Copies the first volume into an image with a margin of `value`. A single slice stays one slice.
+ */
 export function withMargin(image: ImageBlock, value: f64): ImageBlock {
   const nx = image.nx + 2;
   const ny = image.ny + 2;
@@ -20,7 +22,7 @@ export function withMargin(image: ImageBlock, value: f64): ImageBlock {
   return wide;
 }
 
-/** Takes what lies within the margin of `wide` back into the first volume of an image. */
+/** Copies the inner part of `wide`, without its margin, back into the first volume of an image. */
 export function takeBack(image: ImageBlock, wide: ImageBlock): void {
   copyRows(image, wide, false);
 }

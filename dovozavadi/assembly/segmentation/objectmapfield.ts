@@ -2,20 +2,23 @@ import { ImageBlock } from "../base/image";
 import { allocate } from "../base/memory";
 import { LabelField } from "./labelfield";
 
-/** Costs that differ by less are equal. */
+/** Costs that differ by less count as equal. */
 const EQUAL: f64 = 1e-6;
 
 /** Below this smoothness the neighbours don't count. */
 const ROUGH: f64 = 0.001;
 
 /**
- * Labels that were painted. It costs 1 to differ from what was painted at a voxel, and `smoothness`
- * to differ from all its neighbours. Only what was painted around a voxel can become its label.
+ * Smooths painted labels. A label that differs from the painted one costs 1. One that differs from
+ * all its neighbours costs `smoothness`. A voxel can only get a label that was painted around it.
  */
 export class ObjectmapField extends LabelField {
-  /** By 16-bit label the weight of the neighbours that have it; all 0 between two voxels. */
+  /**
+   * For each 16-bit label, the total weight of the neighbours that have it. Reset to 0 after each
+   * voxel.
+   */
   private readonly shares: StaticArray<f64> = new StaticArray<f64>(65536);
-  /** By 16-bit label the last choice for which it was a candidate. */
+  /** For each 16-bit label, the last choice for which it was a candidate. */
   private readonly judged: StaticArray<u32> = new StaticArray<u32>(65536);
   private choices: u32 = 0;
   private readonly smoothness: f64;
@@ -62,7 +65,10 @@ export class ObjectmapField extends LabelField {
     return best;
   }
 
-  /** Needs the shares of the voxel's neighbours, and the address of what was painted there. */
+  /**
+   * The cost of a label for the voxel whose neighbours are in `shares`. `painted` is the address of
+   * the voxel's painted label.
+   */
   private costOf(label: i32, painted: usize): f64 {
     const others = 1 - unchecked(this.shares[<u16>label]);
     return this.smoothness * others + (load<i16>(painted) !== label ? 1 : 0);
