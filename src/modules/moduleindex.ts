@@ -1,4 +1,4 @@
-/** Where modules are found by their names, in any case of letters. */
+/** Finds modules by their names. Capital and small letters count as the same. */
 import type { BaseModule, InputItem, ParameterItem } from "./framework/basemodule.js";
 import { choicesOf } from "./framework/parametercheck.js";
 import * as modulelist from "./modulelist.js";
@@ -9,12 +9,12 @@ export type ModuleKey = keyof typeof modulelist;
 const modules: Readonly<Record<ModuleKey, ModuleClass>> = modulelist;
 const keys = Object.keys(modules) as ModuleKey[];
 
-/** Some modules call themselves otherwise; jobs know them by that name. */
+/** Finds the key of a module by the module's own name, which jobs use and which may differ. */
 function findByOwnName(name: string): ModuleKey | undefined {
   return keys.find((key) => new modules[key]().name.toLowerCase() === name);
 }
 
-/** A new module, or null for a name that is none. */
+/** Makes a new module by its name; null when there is none of that name. */
 export function getModule(toolname?: string | null): BaseModule | null {
   const name = toolname?.toLowerCase() ?? "";
   const key = keys.find((candidate) => candidate === name) ?? findByOwnName(name);
@@ -36,13 +36,13 @@ export function getModuleNames(): string[] {
   return Object.keys(moduleNames);
 }
 
-/** What a script needs to know to run a module. */
+/** Summary of a module for people who write scripts. */
 export interface ModuleSummary {
   description: string;
-  /** Kinds of objects, by the names of the inputs. */
+  /** Type of each input, by its name. */
   inputs: Record<string, string>;
   outputs: Record<string, string>;
-  /** Defaults and choices, by the names of the parameters. */
+  /** Default and choices of each parameter, by its name. */
   parameters: Record<string, string>;
 }
 
@@ -60,14 +60,14 @@ function describeParameter(param: ParameterItem): string {
   return choices ? `${param.default} (${choices.join(", ")})` : String(param.default);
 }
 
-/** A key with the capitals of the module's own name, unless that name is another one. */
+/** The module's own name when it is the key with some capitals; else the key. */
 function nameOf(key: ModuleKey): string {
   const { name } = new modules[key]();
   return name.toLowerCase() === key ? name : key;
 }
 
 /**
- * All modules by their names, in texts that the console shows whole.
+ * Summaries of all modules by their names, as texts that the console shows in full.
  * @public
  */
 export function listModules(): Record<string, ModuleSummary> {

@@ -33,14 +33,14 @@ function loadHead(name: string): QivWebImage {
   return image;
 }
 
-/** 1 in the left ear, and 0 elsewhere. */
+/** An image that is 1 in the left ear, and 0 elsewhere. */
 function markEar(head: QivWebImage): QivWebImage {
   const mark = deriveImage(head);
   head.voxels.forEach((value, i) => (mark.voxels[i] = Number(value === valueOfEar)));
   return mark;
 }
 
-/** The middle of what an image shows, in voxels. */
+/** Centre of what an image shows, in voxels. */
 function middleOf(image: QivWebImage): Vec3 {
   const [x, y] = image.getDimensions();
   const sums = [0, 0, 0, 0];
@@ -51,7 +51,9 @@ function middleOf(image: QivWebImage): Vec3 {
   return sums.slice(0, 3).map((sum) => sum / sums[3]) as Vec3;
 }
 
-/** The same scan after the patient has moved, which the header tells by another place. */
+/**
+ * The scan after the patient has moved: it has the same voxels, and another place in the header.
+ */
 function move(scan: QivWebImage): QivWebImage {
   const moved = deriveImage(scan);
   moved.voxels.set(scan.voxels);
@@ -61,7 +63,10 @@ function move(scan: QivWebImage): QivWebImage {
   return moved;
 }
 
-/** What a registration of the head to the scan finds when the patient moves in between. */
+/**
+ * The transformation that a registration of the head to the scan finds when the patient moves in
+ * between.
+ */
 function register(head: string, scan: string): QivWebLinearTransformation {
   const images = [loadHead(head), loadHead(scan)] as const;
   const found = transformationutil.computeHeaderTransformation(...images, true);
@@ -74,7 +79,10 @@ const invert = async (input: QivWebDataObject | null, ref: QivWebImage | null = 
 const nothing = transformationutil.createLinearTransformation();
 const registered = register("ras", "las");
 
-/** Each lets a mark of one scan of the head arrive in another one, of which nothing else is left. */
+/**
+ * Ways to bring a mark in one scan of the head to another scan. The result shows nothing but the
+ * mark.
+ */
 const roads: Record<string, (head: QivWebImage, mark: QivWebImage) => Promise<unknown>> = {
   "a mask": (input, mask) => run("maskImage", { input, mask }, { threshold: 1 }),
   "a factor": (input, second) => run("combineImages", { input, second }, { mode: "multiply" }),

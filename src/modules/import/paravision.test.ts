@@ -92,7 +92,7 @@ describe("images of each kind", () => {
     { orient: "sagittal", direction: "AIR" },
   ];
   it.each(grids)(
-    "puts each voxel of $orient slices into its place, in a study in $unit",
+    "puts each voxel of $orient slices in its place, in a study measured in $unit",
     async ({ orient, direction, unit = "<mm>", extents = [3, 2, 1] }) => {
       const size = [6, 4, 2];
       const visu = { VisuCoreUnits: list(unit, unit, unit), VisuCoreExtent: list(...extents) };
@@ -110,7 +110,8 @@ describe("images of each kind", () => {
         const rows = placeInScanner(image.internal)!;
         places.push(rows.map((row) => row.reduce((sum, value, i) => sum + value * voxel[i], 0)));
       }
-      // By its columns, lines and slices it is 1.25, -0.25 and -0.25 mm off the middle.
+      // Along its columns, lines and slices the voxel lies 1.25, -0.25 and -0.25 mm from the
+      // middle.
       const expected = {
         axial: [-1.25, -0.25, -0.25],
         coronal: [-1.25, 0.25, 0.25],
@@ -195,7 +196,7 @@ describe("images of each kind", () => {
   });
 });
 
-/** Groups of two frames each, the one that changes fastest first. */
+/** Frame groups of two frames each. The first group changes fastest. */
 function frames(...kinds: string[]): Record<string, string> {
   const groups = kinds.map((kind, i) => `(2, <${kind}>, <>, ${i}, 1)`);
   return { VisuFGOrderDesc: list(...groups) };
@@ -293,7 +294,7 @@ it("says why a batch can't begin", async () => {
   expect(await readMultiple(output, output, "RAS")).toEqual([false, "no files found", []]);
 });
 
-it("averages the images of each tag, and leads from one average to the other", async () => {
+it("averages the images of each tag, and registers one average to the other", async () => {
   /** A ball beside the centre, moved along x. */
   const ball = async (name: string, moved: number, value: number) => {
     const image = new QivWebImage();

@@ -1,4 +1,4 @@
-/** Writes the images of one ParaVision series, with what the study says about them beside. */
+/** Writes the images of one ParaVision series, and texts about them. */
 import * as genericio from "../../core/qiv_genericio.js";
 import type { OpenedFile } from "../../core/qiv_genericio.js";
 import { QivHeader } from "../../core/qiv_header.js";
@@ -9,7 +9,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { dualPrint } from "./paravisionlog.js";
 import { withoutBlanks, type Series, type WrittenImage } from "./paravisionseries.js";
 
-/** The images that are made of reconstructed diffusion data, and which elements they hold. */
+/** Images made from reconstructed diffusion data, each with the elements that it holds. */
 const diffusionGroups: Record<string, string[]> = {
   fa: ["<DTI_FA>"],
   trace: ["<DTI_TRACE>"],
@@ -19,7 +19,10 @@ const diffusionGroups: Record<string, string[]> = {
   eigenvectors: ["1X", "1Y", "1Z", "2X", "2Y", "2Z", "3X", "3Y", "3Z"].map((n) => `<DTI_L${n}>`),
 };
 
-/** The steps from voxel to voxel along the world's axes, for each way in which the slices lie. */
+/**
+ * Steps from voxel to voxel in millimetres: a row for each world axis, a column for each voxel
+ * axis.
+ */
 function directionRows({ orient, spa: [x, y, z] }: Series): number[][] {
   if (orient === "axial") {
     return [
@@ -43,8 +46,8 @@ function directionRows({ orient, spa: [x, y, z] }: Series): number[][] {
 }
 
 /**
- * Voxel indices to millimetres. These begin in the middle of what was scanned, so that all series of
- * an animal lie on each other.
+ * Matrix from voxel indices to millimetres. The origin is the middle of the scanned volume, so that
+ * all series of an animal lie on each other.
  */
 function placeRows(series: Series): number[][] {
   const middle = series.dims.map((count) => (count - 1) / 2);
@@ -59,7 +62,7 @@ function countFrames({ repeats, numechos, ndir, nbval, nb0 }: Series): number {
   return repeats > 1 ? repeats : Math.max(1, Number(numechos) || 1);
 }
 
-/** How the scanner stores the values. */
+/** Voxel type in the scanner's file. */
 function storedType({ bitpix }: Series): VoxelType {
   return findVoxelType(bitpix === 32 ? "sint" : "sshort")!;
 }
@@ -102,7 +105,7 @@ function makeImage(header: QivHeader, voxels: VoxelArray): QivWebImage {
   return image;
 }
 
-/** Writes an image, with its voxels in the order that is asked for. */
+/** Saves an image, with its voxels in the order `forceorient` if that is given. */
 export async function directSaveImage(
   part_img: QivWebImage,
   part_imageoutname: string,
@@ -116,8 +119,8 @@ export async function directSaveImage(
 }
 
 /**
- * The scanner stores all echoes of a slice before the next slice; an image has a frame for each echo.
- * Of a series that repeats, where there is a frame for each repetition, the first echo is taken.
+ * Sorts echoes into frames, since the scanner stores all echoes of a slice before the next slice. A
+ * series with repetitions has a frame for each repetition, which keeps the first echo only.
  */
 function sortEchoes(stored: VoxelArray, voxels: VoxelArray, data: Series, echoes: number): void {
   const [x, y, slices] = data.dims;
@@ -136,7 +139,7 @@ async function readSeries(file: OpenedFile, count: number, data: Series): Promis
   const echoes = Number(data.numechos) || 1;
   if (echoes === 1 || data.ndir > 0) return readVoxels(file, count, data);
   const whole = data.repeats > 1 ? count * echoes : count;
-  // Some reconstructions put the echoes together.
+  // Some reconstructions combine the echoes into one.
   if (whole * (data.bitpix / 8) > file.remaining) return readVoxels(file, count, data);
   if (data.repeats > 1) dualPrint(`----- Of ${echoes} echoes the first is kept in each repetition`);
   const stored = await readVoxels(file, whole, data);
@@ -145,7 +148,7 @@ async function readSeries(file: OpenedFile, count: number, data: Series): Promis
   return voxels;
 }
 
-/** Anatomical and functional images, and those with several echoes. */
+/** Saves a series as one image: anatomical and functional ones, also with several echoes. */
 export async function saveRegularImage(data: Series, debug: boolean): Promise<void> {
   const header = createHeader(data, debug);
   const [x, y, z] = data.dims;
@@ -169,7 +172,7 @@ export async function saveRegularImage(data: Series, debug: boolean): Promise<vo
   data.written = [{ filename, dimensions: data.imageDimensions }];
 }
 
-/** All names that the files of a series may get with an ending behind their base name. */
+/** All names that the files of a series may get when `baseEnding` follows their base name. */
 export function listSeriesFiles(
   { basename, names, ndir, repeats }: Series,
   baseEnding: string,
@@ -209,7 +212,7 @@ class PartWriter {
   }
 }
 
-/** Maps that the scanner made of diffusion data: one image for each group of elements. */
+/** Saves the maps that the scanner made of diffusion data, one image for each group of elements. */
 export async function saveMultiPartReconstructedDTIFile(
   data: Series,
   debug: boolean,
@@ -238,7 +241,7 @@ export async function saveMultiPartReconstructedDTIFile(
       ` indices=${places.join(":")} names=${elements.join(",")}`,
     );
     data[`part_${group}`] = elements;
-    // Without one of its elements a map would show zeros where there are no data.
+    // Leave out a map with a missing element, which would show zeros there.
     if (places.includes(-1)) continue;
 
     for (let repetition = 0; repetition < repeats; repetition++) {
@@ -267,7 +270,7 @@ export async function saveMultiPartReconstructedDTIFile(
   return data;
 }
 
-/** Diffusion data as measured, with several repetitions: an image for each. */
+/** Saves diffusion data as they were measured, one image for each repetition. */
 export async function saveMultiPartDTIFile(data: Series, debug: boolean): Promise<Series> {
   const [x, y, z] = data.dims;
   const count = x * y * z * countFrames(data);
@@ -288,7 +291,7 @@ export async function saveMultiPartDTIFile(data: Series, debug: boolean): Promis
   return data;
 }
 
-/** Too long, or of no use to a reader. */
+/** Fields that are too long for the text file, or of no use to its readers. */
 const leftOut = ["slopes", "offset", "dwdir"];
 
 function describe(data: Series): string {
@@ -300,7 +303,7 @@ function describe(data: Series): string {
   return ["#Image Header Info", ...lines, ""].join("\n");
 }
 
-/** Writes what the study says about a series and, for diffusion data, the directions. */
+/** Writes a text file about a series and, for diffusion data, one with the directions. */
 export async function saveTextFiles(data: Series): Promise<void> {
   const detailsname = `${data.basename}.txt`;
   dualPrint("+++++ saving header info in ", detailsname);

@@ -1,16 +1,19 @@
-/** Job files list the images of a converted study. Their names lie beside the job file. */
+/**
+ * Job files list the images of a converted study. File names in them start from the job file's
+ * folder.
+ */
 import { platform } from "#platform";
 import type { JsonRecord } from "../../core/types.js";
 
 export const jobFormat = "ParavisionJob";
 
 export interface JobEntry {
-  /** As lists show the image. */
+  /** Name of the image in lists. */
   name: string;
   filename: string;
-  /** The text file about the series, or an empty text. */
+  /** File with a text about the series; empty if there is none. */
   details: string;
-  /** What kind of image it is, once somebody has said so. */
+  /** Kind of image, such as "3DAnatomical"; missing until a user has chosen it. */
   tag?: string;
 }
 
@@ -18,7 +21,7 @@ export function formatJob(job: JobEntry[], indent?: number): string {
   return JSON.stringify({ qivformat: jobFormat, job }, null, indent);
 }
 
-/** The entries of a job, read one by one. */
+/** Reads and checks the entries of a job. */
 export function readEntries(document: JsonRecord): JobEntry[] {
   const list = Array.isArray(document.job) ? document.job : [];
   return list.map((item) => {
@@ -33,7 +36,7 @@ export function readEntries(document: JsonRecord): JobEntry[] {
   });
 }
 
-/** Whether a name leads to its file by itself. */
+/** Whether a file name is a whole path. */
 export function isAbsolute(name: string): boolean {
   return platform.local?.path.isAbsolute(name) ?? name.startsWith("/");
 }

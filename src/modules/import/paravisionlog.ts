@@ -1,7 +1,7 @@
 import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 
-/** A line on what the conversion does, also for the desktop's console window. */
+/** Logs a line about the conversion, also in the desktop's console window. */
 export function dualPrint(...pieces: unknown[]): void {
   const line = `[QIV:]${pieces.join("")}`;
   console.log(line);

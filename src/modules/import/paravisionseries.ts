@@ -1,4 +1,6 @@
-/** What the parameter files of a ParaVision study say about one series of images. */
+/**
+ * Reads from the parameter files of a ParaVision study what they say about one series of images.
+ */
 import * as genericio from "../../core/qiv_genericio.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import { readParameterFile, type ParameterRecord } from "./parameterfile.js";
@@ -10,8 +12,8 @@ export interface WrittenImage {
 }
 
 /**
- * The fields stand in this order in the details file beside the images. Lists hold texts as the
- * parameter files have them, unless they are lists of numbers.
+ * All that is known about a series. The details file beside the images lists the fields in this
+ * order. Lists hold texts as in the parameter files, unless they are lists of numbers.
  */
 export interface SeriesRecord {
   originalfilename: string;
@@ -27,13 +29,13 @@ export interface SeriesRecord {
   byteorder?: string;
   wordtype?: string;
   dims?: number[];
-  /** Extents, in the unit of `coreunits`. */
+  /** Extent of the image along each axis, in the unit of `coreunits`. */
   fov?: number[];
-  /** What each element of a frame group is, such as "<DTI_FA>". */
+  /** Kind of each element in a frame group, such as "<DTI_FA>". */
   names?: string[];
   description?: string[];
   coreunits?: string[];
-  /** Millimetres in that unit. */
+  /** Millimetres in one unit of `coreunits`. */
   fovscale?: number;
   /** Millimetres from voxel to voxel. */
   spa?: number[];
@@ -44,17 +46,19 @@ export interface SeriesRecord {
   axis?: string[];
   repeats?: number;
   bitpix?: number;
-  /** Directions of diffusion, -1 for other series; images for each of them; images without any. */
+  /** Number of diffusion directions; -1 for series without diffusion. */
   ndir?: number;
+  /** Images for each direction. */
   nbval?: number;
+  /** Images without a direction. */
   nb0?: number;
   diffdir?: string | false;
-  /** Three numbers for each direction. */
+  /** Directions of diffusion, as three numbers each. */
   dwdir?: string[];
-  /** One of each for every slice as it is stored. */
+  /** Offset and slope of the intensities, one of each for every stored slice. */
   offset?: string[];
   slopes?: string[];
-  /** The path of the files to write, less their endings. */
+  /** Path of the files to write, without their endings. */
   basename?: string;
   displaynames?: string[];
   imageDimensions?: number[];
@@ -62,34 +66,40 @@ export interface SeriesRecord {
   [group: `part_${string}`]: string[];
   detailsname?: string;
   directionsname?: string;
-  /** The images, once all files of the series are there; the details file doesn't tell of them. */
+  /**
+   * The images that were written. The details file can't list them, since it is written before this
+   * is set.
+   */
   written?: WrittenImage[];
 }
 
 /** A series that can be converted. */
 export type Series = Required<Omit<SeriesRecord, "error">> & SeriesRecord;
 
-/** Names that a scanner's user typed become parts of file names; "&&" would stand between two. */
+/**
+ * Makes a text that was typed at the scanner safe for file names. "&&" goes too, as it stands
+ * between two names when files are copied.
+ */
 export function asNamePart(text: string): string {
   const part = text.replace(/[/\\:\u0000-\u001f\u007f]|&{2,}/g, "_");
   return part.replaceAll("..", "_");
 }
 
-/** For names of files and of images in lists. */
+/** Replaces blanks and removes brackets, for file names and for names in lists. */
 export function withoutBlanks(name: string): string {
   return name.replace(/[ \t]/g, "_").replace(/[()]/g, "");
 }
 
 const isList = (value: unknown): value is string[] => Array.isArray(value);
 
-/** Asks a parameter record for values of the kind that is needed. */
+/** Reads values of the needed kind from a parameter record. */
 class Parameters {
   constructor(
     private readonly record: ParameterRecord,
     private readonly filename: string,
   ) {}
 
-  /** Without the mark at the end of the file, which the last list takes in. */
+  /** Leaves out the mark at the end of the file, which the last list also contains. */
   list(name: string): string[] | undefined {
     const value = this.record.get(name);
     if (!isList(value)) return value === undefined ? value : [value];
@@ -118,7 +128,7 @@ class Parameters {
   }
 }
 
-/** The first value that is enclosed in the brackets of a text, as <RARE> or <Bruker:RARE>. */
+/** The name of the scan method: RARE for <Bruker:RARE>. */
 function methodName(method: string): string {
   const start = method.indexOf(":") + 1;
   return asNamePart(method.slice(start, Math.max(start, method.indexOf(">"))));
@@ -158,7 +168,7 @@ function readGrid(series: SeriesRecord, visual: Parameters, method: Parameters, 
   Object.assign(series, { twod, ...slab });
 }
 
-/** No image holds more frames, so no series has more directions. */
+/** The most frames that an image can hold. No series can have more directions. */
 const mostFrames = 32767;
 
 function readDiffusion(series: SeriesRecord, method: Parameters): void {
@@ -178,9 +188,9 @@ function readDiffusion(series: SeriesRecord, method: Parameters): void {
   series.dwdir = method.list("PVM_DwDir");
 }
 
-/** Kinds of frames that lie between one slice and the next, apart from those that the import knows. */
+/** Kinds of frames between one slice and the next that the import can't sort. */
 function findUnknownFrames(series: SeriesRecord, visual: Parameters): string[] {
-  // One group after the other, as "(5, <FG_ECHO>, <>, 0, 2)"; the first changes fastest.
+  // The text lists the groups, such as "(5, <FG_ECHO>, <>, 0, 2)". The first changes fastest.
   const order = (visual.text("VisuFGOrderDesc") ?? "").matchAll(/\((\d+), *<(\w*)>/g);
   const groups = [...order]
     .map(([, count, kind]) => ({ count: Number(count), kind }))
@@ -209,7 +219,10 @@ function nameFiles(series: SeriesRecord, outprefix: string, request: string, fol
   series.displaynames = [withoutBlanks(`${scan}_${method}_${reconstruction}`)];
 }
 
-/** The record of a "2dseq" file; with an `error` if it can't be converted. */
+/**
+ * Reads the parameter files that belong to a "2dseq" file. The record has an `error` if the file
+ * can't be converted.
+ */
 export async function parseTextFiles(
   filename: string,
   outprefix: string,

@@ -13,7 +13,7 @@ import { ShiftScaleImageModule } from "../intensity/shiftscaleimage.js";
 import { SliceBiasCorrectModule } from "../intensity/slicebiascorrect.js";
 import { SmoothImageModule } from "../intensity/smoothimage.js";
 
-/** Longer axes are brought down to this before anything else happens. */
+/** Images with more voxels along an axis are first reduced to this number. */
 const mostVoxels = 512;
 
 const separator = " =".repeat(22);
@@ -43,7 +43,7 @@ async function runStep(
   return step.getOutputObject() as QivWebImage;
 }
 
-/** A chain of other modules for stacks of optical slices. */
+/** Prepares stacks of optical slices by a chain of other modules. */
 export class PreprocessOpticalModule extends BaseModule {
   override name = "preprocessOptical";
 
@@ -140,7 +140,7 @@ export class PreprocessOpticalModule extends BaseModule {
     if (this.parseBoolean(vals.biascorrect))
       image = await runStep(new SliceBiasCorrectModule(), image, { axis: "z", debug });
     if (this.parseNumber(vals.sigma) > 0.1) {
-      // One voxel, whatever the sigma.
+      // Any sigma above 0.1 smooths by one voxel.
       const sigma = image.getSpacing()[0];
       image = await runStep(new SmoothImageModule(), image, { sigma, inmm: true, debug });
     }

@@ -15,11 +15,11 @@ import { asNamePart, parseTextFiles, type Series, type SeriesRecord } from "./pa
 
 export interface Matches {
   names: string[];
-  /** So many characters of each name lead to the folder that holds the one that was searched. */
+  /** Length of the start that all names share: the path of the folder above the searched one. */
   len: number;
 }
 
-/** Where the images lie in a study, in a scan, in its "pdata" and in one reconstruction. */
+/** Patterns that find the images of a study, a scan, its folder "pdata" and one reconstruction. */
 const places = ["/*/pdata/*/2dseq", "/pdata/*/2dseq", "/*/2dseq", "/2dseq"];
 
 export async function getMatchingFilenames(f: string): Promise<Matches> {
@@ -28,14 +28,14 @@ export async function getMatchingFilenames(f: string): Promise<Matches> {
   for (const place of places) {
     const pattern = genericio.getNormalizedFilename(genericio.escapePattern(folder) + place);
     const found = await genericio.getMatchingFiles(pattern);
-    // Buckets name their objects without the "/" at the top.
+    // S3 buckets name their files without a "/" at the start.
     const names = found.map((name) => genericio.getNormalizedFilename(name));
     if (names.length > 0) return { names, len };
   }
   return { names: [], len };
 }
 
-/** Converts one file "2dseq". The record carries an `error` when that can't be done. */
+/** Converts one "2dseq" file. The record has an `error` if that can't be done. */
 export async function readFile(
   filename: string,
   outprefix: string,
@@ -48,7 +48,7 @@ export async function readFile(
 
 async function convertSeries(series: Series, debug: boolean): Promise<Series> {
   dualPrint("+++++ ", series.basename);
-  // The maps of a series that was measured repeatedly keep the number of its repetitions.
+  // Look for maps first: they keep the number of repetitions of the data that they were made from.
   if (series.names[0] === "<DTI_FA>") {
     dualPrint("_____ Processing as multi part reconstructed dti file.");
     await saveMultiPartReconstructedDTIFile(series, debug);
@@ -79,11 +79,11 @@ export function nameOutput(folders: string[], subject: string): Output {
   return { name: parts.filter(Boolean).join("_"), scan };
 }
 
-/** What the study calls the animal or person; empty when it doesn't tell. */
+/** Name of the animal or person in the study; empty when the study gives none. */
 async function readSubject(image: string): Promise<string> {
   const scan = genericio.getNormalizedFilename(`${genericio.getDirectoryName(image)}/../..`);
   const parameters = await readParameterFile(genericio.joinFilenames(scan, "visu_pars"));
-  // Its words are the first of the list.
+  // The list begins with the words of the name.
   const words = [parameters?.get("VisuSubjectId") ?? ""].flat().join(" ");
   const id = /^<([^>]*)>/.exec(words)?.[1] ?? "";
   return asNamePart(id.trim().replace(/\s+/g, "_"));
@@ -96,7 +96,7 @@ interface Conversion extends Output {
 interface PlannedSeries {
   path: string;
   prefix: string;
-  /** With an `error` if the series can't be converted. */
+  /** Has an `error` if the series can't be converted. */
   record: SeriesRecord;
 }
 
@@ -107,7 +107,8 @@ async function planConversions({ names, len }: Matches): Promise<Conversion[]> {
     const foldersIn = (name: string) =>
       genericio.getDirectoryName(name).split(separator).filter(Boolean);
     const inside = foldersIn(path.slice(len));
-    // Where a folder inside a scan was searched, the path from there on says too little.
+    // When a folder inside a scan was searched, the path below that folder is too short to name the
+    // scan.
     const folders = inside.length < 3 ? foldersIn(path).slice(-3) : inside;
     return { path, ...nameOutput(folders, subject) };
   });
@@ -119,8 +120,8 @@ const roundedExtents = (fov: number[]) => fov.map((extent) => Math.round(extent 
 export type AddCallback = (name: string, fname: string, infoname: string) => void;
 
 /**
- * Whether there is a job file, what to tell the user, a line for each series that could not be
- * converted, and the job file.
+ * The result of an import: whether there is a job file, a message for the user, a line for each
+ * series that could not be converted, and the name of the job file.
  */
 export type BatchResult = [
   success: boolean,
@@ -129,7 +130,10 @@ export type BatchResult = [
   jobName?: string,
 ];
 
-/** Notes in the folder `outprefix` what is converted into it, and gives the reason if that can't be done. */
+/**
+ * Writes to the folder `outprefix` a log of what is converted into it. Returns null, or the reason
+ * why that is impossible.
+ */
 export async function startLog(
   filename: string,
   outprefix: string,

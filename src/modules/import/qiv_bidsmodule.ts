@@ -32,7 +32,7 @@ export function getOutputFolderParam(folder = ""): ParameterItem {
   };
 }
 
-/** What both conversions say of themselves. */
+/** Description that both conversions share. */
 export const conversionDescription = {
   name: "Dicom Conversion",
   description:
@@ -57,7 +57,7 @@ export const conversionDescription = {
 /** Sorts converted DICOM images into folders by their kind. */
 export class BidsModule extends BaseModule {
   override name = "Info";
-  /** It works on the disk. */
+  /** Only the page can reach the disk. */
   override useworker = false;
 
   override createDescription(): ModuleDescription {
@@ -71,7 +71,7 @@ export class BidsModule extends BaseModule {
     };
   }
 
-  /** Gives the folder that holds those of the kinds. */
+  /** Returns the folder "source", which holds a folder for each kind of image. */
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<string> {
     const [indir, outdir] = [vals.inputDirectory, vals.outputDirectory].map(String);
     const scansName = String(vals.scansName ?? "");

@@ -1,4 +1,4 @@
-/** Sorts the images that the DICOM converter wrote into folders by their kind. */
+/** Sorts the images of the DICOM converter into folders by their kind. */
 import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
@@ -24,16 +24,16 @@ interface Scan {
   path: string;
   basename: string;
   kind: Kind;
-  /** The base names of the files that belong to it. */
+  /** Base names of the files that belong to the image. */
   sideFiles: string[];
 }
 
 export interface BidsFolders {
-  /** Where the converter left its images. */
+  /** Folder with the converter's images. */
   indir?: string;
-  /** Gets the folder "source". */
+  /** Folder in which the folder "source" is made. */
   outdir?: string;
-  /** What the folder of the DICOM files is called: the converter's names begin with it. */
+  /** Name of the folder with the DICOM files. The converter's file names begin with it. */
   scansName?: string;
 }
 
@@ -49,7 +49,7 @@ async function makeDir(directory: string): Promise<void> {
   if (isNew === false) console.log("Directory Exists Ignoring");
 }
 
-/** One after the other: a study may hold more images than fit into memory. */
+/** Reads one image after the other, since a study may hold more than fits into memory. */
 async function calculateChecksums(paths: string[]): Promise<string[]> {
   const hashes: string[] = [];
   for (const path of paths) {
@@ -62,8 +62,9 @@ async function calculateChecksums(paths: string[]): Promise<string[]> {
 }
 
 /**
- * What an image's name says about its scan, in small letters. The converter begins it with the name
- * of the folder, often the patient's, in which it spells all but plain letters in its own way.
+ * The part of an image's name that describes its scan, in small letters. The name begins with that
+ * of the folder, often the patient's, in which the converter replaces special letters in its own
+ * way.
  */
 function describeScan(basename: string, folderName: string): string {
   const name = basename.toLowerCase();
@@ -102,7 +103,8 @@ function sortScans(images: string[], listing: string[], scansName: string): Scan
   const imageNames = new Set(baseNames.map(nameToEnding));
   return images.map((path, i) => {
     const basename = baseNames[i];
-    // The folders of scanners bear numbers with dots, with which all images of a study begin.
+    // Scanners may name folders by numbers with dots. Then all images of a study are the same up to
+    // the first dot.
     const belongs = (file: string) =>
       imageNames.has(nameToEnding(file))
         ? nameToEnding(file) === nameToEnding(basename)
@@ -112,7 +114,10 @@ function sortScans(images: string[], listing: string[], scansName: string): Scan
   });
 }
 
-/** The converter writes the time of a series as fourteen digits, but numbers of patients are long too. */
+/**
+ * Describes a study by its date. The converter writes the time of a series as fourteen digits, but
+ * patients' numbers may be as long.
+ */
 function describeStudy(scan: string): string {
   for (const [digits] of scan.matchAll(/\d+/g)) {
     const [, year, month, day, hour, minute] =
@@ -124,7 +129,7 @@ function describeStudy(scan: string): string {
   return "DICOM Dataset";
 }
 
-/** `ending` stands behind the names of the copies. */
+/** Makes the job's entry for an image. `ending` was added to the names of the copies. */
 function makeEntry(scan: Scan, ending: string, hash: string, source: string): JobEntry {
   const { kind } = scan;
   const [basename, ...sideFiles] = [scan.basename, ...scan.sideFiles].map((file) =>
@@ -201,9 +206,9 @@ async function convert(indir: string, outdir: string, scansName: string): Promis
 }
 
 /**
- * Copies the images and what belongs to them into folders by their kind, with a job file that lists
- * them. Files of earlier imports stay as they are, and the new ones get other names. Always resolves:
- * with the folder "source", or with the reason why it isn't there.
+ * Copies images and the files that belong to them into folders by their kind, and lists them in a
+ * job file. Files of earlier imports stay as they are, and the new ones get other names. Always
+ * resolves: with the folder "source", or with the reason for a failure.
  */
 export async function dicom2BIDS(folders: BidsFolders): Promise<string> {
   const { indir = "", outdir = "", scansName = "" } = folders;

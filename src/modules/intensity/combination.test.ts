@@ -72,7 +72,7 @@ describe("two images", () => {
       await expect(run("combineImages", { input: long, second: long }, { mode })).rejects.toThrow("10000 volumes"); // prettier-ignore
   });
 
-  it("keep what their values stand for when one follows the other", async () => {
+  it("keep the meaning of their values when one is appended to the other", async () => {
     const scaled = (scl_slope: number, scl_inter: number) => {
       const image = line("sshort", [10, -20, 30, 40]);
       Object.assign(image.getHeader().struct, { scl_slope, scl_inter });
@@ -141,7 +141,7 @@ describe("labels", () => {
   );
   const wanted = sampleImage(layers, { dimensions: [18, 12, 10] }).voxels;
 
-  it("tell the classes of an image, from the darkest on", async () => {
+  it("number the classes of an image from the darkest on", async () => {
     for (const smoothness of [0, "10"]) {
       const output = await run("segmentImage", { input: scan }, { numclasses: "3.7", smoothness });
       expect(output.getDimensions()).toEqual([18, 12, 10, 1, 1]);
@@ -167,7 +167,7 @@ describe("stacks of optical slices", () => {
   it("become small images of bytes with cubic voxels", async () => {
     const output = await run("preprocessOptical", { input: stack }, {});
     expect(output.getImageType()).toBe("uchar");
-    // 512 voxels of 0.5859 mm, then as many of 3 mm as these cover.
+    // 600 voxels of 0.5 mm become 512 of 0.5859 mm, and then 100 of 3 mm.
     expect(output.getDimensions()).toEqual([100, 4, 5, 1, 1]);
     expect(output.getSpacing().slice(0, 3)).toEqual([3, 3, 3]);
     expect(output.getIntensityRange()).toEqual([0, 255]);

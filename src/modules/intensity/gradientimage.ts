@@ -4,7 +4,7 @@ import type { ModuleDescription, ParameterValues } from "../framework/basemodule
 import * as baseutils from "../framework/baseutils.js";
 import { SmoothImageModule } from "./smoothimage.js";
 
-/** Takes the same parameters as smoothing. */
+/** Computes the gradients of an image. The parameters are those of smoothing. */
 export class GradientImageModule extends SmoothImageModule {
   override name = "gradientImage";
   protected override filter = "gradientImageWASM" as const;

@@ -1,4 +1,4 @@
-/** Two images made into one, voxel by voxel or one after the other. All results are floats. */
+/** Combines two images voxel by voxel, or appends one to the other. All results are floats. */
 import { forEachBlock } from "../../core/voxelblocks.js";
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -51,13 +51,15 @@ function requireSameFrames(first: QivWebImage, second: QivWebImage): void {
   if (!fits) throw new Error("Images have different sizes: their frames don't belong together.");
 }
 
-/** What the stored values stand for, as the header says. */
+/** Scale of the stored values in the header: each stands for value × slope + inter. */
 function scaleOf(image: QivWebImage): { slope: number; inter: number } {
   const { scl_slope, scl_inter } = image.getHeader().struct;
   return scl_slope ? { slope: scl_slope, inter: scl_inter } : { slope: 1, inter: 0 };
 }
 
-/** The images share a grid. `weights` multiply them first. Divisors as good as 0 give 0. */
+/**
+ * Combines two images on the same grid, each times its weight. Division by 0, or nearly 0, gives 0.
+ */
 export function combineImages(
   first: QivWebImage,
   second: QivWebImage,
@@ -77,8 +79,9 @@ export function combineImages(
 }
 
 /**
- * All volumes of the first image and then those of the second on the same grid, each image times its
- * weight. There is one header for both, so that the second image's values go to the first one's scale.
+ * Appends the volumes of the second image to those of the first on the same grid, each image times
+ * its weight. There is one header for both, so the second image's values are converted to the first
+ * one's scale.
  */
 export function appendImages(
   first: QivWebImage,

@@ -25,7 +25,7 @@ beforeEach(() => {
 
 const ramp = line("short", [-10, 0, 10, 20, 300]);
 const series = line("float", [1, 7, -3], [2, 7, 3], [3, 7, -3], [4, 7, 3]);
-/** The rounded sums of these make the variance of equal values a little negative. */
+/** Equal values. Their rounded sums could make the variance slightly negative. */
 const equal = line("double", [0.1], [0.1], [0.1]);
 
 it.each<[string, ParameterValues, QivWebImage, (string | number)[]]>([
@@ -94,7 +94,7 @@ it.each<[string, ParameterValues, boolean]>([
   ["process4DImage", { operation: "max" }, true],
   ["process4DImage", { operation: "rms" }, false],
 ])(
-  "%s with %j: programs scale intensities as the input says, and nothing else",
+  "%s with %j keeps the header's scale of intensities only where it still holds",
   async (name, parameters, isScaled) => {
     const scan = line("short", [-10, 0, 10, 20, 300]);
     Object.assign(scan.getHeader().struct, { scl_slope: 0.5, scl_inter: -1024, cal_max: 900 });
@@ -138,7 +138,7 @@ describe("ranges that follow the input", () => {
     expect(threshold.ranges).toMatchObject({ low: [-100, 100, -80], high: [-100, 100, 100] });
     expect(threshold.values).toEqual({ low: -80, high: 100 });
     expect(threshold.rebuild).toBe(true);
-    // As in maps of probabilities.
+    // Small ranges count as well, such as those of probabilities.
     const mask = adapt("binaryThresholdImage", line("float", [0, 0.5]));
     expect(mask.ranges).toMatchObject({ low: [0, 0.5, 0.05], high: [0, 0.5, 0.5] });
 
@@ -155,7 +155,7 @@ describe("ranges that follow the input", () => {
     });
   });
 
-  it("lets clusters be looked for in each frame, also after a single image of the same range", () => {
+  it("offers each frame of a series to clusterThreshold, also after a single image of the same range", () => {
     const module = moduleindex.getModule("clusterThreshold")!;
     const rangesFor = (numframes: number) => {
       const input = new QivWebImage();
@@ -178,7 +178,7 @@ describe("ranges that follow the input", () => {
       module.updateOnChangedInput({ input: line("float", [moved, 50 + moved]) });
       expect(module.recreateGUI).toBe(isNew);
     }
-    // A script gets those of its own image, also next to these.
+    // A script gets the ranges of its own image, even if they are close to the last ones.
     await module.execute({ input: line("float", [0.375, 6, 50.875]) });
     expect([...(module.getOutputObject() as QivWebImage).voxels]).toEqual([0, 6, 50.875]);
   });

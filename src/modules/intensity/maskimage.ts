@@ -71,7 +71,7 @@ export class maskModule extends RangeBoundModule {
     };
   }
 
-  /** A new mask also takes back a chosen "Inverse". */
+  /** A new mask also switches "Inverse" off in a panel. */
   protected override getChanges([low, high]: [number, number]): Record<string, ParameterChange> {
     return {
       threshold: { low, high, default: 0.99 * low + 0.01 * high },

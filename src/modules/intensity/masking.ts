@@ -1,13 +1,16 @@
-/** Images with only those places left that a mask allows. */
+/** Sets images to 0 outside of masks. */
 import { forEachBlock } from "../../core/voxelblocks.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** 1 for each place where the first volume reaches the threshold, or stays below it if `inverse`. */
+/**
+ * Makes a mask of the first volume: 1 where it reaches the threshold or, with `inverse`, where it
+ * doesn't.
+ */
 export function makeMask(image: QivWebImage, threshold: number, inverse = false): Uint8Array {
   const [x, y, z] = image.getDimensions();
   const mask = new Uint8Array(x * y * z);
-  // A float reaches the threshold when it stands for the same decimals.
+  // Round the threshold like the values of a float image, so that a stored 0.7 reaches 0.7.
   const level = image.getDataType() === "float" ? Math.fround(threshold) : threshold;
   forEachBlock([image.voxels.subarray(0, mask.length)], ([values], start) => {
     for (let i = 0; i < values.length; i++) {

@@ -1,18 +1,18 @@
-/** Models in folders: a graph, and files with the weights that it needs. */
+/** Reads models from folders, which hold a graph and files with its weights. */
 import type { io } from "@tensorflow/tfjs-core";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { JsonRecord } from "../../core/types.js";
 
 const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 
-/** For logs and messages: without names, passwords and what else lets others in. */
+/** Address of a model for logs and messages, without user names, passwords and signatures. */
 export function publicModelName(address: string): string {
   if (!isWebAddress(address) || !URL.canParse(address)) return address;
   const { origin, pathname } = new URL(address);
   return origin + pathname;
 }
 
-/** The address of a file in a folder, whose own address may carry a signature behind a "?". */
+/** Address of a file in a folder. A signature behind a "?" in the folder's address is kept. */
 export function fileIn(folder: string, name: string): string {
   if (!isWebAddress(folder)) return `${folder.replace(/\/$/, "")}/${name}`;
   const url = new URL(folder);
@@ -44,7 +44,7 @@ interface WeightGroup {
 const isRecord = (value: unknown): value is JsonRecord =>
   typeof value === "object" && value !== null;
 
-/** Weights may lie in the model's folder and below it, and nowhere else. */
+/** Whether a path leads into the model's folder. Weights may lie nowhere else. */
 function isInside(path: unknown): path is string {
   if (typeof path !== "string" || path === "") return false;
   const isElsewhere = /^[/\\]|^[a-z][a-z0-9+.-]*:/i.test(path);
@@ -74,7 +74,7 @@ const bytesOfType: Record<string, number> = {
   complex64: 8,
 };
 
-/** NaN for texts, whose length nobody tells. */
+/** Size of a weight in bytes; NaN for texts, whose length is unknown. */
 function bytesOf({ name, shape, dtype, quantization }: io.WeightsManifestEntry): number {
   const isShape =
     Array.isArray(shape) && shape.every((size) => Number.isInteger(size) && size >= 0);
@@ -95,8 +95,8 @@ async function readWeights(folder: string, { paths, weights }: WeightGroup) {
 }
 
 /**
- * Reads a model. The list of its weights lies in a file of its own, or else in that of the graph,
- * where converters put it today.
+ * Reads a model. The list of its weights is a file of its own or, from newer converters, part of
+ * the file with the graph.
  */
 export async function readModel(graph: string, manifest: string): Promise<io.ModelArtifacts> {
   const document = await readDocument(graph);

@@ -10,7 +10,7 @@ export type PatchIndex = [slice: number, frame: number, row: number, column: num
 
 /** How an image is cut into patches. */
 interface Patch {
-  /** Patches that go through the model together. */
+  /** Number of patches that go through the model together. */
   batchsize: number;
   /** Voxels by which neighbours overlap. */
   padding: number;
@@ -25,13 +25,13 @@ interface Patch {
   stridey: number;
   numframes: number;
   dims: Dimensions;
-  /** Voxels of a patch in one slice, and in all of them. */
+  /** Number of voxels of a patch, in one slice and in all its slices. */
   patchslicesize: number;
   patchslabsize: number;
 }
 
 interface PatchLimits {
-  /** The slice's first voxel in the image. */
+  /** Index of the slice's first voxel in the image. */
   offset: number;
   begini: number;
   endi: number;
@@ -47,15 +47,15 @@ interface StoredLimits extends PatchLimits {
   jmax: number;
 }
 
-/** How many patches, one step apart, reach over so many voxels. */
+/** Number of patches that cover `count` voxels when they begin `stride` voxels apart. */
 function countPatches(count: number, size: number, stride: number): number {
   const patches = Math.floor(count / stride) + (count % size === 0 ? 0 : 1);
   return (patches - 1) * stride + size < count ? patches + 1 : patches;
 }
 
 /**
- * Sends an image through a network that takes small patches of it. They overlap, and only the middle
- * of each is used: near its edges a network knows little of what lies around.
+ * Sends an image through a network in small patches. These overlap, and only the middle of each
+ * result is used: near the edges of a patch the network knows little about what lies around.
  */
 export class QivWebNetworkRecon {
   private readonly output: QivWebImage;
@@ -102,13 +102,13 @@ export class QivWebNetworkRecon {
     return this.patchinfo;
   }
 
-  /** Makes room for so many patches. */
+  /** Allocates a batch of patches. */
   createPatch(batchsize = 1): void {
     this.info.batchsize = batchsize;
     this.patch = new Float32Array(this.info.patchslabsize * batchsize);
   }
 
-  /** Lets go of all but the output. */
+  /** Frees everything but the output. */
   cleanup(): void {
     this.patch = null;
     this.input = null;
@@ -165,9 +165,9 @@ export class QivWebNetworkRecon {
   }
 
   /**
-   * Copies a patch, in which the slices of each voxel lie side by side, to its place in the batch.
-   * The first one clears all others. Beyond the image there are zeros, beyond the outermost slices
-   * these once more.
+   * Copies a patch to its place in the batch; the first patch clears the whole batch. The slices of
+   * each voxel lie side by side. Outside the image the patch holds zeros, and beyond the first or
+   * last slice that slice again.
    */
   extractPatch([slice, frame, row, column]: PatchIndex, batchIndex = 0): Float32Array {
     const { patch } = this;
@@ -224,7 +224,10 @@ export class QivWebNetworkRecon {
     return indices;
   }
 
-  /** `onProgress` is told now and then how much is done, from 0 to 1. */
+  /**
+   * Sends all patches through the network. `onProgress` is told now and then how much is done, from
+   * 0 to 1.
+   */
   async reconstruct(
     wrapper: NNWrapper,
     batchsize = 2,
@@ -266,7 +269,7 @@ export class QivWebNetworkRecon {
     const result = await wrapper.predict(this.model, this.patch!, this.model.shape, this.debug);
     let predicted: ArrayLike<number>;
     try {
-      // Meanwhile the page can answer.
+      // The page stays responsive meanwhile.
       predicted = (await result.data()) as ArrayLike<number>;
     } finally {
       wrapper.disposeTensor(result);

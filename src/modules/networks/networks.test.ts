@@ -23,7 +23,7 @@ function write(name: string, files: Record<string, string | Buffer>): string {
   return join(folder, name);
 }
 
-/** Neighbours to the left, above and in the slices around count, each differently. */
+/** A kernel that gives each direction and slice a different weight. */
 const kernel = Array.from({ length: 27 }, (_, n) => [0.5, 0, 0.25, 1, 0.125][n % 5]);
 const model = tinyModel({ size: 8, slices: 3, kernel });
 
@@ -42,7 +42,7 @@ it.each([
   { padding: 2, batchsize: 1, dimensions: [21, 6, 2, 2] },
   { padding: "4", batchsize: "7", dimensions: [16, 19, 1, 1] },
 ])(
-  "patches join to what the network makes of the whole image: $padding, $batchsize",
+  "joins patches as if the network had seen the whole image: padding $padding, batches of $batchsize",
   async ({ dimensions, ...parameters }) => {
     const value = (i: number, j: number, k: number, t: number) => ((i * 7 + j * 13 + k * 5 + t * 3) % 17) - 2; // prettier-ignore
     const input = sampleImage(value, { dimensions, type: "float" });
@@ -112,7 +112,7 @@ it.each([
   expect(await tensorCount()).toBe(0);
 });
 
-it("tells nobody how to get into a model's server", async () => {
+it("keeps the passwords of a model's server out of logs, messages and comments", async () => {
   const modelname = "http://me:word@127.0.0.1:1/unet?sig=secret#a";
   await expect(run(sampleImage(() => 1), { modelname })).rejects.toThrow(/^Failed to load model\. (?!.*(word|secret))/); // prettier-ignore
   const told = JSON.stringify(log.mock.calls);
@@ -127,7 +127,7 @@ it("tells nobody how to get into a model's server", async () => {
   expect(fileIn("https://a.org/m%20n/?sig=1", "w/a b.bin")).toBe("https://a.org/m%20n/w/a%20b.bin?sig=1"); // prettier-ignore
 });
 
-it("finds models from the working folder on, and takes whole addresses as they are", () => {
+it("finds models relative to the working folder, and takes whole addresses as they are", () => {
   const here = `file://${process.cwd()}`;
   expect(nnutil.fixModelName("models/../unet")).toBe(`${here}/unet`);
   expect(nnutil.fixModelName("httpmodels")).toBe(`${here}/httpmodels`);

@@ -9,7 +9,7 @@ import * as baseutils from "../framework/baseutils.js";
 import { publicModelName } from "./modelfolder.js";
 import * as nnutil from "./qiv_nnutil.js";
 
-/** Lets a neural network make a new image out of one. */
+/** Makes a new image from the input by a neural network. */
 export class QivWebNNReconModule extends BaseModule {
   override name = "networkModule";
   private modelname = "";
@@ -80,7 +80,7 @@ export class QivWebNNReconModule extends BaseModule {
   }
 
   /**
-   * In place of the page's own runtime.
+   * Sets a runtime to use in place of the page's own.
    * @public
    */
   setNNModule(wrapper: nnutil.NNWrapper): void {
@@ -88,7 +88,7 @@ export class QivWebNNReconModule extends BaseModule {
   }
 
   /**
-   * For runs whose parameters name no model.
+   * Sets the model for runs whose parameters name none.
    * @public
    */
   setModelName(name: string): void {
@@ -140,7 +140,7 @@ export class QivWebNNReconModule extends BaseModule {
     return this.nnWrapper;
   }
 
-  /** A model's address may let others in, and images are passed on. */
+  /** Keeps passwords in a model's address out of the comments, since images are passed on. */
   override storeCommentsInOutputs(
     commandlineargs: unknown,
     vars: ParameterValues | null = null,
@@ -150,7 +150,7 @@ export class QivWebNNReconModule extends BaseModule {
   }
 }
 
-/** Parameters may be written in any case. */
+/** The parameters without passwords in the model's address. Their names may be in any case. */
 function withoutSecrets(vals: ParameterValues): ParameterValues {
   return Object.fromEntries(
     Object.entries(vals).map(([name, value]) => [

@@ -2,26 +2,26 @@ import type * as converter from "@tensorflow/tfjs-converter";
 import type * as core from "@tensorflow/tfjs-core";
 import { publicModelName, readModel } from "./modelfolder.js";
 
-/** What is asked of a runtime for networks; it may come from the page or the desktop too. */
+/** Functions that a runtime for networks must have. The page or the desktop may bring their own. */
 export type NetworkRuntime = Pick<
   typeof core,
   "fill" | "getBackend" | "memory" | "ready" | "tensor" | "tidy"
 > &
   Pick<typeof converter, "loadGraphModel">;
 
-/** By which the others name a loaded model. */
+/** A loaded model, as callers know it. */
 export interface ModelRecord {
-  /** Counts the models of a wrapper from 1 on. */
+  /** Number of the model in its wrapper, from 1 on. */
   index: number;
-  /** Patches at a time, then rows, columns and slices of a patch. */
+  /** Number of patches at a time, then of the rows, columns and slices of a patch. */
   shape: number[];
-  /** Tensors that the runtime held when the model had been loaded. */
+  /** Number of tensors in the runtime when the model had been loaded. */
   numtensors: number;
 }
 
 /** The runtime of a page with the models that are loaded into it. */
 export class NNWrapper {
-  /** Where the runtime came from, and on what it computes. */
+  /** Origin of the runtime and the backend that it computes on. */
   readonly mode: string;
   readonly models = new Map<number, converter.GraphModel>();
   modelcount = 0;
@@ -38,7 +38,7 @@ export class NNWrapper {
     return this.mode;
   }
 
-  /** Frees a model, and gives the number of tensors that are left. */
+  /** Frees a model, and returns the number of tensors that are left. */
   async disposeVariables(model: ModelRecord): Promise<number> {
     this.models.get(model.index)?.dispose();
     this.models.delete(model.index);
@@ -49,7 +49,7 @@ export class NNWrapper {
     tensor.dispose();
   }
 
-  /** The caller disposes of the result. */
+  /** Runs a model on a batch of patches. The caller disposes of the result. */
   async predict(
     model: ModelRecord,
     patch: Float32Array,
@@ -77,7 +77,7 @@ export class NNWrapper {
     return first;
   }
 
-  /** Takes the addresses of the graph and of the list of weights. */
+  /** Loads a model by the addresses of its graph and of the list of its weights. */
   async loadFrozenModel(graph: string, weights: string): Promise<ModelRecord> {
     const artifacts = await readModel(graph, weights);
     const model = await this.runtime.loadGraphModel({ load: async () => artifacts });
@@ -93,12 +93,12 @@ export class NNWrapper {
     return { index, shape: [...shape], numtensors: this.runtime.memory().numTensors };
   }
 
-  /** The first run of a model takes longer than all others. */
+  /** Runs a model on zeros, since its first run takes longer than all others. */
   warmUp(model: ModelRecord): void {
     model.shape[0] = 1;
     this.runtime.tidy(() => {
       console.log(`___\t Warm up model with zero input ${model.shape.join(",")}`);
-      // The runtime keeps the list, and ours changes with each batch.
+      // Copy the shape: the runtime keeps the list, and ours changes with each batch.
       this.run(model, this.runtime.fill([...model.shape], 0, "float32"));
       console.log("___\t Warm up done");
     });

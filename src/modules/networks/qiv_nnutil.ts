@@ -1,4 +1,4 @@
-/** The way to neural networks: their runtime, and models from folders. */
+/** Starts the runtime for neural networks, and loads models from folders. */
 import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import * as util from "../../core/qiv_util.js";
@@ -9,7 +9,7 @@ export { QivWebNetworkRecon } from "./networkrecon.js";
 export { NNWrapper, type ModelRecord } from "./nnwrapper.js";
 
 declare global {
-  /** The runtime, where a page has loaded one by a script of its own. */
+  /** A runtime that the page has loaded by a script of its own. */
   var tf: NetworkRuntime | undefined;
 }
 
@@ -24,7 +24,10 @@ async function findRuntime(forcebrowser: boolean): Promise<[NetworkRuntime, name
   return [await import("./runtime.js"), ""];
 }
 
-/** Gets the runtime, once for everybody; `forcebrowser` takes that of pages on the desktop too. */
+/**
+ * Starts the runtime, which all networks share. With `forcebrowser` the desktop uses the runtime of
+ * web pages.
+ */
 export async function initializeNNModule(forcebrowser = false): Promise<string> {
   if (wrapper) return `Using preloaded module: ${wrapper.getMode()}`;
   try {
@@ -39,12 +42,12 @@ export async function initializeNNModule(forcebrowser = false): Promise<string> 
   return `Module loaded: ${wrapper.getMode()}`;
 }
 
-/** Null before the first `initializeNNModule`. */
+/** The runtime with its models; null before the first `initializeNNModule`. */
 export function getNNModule(): NNWrapper | null {
   return wrapper;
 }
 
-/** The whole address of a model's folder. A relative name is meant from the same place as that of a file. */
+/** Whole address of a model's folder. Relative names start from the same place as file names. */
 export function fixModelName(name: string): string {
   const isFileAddress = /^file:\/\//i.test(name);
   if (/^https?:\/\//i.test(name)) return name;
@@ -58,13 +61,13 @@ export function fixModelName(name: string): string {
   return `file://${onWindows ? util.filenameUnixToWindows(whole) : whole}`;
 }
 
-/** Pages have less memory for many patches at a time. */
+/** Limits the number of patches at a time. Web pages have less memory for them. */
 export function fixBatchSize(size: number | string): number {
   const most = platform.environment === "browser" ? 2 : 64;
   return util.range(Math.trunc(Number.parseFloat(String(size))) || 1, 1, most);
 }
 
-/** Takes the address of a folder with the graph in "model.json". */
+/** Loads a model from a folder with the graph in "model.json". */
 export async function loadAndWarmUpModel(
   wrapper: NNWrapper,
   folder: string,

@@ -5,14 +5,14 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
 type Values = VoxelArray | number[];
 
-/** 0 for an empty list. */
+/** Mean of the values; 0 for an empty list. */
 export function mean(values: Values): number {
   let sum = 0;
   for (let i = 0; i < values.length; i++) sum += values[i];
   return values.length > 0 ? sum / values.length : 0;
 }
 
-/** That of a whole population, not of a sample. */
+/** Variance of a whole population, not of a sample. */
 export function variance(values: Values): number {
   const centre = mean(values);
   let sum = 0;
@@ -20,10 +20,10 @@ export function variance(values: Values): number {
   return values.length > 0 ? sum / values.length : 0;
 }
 
-/** Each group of voxels holds this value too, so that none is empty. */
+/** An additional value in each group of voxels, so that none is empty. */
 const seed = 0.01;
 
-/** The groups by number; all other voxels are in a last one, which nobody asks for. */
+/** Names of the groups of voxels by number. No measure uses the last one. */
 const groups = ["background", "class 1", "class 2", "rest"];
 
 function groupOf(headLabel: number, brainLabel: number): number {

@@ -77,7 +77,8 @@ it("finds the brain of a head that moved", async () => {
   expect(labels.getIntensityRange()).toEqual([0, 2]);
   const measures = (module.getOutputObject() as QivWebMatrix).getNumericMatrix().flat();
   const [snr, cnr, cjv, efc] = measures;
-  // What one scan of a healthy brain gives, and far from what noise or a lost brain would.
+  // Typical values for a healthy brain. Noise, or a brain that was not found, gives quite different
+  // ones.
   expect(snr).toBeGreaterThan(10);
   expect(cnr).toBeGreaterThan(1.5);
   expect(cjv).toBeLessThan(0.8);

@@ -20,22 +20,25 @@ import { startFromHeaders } from "../registration/registrationstart.js";
 import { SegmentImageModule } from "../segmentation/segmentimage.js";
 import { loadSystemImages } from "../framework/systemimages.js";
 
-/** Where it is explained what the contrast-to-noise ratio says. */
+/** Link to an explanation of the contrast-to-noise ratio; empty if the build has none. */
 function getExplanation(): string {
   const address = buildSettings.contrastToNoise;
   if (!address.startsWith("https://")) return "";
   return ` <a href="${escapeMarkup(address)}" target="_blank" rel="noopener">What is this?</a>`;
 }
 
-/** Registers a head to a template, takes the brain out with the template's mask, and rates it. */
+/**
+ * Registers a head to a template, cuts out the brain by the template's mask, and measures its
+ * quality.
+ */
 export class QualityMeasuresModule extends BaseModule {
   override name = "Quality Control";
-  /** Whether to show the mask unless told otherwise. */
+  /** Default of the parameter that shows the mask. */
   outputmask = false;
   /** The template's brain mask on the voxels of the input. */
   reslicedImage = new QivWebImage();
   maskedImage = new QivWebImage();
-  /** The labels of the whole head and of the brain. */
+  /** Tissue labels of the whole head, and then of the brain alone. */
   segmentedImage = new QivWebImage();
   segmentedMaskedImage = new QivWebImage();
 
@@ -106,7 +109,7 @@ export class QualityMeasuresModule extends BaseModule {
     if (this.parseBoolean(vals.outputmask)) this.outputs.segm = this.getMask(image);
   }
 
-  /** Leads from the input to the template, the first of the two images. */
+  /** The transformation from the input to the template, which is the first of the given images. */
   registeration([template]: QivWebImage[], vals: ParameterValues): QivWebLinearTransformation {
     const image = this.getInput(QivWebImage);
     const { initial, ...start } = startFromHeaders(image, template);
@@ -161,7 +164,7 @@ export class QualityMeasuresModule extends BaseModule {
     );
   }
 
-  /** SNR, CNR, CJV and EFC. */
+  /** Measures SNR, CNR, CJV and EFC, in this order. */
   getQualityMeasures(
     brain: QivWebImage,
     headLabels: QivWebImage,
@@ -180,7 +183,7 @@ export class QualityMeasuresModule extends BaseModule {
     return variance(values);
   }
 
-  /** The brain as 1 on the voxels of the image. */
+  /** Mask on the voxels of the image: 1 in the brain, 0 elsewhere. */
   private getMask(image: QivWebImage): QivWebImage {
     const mask = deriveImage(image, { type: "uchar", numframes: 1, numcomponents: 1 });
     mask.voxels.set(makeMask(this.reslicedImage, 1));

@@ -7,7 +7,7 @@ import {
 import * as baseutils from "../framework/baseutils.js";
 import { getFieldFittingParams } from "./fieldfitting.js";
 
-/** Makes a smooth grid transformation of a displacement field, or of the way back. */
+/** Fits a smooth grid transformation to a displacement field, or to its inverse. */
 export class ApproximateFieldModule extends BaseModule {
   override name = "approximateField";
 
