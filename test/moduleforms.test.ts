@@ -149,7 +149,7 @@ test("parameters are saved, and only what suits them is loaded", async () => {
   expect((await save()).params.xsp).toBe(1.4);
   const given = { xsp: "3.5", ysp: [4], zsp: null, interpolation: 2, debug: "true", other: 1 };
   await load({ module: "resampleImage", params: given });
-  const left = "old.param holds no value that suits Y Spacing, Interpolation.";
+  const left = "without a valid value in old.param stay as they were: Y Spacing, Interpolation.";
   await alertOf(page, "danger").filter({ hasText: left }).waitFor();
   const params = { ...before.params, xsp: 3.5, debug: true };
   await expect.poll(save).toEqual({ ...before, params });

@@ -279,7 +279,10 @@ export class CustomModule {
       const unsuitable = given.filter(({ varname }) => values[varname] === undefined);
       if (unsuitable.length > 0) {
         const names = unsuitable.map((item) => item.name).join(", ");
-        webutil.createAlert(`${name} holds no value that suits ${names}.`, true);
+        webutil.createAlert(
+          `Parameters without a valid value in ${name} stay as they were: ${names}.`,
+          true,
+        );
       }
     } catch (error) {
       webutil.createAlert(`Failed to load parameters from ${name} (${reasonText(error)})`, true);

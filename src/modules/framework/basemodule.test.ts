@@ -80,7 +80,8 @@ describe("running a module", () => {
         systeminfo: expect.objectContaining({ qivwebversion: "03/20/2019" }),
       },
     });
-    const hint = "---- offsetImage has no parameter unknown, so its value is left out.";
+    const hint =
+      "---- offsetImage has no parameter unknown, so its value is left out: it takes offSet, debug.";
     expect(console.log).toHaveBeenCalledWith(hint);
     expect(comment.ModuleOutput.systeminfo).toHaveProperty("date", expect.stringMatching(/Z$/));
 

@@ -95,8 +95,9 @@ export abstract class BaseModule {
       console.log(missing.join("\n"));
       throw new Error(missing.join("\n"));
     }
+    const known = this.getDescription().params.map(({ varname }) => varname);
     for (const name of Object.keys(params).filter((each) => !this.findParameter(each)))
-      console.log(`---- ${this.name} has no parameter ${name}, so its value is left out.`);
+      console.log(`---- ${this.name} has no parameter ${name}, so its value is left out: it takes ${known.join(", ") || "none"}.`); // prettier-ignore
     const values = this.parseValuesAndAddDefaults(params, this.getFittingDefaults(params));
     const result = await this.directInvokeAlgorithm(values);
     this.storeCommentsInOutputs(
