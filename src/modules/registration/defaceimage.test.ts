@@ -30,7 +30,7 @@ function errorOf(mask: QivWebImage, wanted: QivWebImage): number {
   return wrong / mask.voxels.filter((kept) => kept === 0).length;
 }
 
-/** Stored back to front and left to right, in a file that doesn't tell. */
+/** The image turned by half a turn, with a header that doesn't tell. */
 function turnBlindly(image: QivWebImage): QivWebImage {
   const turned = deriveImage(image);
   const [nx, ny, nz] = image.getDimensions();

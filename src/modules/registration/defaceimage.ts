@@ -10,10 +10,10 @@ import * as baseutils from "../framework/baseutils.js";
 import { loadSystemImages } from "../framework/systemimages.js";
 import { isSlice, startFromHeaders } from "./registrationstart.js";
 
-/** What the face mask holds at least where a voxel stays. */
+/** A voxel stays where the face mask has at least this value. */
 const leastKept = 50;
 
-/** Takes the face from a head, by which people could be recognised. */
+/** Removes the face from a head, so that nobody can recognise the person. */
 export class DefaceImageModule extends BaseModule {
   override name = "defaceImage";
   /** The default of "Output Mask", to be set before the first use. */
@@ -96,7 +96,7 @@ function createMask(kept: QivWebImage): QivWebImage {
   return mask;
 }
 
-/** Clears the same voxels in every volume. */
+/** Sets the voxels of the face to 0 in every volume. */
 function removeFace(input: QivWebImage, kept: QivWebImage): QivWebImage {
   const output = deriveImage(input);
   output.voxels.set(input.voxels);

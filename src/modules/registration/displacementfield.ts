@@ -36,7 +36,10 @@ const transformationInputs: InputItem[] = [
   },
 ];
 
-/** How far transformations move each voxel of an image: three frames, in millimetres. */
+/**
+ * Computes how far transformations move each voxel of an image: a frame each for x, y and z, in
+ * millimetres.
+ */
 export class DisplacementFieldModule extends BaseModule {
   override name = "displacementField";
 

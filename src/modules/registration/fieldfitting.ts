@@ -1,6 +1,6 @@
 import type { ParameterItem } from "../framework/basemodule.js";
 
-/** How a grid transformation follows a displacement field. */
+/** Parameters for fitting a grid transformation to a displacement field. */
 export function getFieldFittingParams(): ParameterItem[] {
   return [
     {

@@ -25,11 +25,11 @@ function invertLinear(transformation: QivWebLinearTransformation): QivWebLinearT
   try {
     inverted = inverse(matrix);
   } catch {
-    // Told below, with matrices that are as good as singular.
+    // The error is reported below, as it is for nearly singular matrices.
   }
   if (!inverted || !(Matrix.sub(inverted.mmul(matrix), Matrix.eye(4)).norm() < 0.001))
     throw new Error(
-      "The transformation has no inverse: it takes different places to one and the same.",
+      "The transformation has no inverse: it moves different places to the same place.",
     );
   result.setMatrix(inverted.to2DArray());
   result.joinedGrids = swapGrids(transformation.joinedGrids);
@@ -46,7 +46,7 @@ async function runStep(
   return module.getOutputObject()!;
 }
 
-/** Finds the way back, exactly for a linear transformation and else with a grid that fits it. */
+/** Inverts a transformation: exactly if it is linear, else by fitting a grid transformation. */
 export class InvertTransformationModule extends BaseModule {
   override name = "invertTransformation";
 

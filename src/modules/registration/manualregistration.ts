@@ -29,7 +29,10 @@ function slider(name: string, description: string, priority: number): ParameterI
   };
 }
 
-/** Lays one image onto another as the sliders say, about the centres of both. */
+/**
+ * Lays one image onto another by sliders. With all of them in the middle the centres of both images
+ * coincide.
+ */
 export class ManualRegistrationModule extends BaseModule {
   override name = "manualRegistration";
 
@@ -81,7 +84,7 @@ export class ManualRegistrationModule extends BaseModule {
     const reference = this.getInput(QivWebImage, "reference");
     const target = this.getInput(QivWebImage, "target");
     const transformation = this.getTransformation(reference, target, vals);
-    // Should reslicing fail, the transformation is there all the same.
+    // Keep the transformation even if reslicing fails.
     this.outputs.output = transformation;
     return this.makeOutput(vals, (library) => {
       this.outputs.resliced = baseutils.resliceRegistrationOutput(
@@ -95,7 +98,7 @@ export class ManualRegistrationModule extends BaseModule {
     });
   }
 
-  /** From the reference's millimetres to those of the target. */
+  /** The transformation from the reference's millimetres to those of the target. */
   private getTransformation(
     reference: QivWebImage,
     target: QivWebImage,
@@ -113,7 +116,8 @@ export class ManualRegistrationModule extends BaseModule {
       isTurned && this.parseBoolean(vals.useheader)
         ? transformationutil.computeHeaderTransformation(reference, target)
         : null;
-    // The header takes centre to centre already: then the sliders move the reference in itself.
+    // The header's transformation already leads from centre to centre. Then the sliders move the
+    // reference on its own grid.
     const grid = header ? reference : target;
     const manual = transformationutil.createLinearTransformation(1);
     manual.setShifts(reference.getDimensions(), spacing, grid.getDimensions(), grid.getSpacing());

@@ -9,7 +9,9 @@ import * as baseutils from "../framework/baseutils.js";
 import { getHeaderParam, RegistrationModule } from "./registrationmodule.js";
 import { chooseStart } from "./registrationstart.js";
 
-/** A linear registration, unless the mode says "None", and then one that bends the image. */
+/**
+ * Runs a linear registration first, unless its mode is "None", and then one that bends the image.
+ */
 export class NonLinearRegistrationModule extends RegistrationModule {
   override name = "nonlinearRegistration";
 
@@ -101,7 +103,7 @@ export class NonLinearRegistrationModule extends RegistrationModule {
         parameters,
         search.debug,
       );
-      // Bending takes about twice as long.
+      // The second part takes about twice as long.
       this.onProgress?.(1 / 3);
     }
     const parameters = {

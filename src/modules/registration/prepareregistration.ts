@@ -10,7 +10,7 @@ import {
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 
-/** Shows what registrations make of an image before they compare it with another one. */
+/** Prepares an image as registrations do before they compare it with another one. */
 export class PrepareRegistrationModule extends BaseModule {
   override name = "prepareRegistration";
 
@@ -123,7 +123,7 @@ export class PrepareRegistrationModule extends BaseModule {
       const frames = series.getDimensions()[3];
       if (frame < 0 || frame >= frames)
         throw new Error(`The image has no frame ${frame}, only 0 to ${frames - 1}.`);
-      // A long series would fill the library's memory.
+      // Pass a single frame, since a long series would fill the library's memory.
       const image = imagesmoothreslice.imageExtractFrame(series, frame);
       return forgetIntensities(
         library.prepareImageForRegistrationWASM(image, parameters, vals.debug),

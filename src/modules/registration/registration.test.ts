@@ -96,7 +96,7 @@ it.each([0, 1, 2])("finds where a slice across axis %i lies in its volume", asyn
   }
 });
 
-it("finds a head that is stored half a turn away without the headers as well", async () => {
+it("finds a head that is stored turned by half a turn, also without the headers", async () => {
   const turned = await run("reorientImage", { input: brain }, { orient: "LPS" });
   const inputs = { reference: brain, target: turned.getOutputObject() as QivWebImage };
   const module = await run("linearRegistration", inputs, { useheader: false });
@@ -126,7 +126,10 @@ it("bends an image to fit, with and without a linear registration before", async
   const bent = deriveImage(brain);
   imagesmoothreslice.resliceImage(brain, bent, bend, 3);
 
-  /** How far places of the brain are from where they come back to, on average in millimetres. */
+  /**
+   * Mean distance in millimetres between places of the brain and where both transformations bring
+   * them.
+   */
   const errorOf = (registration: QivWebBaseTransformation) => {
     const [x, y] = brain.getDimensions();
     const distances: number[] = [];
@@ -150,7 +153,7 @@ it("bends an image to fit, with and without a linear registration before", async
   }
 });
 
-it("reslices through a chain of transformations, every frame, in the type that is asked for", async () => {
+it("reslices through a chain of transformations, every frame, in the wanted type", async () => {
   const move = (...parameters: number[]) => {
     const result = transformationutil.createLinearTransformation();
     result.setParameterVector(parameters);
@@ -160,7 +163,7 @@ it("reslices through a chain of transformations, every frame, in the type that i
     dimensions: [5, 5, 1, 2],
     type: "uchar",
   });
-  // A quarter turn takes (x, y) to (y, -x); the shift before and after it differ.
+  // A quarter turn takes (x, y) to (y, -x), and the shifts before and after it differ.
   const chain = { xform: move(-1), xform2: move(0, 0, 0, 0, 0, 90), xform3: move(0, 4) };
   const value = async (inputs: NamedObjects, parameters: ParameterValues) => {
     const module = await run("resliceImage", { input, ...inputs }, parameters);

@@ -26,15 +26,17 @@ export function getHeaderParam(): ParameterItem {
   };
 }
 
-/** Nothing else is compared, and a long series would fill the library's memory. */
+/**
+ * Registrations compare only the first frames, and a long series would fill the library's memory.
+ */
 function firstFrameOf(image: QivWebImage): QivWebImage {
   const [, , , frames, components] = image.getDimensions();
   return frames * components > 1 ? imagesmoothreslice.imageExtractFrame(image) : image;
 }
 
-/** Finds the transformation from a reference to a target, and can show the target through it. */
+/** Finds the transformation from a reference to a target, and can reslice the target with it. */
 export abstract class RegistrationModule extends BaseModule {
-  /** The work proper, on these two images. */
+  /** Finds the transformation between two single frames. */
   protected abstract register(
     reference: QivWebImage,
     target: QivWebImage,
@@ -63,14 +65,14 @@ export abstract class RegistrationModule extends BaseModule {
       try {
         this.outputs.resliced = baseutils.resliceRegistrationOutput(library, reference, target, transformation); // prettier-ignore
       } catch (reason) {
-        const text = `The transformation was found, but the target can't be shown through it. ${reasonText(reason)}`;
+        const text = `The transformation was found, but the target can't be resliced with it. ${reasonText(reason)}`;
         throw new Error(text, { cause: reason });
       }
       return transformation;
     });
   }
 
-  /** What every kind of registration tells the library. */
+  /** Parameters for the library that all kinds of registration share. */
   protected getSearchParameters(vals: ParameterValues) {
     return {
       intscale: this.parseInteger(vals.intscale),

@@ -3,13 +3,13 @@ import * as transformationutil from "../../dataobjects/qiv_transformationutil.js
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** What a registration starts from. */
+/** Where a registration starts its search. */
 export interface RegistrationStart {
-  /** 0 for nothing. */
+  /** The first transformation to try; 0 for none. */
   initial: QivWebBaseTransformation | 0;
-  /** `initial` takes the reference's centre to the target already. */
+  /** True if `initial` already takes the reference's centre to the target. */
   centeronrefonly: boolean;
-  /** One of the images may have been stored turned by half a turn, and no header is to tell. */
+  /** True if an image may be stored turned by half a turn, and no header tells. */
   anyside: boolean;
 }
 
@@ -18,9 +18,9 @@ const isPlaced = (image: QivWebImage) => placeInScanner(image.internal) !== null
 export const isSlice = (image: QivWebImage) => image.getDimensions()[2] === 1;
 
 /**
- * Images whose voxels run along different axes need a start that turns them. A slice and a volume
- * start from where both lie in the scanner: the slice can belong anywhere in the volume, and often
- * shows too little to tell.
+ * Finds a start by the headers. Images whose voxels run along different axes start with a turn. A
+ * slice and a volume start from their places in the scanner: a slice can belong anywhere in the
+ * volume, and often shows too little to tell.
  */
 export function startFromHeaders(reference: QivWebImage, target: QivWebImage): RegistrationStart {
   const anyside = !isPlaced(reference) || !isPlaced(target);
@@ -36,8 +36,8 @@ export function startFromHeaders(reference: QivWebImage, target: QivWebImage): R
 }
 
 /**
- * Takes a transformation that was given, unless it is as good as the identity; then, if
- * `useheader`, the headers have their say.
+ * Starts from the given transformation, unless it is nearly the identity. Then the headers decide,
+ * if `useheader`.
  */
 export function chooseStart(
   reference: QivWebImage,

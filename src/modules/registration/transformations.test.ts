@@ -102,7 +102,7 @@ it.each([
   },
 );
 
-it("keeps left on its side by hand, when the header says that voxels run the other way", async () => {
+it("keeps left and right apart by hand, when the header says that voxels run the other way", async () => {
   const turned = (await run("reorientImage", { input: reference }, { orient: "LPS" })).getOutputObject() as QivWebImage; // prettier-ignore
   const module = await run("manualRegistration", { reference, target: turned });
   const resliced = module.getOutputObject("resliced") as QivWebImage;

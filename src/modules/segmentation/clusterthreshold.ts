@@ -9,7 +9,7 @@ import type {
 import * as baseutils from "../framework/baseutils.js";
 import { RangeBoundModule } from "../framework/rangeboundmodule.js";
 
-/** Where a panel starts. */
+/** The cluster size in voxels that panels start with. */
 const usualSize = 100;
 
 export class ClusterThresholdModule extends RangeBoundModule {
@@ -115,7 +115,10 @@ export class ClusterThresholdModule extends RangeBoundModule {
     };
   }
 
-  /** A series has other frames to choose from than the image before, whatever their intensities. */
+  /**
+   * An image of another size counts as new even if its intensities are the same, since it may have
+   * other frames to choose from.
+   */
   protected override isNewInput(inputs: NamedObjects | null): boolean {
     const dimensions = this.findInput(QivWebImage, "input", inputs)?.getDimensions();
     const isResized = this.compareArrays(dimensions, this.lastInputDimensions) >= 1;

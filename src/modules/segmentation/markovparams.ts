@@ -1,8 +1,8 @@
 import type { ParameterItem } from "../framework/description.js";
 
 /**
- * How strongly labels follow their neighbours, and how long the search for the best labels goes on.
- * `prefix` stands before the names that other steps of a module could claim too.
+ * Parameters that say how strongly labels follow their neighbours, and how long to search for the
+ * best labels. `prefix` stands before names that other steps of a module may use too.
  */
 export function getMarkovParams(
   smoothness: Pick<ParameterItem, "low" | "high"> & { default: number },

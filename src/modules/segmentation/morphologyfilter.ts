@@ -15,7 +15,7 @@ import { SizeBoundModule } from "../framework/sizeboundmodule.js";
 
 const modes = ["dilate", "erode", "median", "connect", "dilateerode", "erodedilate"];
 
-/** Modes that are made of others. */
+/** Modes that consist of two others. */
 const passes = new Map<unknown, string[]>([
   ["dilateerode", ["dilate", "erode"]],
   ["erodedilate", ["erode", "dilate"]],
@@ -39,7 +39,7 @@ function getSeedParam(axis: "I" | "J" | "K", priority: number): ParameterItem {
   };
 }
 
-/** The library takes masks of bytes: of other images all that is above 0 counts. */
+/** Makes a mask of bytes, which the library needs: voxels above 0 become 1. */
 function asMask(image: QivWebImage): QivWebImage {
   if (image.getImageType() === "uchar") return image;
   console.log("oooo thresholding and casting to uchar as input type is not uchar");
@@ -54,7 +54,10 @@ function asMask(image: QivWebImage): QivWebImage {
 export class MorphologyFilterModule extends SizeBoundModule {
   override name = "morphologyFilter";
   override mouseobserver = true;
-  /** The seed that the cross-hairs gave last. Another one in a panel was typed, and stays. */
+  /**
+   * The seed that was last taken from the cross-hairs. If a panel holds another one, the user has
+   * typed it, and it stays.
+   */
   private followedSeed: unknown[] | null = null;
 
   override createDescription(): ModuleDescription {

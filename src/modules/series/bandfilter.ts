@@ -1,7 +1,10 @@
 import type { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import type { ParameterItem, ProcessingLibrary } from "../framework/basemodule.js";
 
-/** The edges of a band in hertz, named for the filters that make them, and the repetition time. */
+/**
+ * Parameters for the cut-offs of the low-pass and the high-pass filter in hertz, and for the time
+ * between two frames.
+ */
 export function getBandParams(): ParameterItem[] {
   return [
     {
@@ -43,7 +46,7 @@ export function getBandParams(): ParameterItem[] {
   ];
 }
 
-/** Refuses a cut-off that would make the filter run away. */
+/** Refuses a cut-off that would make the filter unstable. */
 export function checkCutoff(type: "low" | "high", cutoff: number, tr: number): void {
   if (!(tr > 0)) throw new Error(`The time between two frames must be above 0 s, not ${tr}.`);
   const highest = 0.5 / tr;
@@ -56,7 +59,7 @@ export function checkCutoff(type: "low" | "high", cutoff: number, tr: number): v
 }
 
 /**
- * Lets pass what is slower ("low") or faster ("high") than the cut-off. `tr` is the time between two
+ * Keeps frequencies below the cut-off ("low") or above it ("high"). `tr` is the time between two
  * frames in seconds.
  */
 export function filterSeries(

@@ -10,7 +10,10 @@ import type {
 import * as baseutils from "../framework/baseutils.js";
 import { SizeBoundModule } from "../framework/sizeboundmodule.js";
 
-/** One volume by its number, without the room that the script leaves for further components. */
+/**
+ * Extracts one volume by its number. The script function leaves room for all components, but the
+ * result has only one.
+ */
 function extractVolume(series: QivWebImage, volume: number): QivWebImage {
   const extracted = imagesmoothreslice.imageExtractFrame(series, volume);
   if (extracted.getDimensions()[4] === 1) return extracted;

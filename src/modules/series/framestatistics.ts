@@ -1,9 +1,9 @@
-/** What can be said about each voxel of a series over all of its volumes. */
+/** Statistics of each voxel over all volumes of a series. */
 import type { VoxelTypeName } from "../../core/types.js";
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** Takes the values of one more volume into the totals. */
+/** Updates the totals with the values of one more volume. */
 type Fold = (totals: Float64Array, values: Float64Array) => void;
 
 const sum: Fold = (totals, values) => {
@@ -21,11 +21,11 @@ const smallest: Fold = (totals, values) => {
 
 interface Statistic {
   folds: Fold[];
-  /** What the totals begin with. */
+  /** First value of the totals. */
   start: number;
-  /** The output holds squares or spreads, and no intensities of the series. */
+  /** True if the output holds squares or deviations, and no intensities of the series. */
   isDerived?: boolean;
-  /** The output frames, out of the totals of each fold over `count` volumes. */
+  /** Makes the output frames from the totals of each fold over `count` volumes. */
   frames(totals: Float64Array[], count: number): Float64Array[];
 }
 
@@ -48,7 +48,9 @@ const statistics = new Map<unknown, Statistic>([
   ["min", { folds: [smallest], start: Infinity, frames: (totals) => totals }],
 ]);
 
-/** The deviation is that of a sample. Rounding may bring the variance of equal values below 0. */
+/**
+ * Mean and standard deviation of a sample. Rounding may bring the variance of equal values below 0.
+ */
 function meanAndDeviation([sums, squares]: Float64Array[], count: number): Float64Array[] {
   const means = sums.map((total) => total / count);
   const correction = count > 1 ? count / (count - 1) : 1;
@@ -60,7 +62,7 @@ function meanAndDeviation([sums, squares]: Float64Array[], count: number): Float
 
 export const operations = [...statistics.keys()] as string[];
 
-/** Signed types can't hold every deviation of their own values. */
+/** Largest value of each signed type. The deviation of such values can be larger. */
 const largestValues: Partial<Record<VoxelTypeName, number>> = {
   schar: 2 ** 7 - 1,
   sshort: 2 ** 15 - 1,
@@ -69,7 +71,7 @@ const largestValues: Partial<Record<VoxelTypeName, number>> = {
 
 const blockLength = 16_384;
 
-/** One volume out of all volumes of a series, or two for "meansigma". */
+/** Reduces a series to one volume, or to two for "meansigma". */
 export function reduceSeries(series: QivWebImage, operation: unknown): QivWebImage {
   const numframes = operation === "meansigma" ? 2 : 1;
   const result = deriveImage(series, { numframes, numcomponents: 1 });
@@ -79,7 +81,7 @@ export function reduceSeries(series: QivWebImage, operation: unknown): QivWebIma
   const volume = result.voxels.length / numframes;
   const count = series.voxels.length / volume;
   const limit = largestValues[series.getDataType()] ?? Infinity;
-  // Piece by piece through all volumes, so that the totals stay small and near.
+  // Go through all volumes in short pieces, whose totals stay in the processor's cache.
   for (let start = 0; start < volume; start += blockLength) {
     const length = Math.min(blockLength, volume - start);
     const values = new Float64Array(length);

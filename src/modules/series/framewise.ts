@@ -3,7 +3,7 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
 import type { ProcessingLibrary } from "../framework/basemodule.js";
 
-/** How the frames are looked at, beside the grid of the result. */
+/** Options for reslicing the frames, apart from the grid of the result. */
 interface ResliceOptions {
   interpolation: number;
   backgroundValue?: number;
@@ -11,9 +11,9 @@ interface ResliceOptions {
 }
 
 /**
- * Fills a series with the frames of another one, each seen through a transformation of its own. Only
- * one frame at a time goes into the library's memory. With `debug` the log tells how it goes on, and
- * of the second frame all there is to tell.
+ * Fills a series with the frames of another one, each resliced by a transformation of its own. Only
+ * one frame at a time is in the library's memory. With `debug` the log shows the progress, and all
+ * details of the second frame.
  */
 export function resliceFrames(
   library: ProcessingLibrary,

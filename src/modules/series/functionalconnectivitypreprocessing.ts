@@ -11,13 +11,13 @@ import { bringToGrid } from "../framework/secondimage.js";
 import { checkCutoff, filterSeries, getBandParams } from "./bandfilter.js";
 import { removeRegressors } from "./regression.js";
 
-/** Series by what they are of, in the order in which they became known. */
+/** Series by name, such as "signal" or "motion", in the order in which they were computed. */
 type NamedSeries = Record<string, QivWebMatrix>;
 
-/** Voxels of the brain, as far as their intensity tells. */
+/** Thresholds that find the brain roughly, by its intensities. */
 const brain = { low: 1, high: 10000, replacein: true, replaceout: true, invalue: 1, outvalue: 0 };
 
-/** From a functional series to clean courses of its regions, which can be correlated. */
+/** Turns a functional series into clean time courses of its regions, which can be correlated. */
 export class functionalConnectivityPreprocessingModule extends BaseModule {
   override name = "funcConnectivityPreprocessing";
 
@@ -121,7 +121,7 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
       throw new Error("Weight vector does not have the same number of rows as timeseries frames");
     if (motion && motion.getDimensions()[0] !== frames)
       throw new Error("Motion matrix does not have the same number of rows as timeseries frames");
-    // Before a long series is averaged for nothing.
+    // Check the filters before a long series is averaged for nothing.
     checkCutoff("low", low, tr);
     checkCutoff("high", high, tr);
     const parcellation = await bringToGrid(input, givenRegions, "parcellation");
@@ -137,7 +137,7 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
         const mask = library.thresholdImageWASM(first, brain, debug);
         if (mask.getIntensityRange()[1] === 0)
           throw new Error(
-            `The global signal is that of voxels between ${brain.low} and ${brain.high}, and there is none.`,
+            `The global signal comes from voxels between ${brain.low} and ${brain.high}, but the first frame has none.`,
           );
         console.log("oooo ROI analysis on gray matter (global signal)");
         series.global = library.computeROIWASM(input, mask, debug);

@@ -23,7 +23,7 @@ import { RegistrationModule } from "../registration/registrationmodule.js";
 import { startFromHeaders } from "../registration/registrationstart.js";
 import { resliceFrames } from "./framewise.js";
 
-/** Finds how the head has moved from frame to frame, and gives the series as if it had not. */
+/** Finds how the head has moved from frame to frame, and reslices the series as if it had not. */
 export class MotionCorrectionModule extends RegistrationModule {
   override name = "motionCorrection";
 
@@ -75,7 +75,9 @@ export class MotionCorrectionModule extends RegistrationModule {
     const refno = this.parseInteger(vals.refno);
     const still = imagesmoothreslice.imageExtractFrame(reference, refno);
     if (isBlank(still.voxels))
-      throw new Error(`The reference frame ${refno} is blank: no other can be laid onto it.`);
+      throw new Error(
+        `The reference frame ${refno} is blank: no other frame can be registered to it.`,
+      );
 
     const [x, y, z, frames] = target.getDimensions();
     const volumeOf = (image: QivWebImage, frame: number) =>
@@ -112,7 +114,7 @@ export class MotionCorrectionModule extends RegistrationModule {
       if (!ways[frame]) {
         const isBlank = !seen.includes(frame);
         const reason = isBlank ? "is blank" : "shows no head";
-        console.log(`---- Frame ${frame} ${reason}: it moves as the one before.`);
+        console.log(`---- Frame ${frame} ${reason}, so it gets the movement of the frame before.`);
         ways[frame] = ways[frame - 1] ?? createLinearTransformation();
         if (isBlank) volumeOf(resliced, frame).set(volumeOf(target, frame));
       }
@@ -126,7 +128,7 @@ export class MotionCorrectionModule extends RegistrationModule {
     Object.assign(this.outputs, { output: motion, resliced });
   }
 
-  /** Frame after frame, none of them blank. */
+  /** Corrects the frames one after the other. None of them may be blank. */
   private correct(still: QivWebImage, target: QivWebImage, vals: ParameterValues): Promise<void> {
     return this.makeOutput(vals, (library) => {
       const motion = new QivWebDataObjectCollection();
@@ -138,16 +140,18 @@ export class MotionCorrectionModule extends RegistrationModule {
         try {
           last = this.register(still, moved, null, options, library);
         } catch (error) {
-          // A frame of noise can't be laid onto a head.
+          // A frame of noise can't be registered to a head.
           const isLost =
             error instanceof LibraryError && error.code === failureCodes.nothingInCommon;
           if (!isLost) throw error;
-          console.log(`---- Frame ${frame} shows no head: it moves as the one before.`);
+          console.log(
+            `---- Frame ${frame} shows no head, so it gets the movement of the frame before.`,
+          );
           metadata.isLost = true;
         }
         motion.addItem(last, { ...metadata });
       }
-      // Should reslicing fail, the transformations are there all the same.
+      // Keep the transformations even if reslicing fails.
       this.outputs.output = motion;
       const resliced = deriveOnto(still, target);
       resliceFrames(
@@ -186,12 +190,12 @@ export class MotionCorrectionModule extends RegistrationModule {
   }
 }
 
-/** Few enough that all cores have work to the end. */
+/** Number of frames in a task. It is small, so that all cores have work to the end. */
 const framesAtOnce = 4;
 
 type FrameMetadata = {
   frame: number;
-  /** It could not be registered. */
+  /** Set if the frame could not be registered. */
   isLost?: true;
 };
 
@@ -203,7 +207,10 @@ function isBlank(volume: VoxelArray): boolean {
   return darkest === brightest;
 }
 
-/** For the series as the still frame sees it: with its own voxels, but from the first of that one on. */
+/**
+ * An empty series of the same size as `series`, at the place and in the orientation of the still
+ * frame.
+ */
 function deriveOnto(still: QivWebImage, series: QivWebImage): QivWebImage {
   const result = deriveImage(series);
   result.copyOrientationInfo(still);

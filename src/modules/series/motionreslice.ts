@@ -17,8 +17,8 @@ import { getResliceParams } from "../framework/interpolationparam.js";
 import { resliceFrames } from "./framewise.js";
 
 /**
- * The transformation of each frame, as motion correction leaves them. Older ones don't know that they
- * join frames of the series.
+ * The transformation of each frame, as motion correction found it. Older files don't say that these
+ * lead between frames of the series, so that is added.
  */
 function readMotion(
   collection: QivWebDataObjectCollection,
@@ -35,7 +35,7 @@ function readMotion(
   });
 }
 
-/** Shows a series that has been corrected for motion in another space, in a single step. */
+/** Corrects a series for motion and brings it into another space, in a single step. */
 export class MotionResliceModule extends BaseModule {
   override name = "motionReslice";
 
@@ -167,7 +167,10 @@ export class MotionResliceModule extends BaseModule {
     });
   }
 
-  /** As many frames as the input has, on the reference's grid with voxels `res` times as wide. */
+  /**
+   * An empty series with the input's frames, on the reference's grid with voxels `res` times as
+   * wide.
+   */
   private createOutput(
     input: QivWebImage,
     reference: QivWebImage,

@@ -2,7 +2,10 @@ import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import type { ProcessingLibrary } from "../framework/basemodule.js";
 import { checkRegressors, checkWeights } from "./sizechecks.js";
 
-/** What the regressors don't explain of the series; without any regressor that is all of it. */
+/**
+ * Removes from a series what the regressors explain. Without any regressor the series stays as it
+ * is.
+ */
 export function removeRegressors(
   library: ProcessingLibrary,
   series: QivWebMatrix,

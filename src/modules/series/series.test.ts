@@ -47,7 +47,10 @@ const series = sampleImage(
 );
 const shape = { dimensions: [5, 4, 3] };
 
-/** The filter of the scripts, which starts at 0, after the first frame has stood still for long. */
+/**
+ * The script version of a filter. It starts at 0, so it gets the first frame many times until it
+ * has settled.
+ */
 function settledFilter(type: string, frequency: number) {
   const filter = connectivity.createButterworthFilter(type, frequency, 0.5);
   return (matrix: number[][]) =>
@@ -83,12 +86,12 @@ it.each([
     const wanted = globalsignal
       ? connectivity.weightedregressout(signal, combined, weight)
       : signal;
-    // From step to step the module's matrices hold floats, of values far above what is left.
+    // Between its steps the module keeps floats, whose values are far larger than the result.
     expectSame(found, wanted, 3e-4);
   },
 );
 
-it("lets pass the frequencies that are asked for, and refuses what would make a filter run away", async () => {
+it("lets the wanted frequencies pass, and refuses cut-offs that make a filter unstable", async () => {
   const input = new QivWebMatrix("matrix", motion);
   const filter = (parameters: ParameterValues) => runToMatrix("butterworthFilter", { input }, parameters); // prettier-ignore
   const [low, high] = [settledFilter("low", 0.2), settledFilter("high", 0.05)];
@@ -146,7 +149,10 @@ it("says that betas hold the baseline when no regressor is constant", async () =
   expect(warnings).toEqual([false, true]);
 });
 
-/** Rigid moves of a head in millimetres and degrees, a frame each; null where a frame is blank. */
+/**
+ * Rigid movements of a head in millimetres and degrees, one for each frame. Null stands for a blank
+ * frame.
+ */
 const moves = [[0], [1, -2, 0.5, 2, 0, -1], null, [-1.5, 0.5, 1, -1, 1.5, 2], null, [0.5, 1, -1]];
 const blankFrames = [2, 4];
 
@@ -179,7 +185,7 @@ async function movingBrain(
   return [result, ways];
 }
 
-it("finds how a head moves, over frames without one too, and holds it still", async () => {
+it("finds how a head moves, also across frames without a head, and holds it still", async () => {
   const [target, ways] = await movingBrain(moves, [50, 60, 45], [4, 4, 4]);
   const [blank, noisy] = blankFrames;
   const volume = target.voxels.length / moves.length;
@@ -205,7 +211,7 @@ it("finds how a head moves, over frames without one too, and holds it still", as
       [60, 60, 60],
       [140, 160, 100],
     ]) {
-      // A place of the first frame and its place in this one are the same of the brain.
+      // A place in the first frame and its place in this one are the same place in the brain.
       const [inBrain, wanted] = [[0, 0, 0], [0, 0, 0]]; // prettier-ignore
       found[frame].transformPoint(place, inBrain);
       ways[frame].transformPoint(inBrain, inBrain);
@@ -220,13 +226,14 @@ it("finds how a head moves, over frames without one too, and holds it still", as
   expect(likeness(target)).toBeLessThan(0.99);
   expect(likeness(resliced)).toBeGreaterThan(0.999);
 
-  // The same through a file, onto another grid whose axes run the other way.
+  // Reslice with the motion from a file, onto another grid whose axes run the other way.
   const motionparam = new QivWebDataObjectCollection();
   motionparam.parseFromJSON(motion.serializeToJSON());
   const turn = async (input: QivWebImage) =>
     (await run("reorientImage", { input }, { orient: "LPS" })).getOutputObject() as QivWebImage;
   const reference = await turn(target);
-  // Laid onto a frame that is stored the other way, the series lies as that one does.
+  // When it is corrected to a frame that is stored the other way, the series is stored like that
+  // frame.
   const onTurned = await run("motionCorrection", { reference, target }, { levels: 2 });
   const turned = onTurned.getOutputObject("resliced") as QivWebImage;
   expect(turned.hasSameSizeAndOrientation(reference)).toBe(true);
@@ -264,7 +271,7 @@ it("keeps the ends of a slab that cuts a brain as bright as they were", async ()
   expect(Math.max(...changes)).toBeLessThan(0.02);
 });
 
-it("makes room for one slice at least, and takes transformations only", async () => {
+it("keeps at least one slice, and takes only transformations", async () => {
   const input = sampleImage((i) => i, { dimensions: [5, 4, 1, 2] });
   const motionparam = new QivWebDataObjectCollection();
   const identity = transformationutil.createLinearTransformation();

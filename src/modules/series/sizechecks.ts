@@ -1,7 +1,10 @@
-/** What belongs to a series must be of its size: the processing library would only say that it fails. */
+/**
+ * Checks that weights and regressors fit their series. The processing library would only say that
+ * it fails.
+ */
 import type { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 
-/** One weight for each frame, or none at all. */
+/** There must be one weight for each frame, or none at all. */
 export function checkWeights(weights: QivWebMatrix | null, frames: number): void {
   const count = weights?.getDataArray().length ?? frames;
   if (count !== frames)

@@ -10,11 +10,14 @@ beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
 
-/** In the left temporal lobe, and a weaker one on the right; in RAS the left has the lower x. */
+/**
+ * A focus in the left temporal lobe, and a weaker one on the right. In RAS order the left has the
+ * lower x.
+ */
 const strong: Focus = { voxel: [20, 52, 24], radiusInMm: 18, factor: 1.25 };
 const weak: Focus = { voxel: [68, 30, 55], radiusInMm: 14, factor: 1.15 };
 
-it("finds the place of a seizure, on its side, in scans that lie and are stored differently", async () => {
+it("finds the place and the side of a seizure in scans that are placed and stored differently", async () => {
   const template = await loadTemplate("ISAS_SPECT_Template.nii.gz");
   const interictal = await createScan(template, {
     seed: 1,

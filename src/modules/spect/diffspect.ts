@@ -46,11 +46,11 @@ import {
 
 export type { SpectState } from "./spectsteps.js";
 
-/** True for a failure, "progress" for what stays until the next message. */
+/** Kind of a message: true for a failure, "progress" for one that stays until the next message. */
 export type SpectAlertKind = true | "progress";
 export type SpectAlert = (message: string, kind: SpectAlertKind, offset?: number) => unknown;
 
-/** For a step that comes too early. */
+/** A step can't run because something is missing: `slot` says what. */
 export class MissingPart extends Error {
   constructor(
     message: string,
@@ -71,7 +71,7 @@ export interface SpectResults {
   hypo: SpectCluster[];
 }
 
-/** The images of `atlasSlots`. */
+/** Files for `atlasSlots`, in the same order. */
 const atlasFiles = [
   "ISAS_SPECT_Template.nii.gz",
   "MNI_T1_2mm_stripped_ras.nii.gz",
@@ -79,12 +79,15 @@ const atlasFiles = [
   "ISAS_SPECT_Mask.nii.gz",
 ];
 
-/** Of the smoothing before the comparison: 16 mm wide at half its height. */
+/**
+ * Standard deviation of the smoothing before the comparison, which is 16 mm wide at half its
+ * height.
+ */
 const sigmaInMm = 16 * 0.4248;
 
 /**
- * How much a scan correlates with the template within the brain. Of scans that lie well, all but the
- * strangest reach 0.5; those that lie upside down or back to front stay below 0.35.
+ * Least correlation of a scan with the template within the brain. Nearly all scans that lie well
+ * reach 0.5. Those that lie upside down or back to front stay below 0.35.
  */
 const leastLikeness = 0.4;
 
@@ -124,16 +127,16 @@ export class diffSpectModule extends BaseModule {
   override useworker = false;
   app_state = createState();
   alertCallback: SpectAlert | null = null;
-  /** Runs the long steps; an application has background workers for them. */
+  /** Runs a long step. Applications replace this function by one that uses background workers. */
   runTask: (task: Task) => Promise<NamedObjects> = async ({ module, inputs, parameters }) => {
     await module.execute(inputs, parameters);
     return module.getOutputObjects();
   };
-  /** Hears of each registration of a chain. */
+  /** Called after each registration of a chain. */
   onRegistered: (message: string) => unknown = () => {};
-  /** Leaves out of the results how they were made. */
+  /** False to keep comments in the results on how they were made. */
   hasInternalSteps = true;
-  /** Linear registrations say much in the console. */
+  /** True if linear registrations write details to the console. */
   debugsLinear = true;
 
   readonly imageList = imageSlots;
@@ -148,9 +151,9 @@ export class diffSpectModule extends BaseModule {
     ...resultSlots.map(() => "dictionary"),
   ];
   readonly allList = [...this.saveList, ...tempImageSlots, ...atlasSlots];
-  /** What holds no longer when a scan is replaced. */
+  /** Slots that become invalid when a scan is replaced. */
   readonly clearList = [...xformSlots, ...tempImageSlots, ...resultSlots];
-  /** What comes out of the comparison. */
+  /** Slots with the results of the comparison. */
   readonly mapList = ["tmap", ...resultSlots] as const;
 
   override createDescription(): ModuleDescription {
@@ -206,12 +209,12 @@ export class diffSpectModule extends BaseModule {
     this.alertCallback?.(message, kind, offset);
   }
 
-  /** Forgets slots of the patient. */
+  /** Empties slots of the patient. */
   clearSlots(slots: readonly Slot[]): void {
     for (const slot of slots) this.app_state[slot] = null;
   }
 
-  /** Always along the same axes, since results name places by their voxels. */
+  /** Loads the templates, always in RAS order, since results name places by their voxels. */
   async loadAtlasData(): Promise<string> {
     const folder = genericio.getimagepath();
     const images = await Promise.all(
@@ -280,13 +283,13 @@ export class diffSpectModule extends BaseModule {
   ): Promise<NamedObjects> {
     if (this.hasInternalSteps) module.makeInternal();
     const outputs = await this.runTask({ module, inputs, parameters });
-    // A background worker doesn't know what was asked of the module here.
+    // `makeInternal` has no effect in a background worker, so the comments are removed here.
     if (this.hasInternalSteps)
       for (const output of Object.values(outputs)) output?.setCommentList([]);
     return outputs;
   }
 
-  /** Fails when an image is missing. */
+  /** The two images of a registration. Fails when one is missing. */
   private getImagesOf(mode: RegistrationMode): Record<"reference" | "target", QivWebImage> {
     const step: RegistrationStep = registrations[mode];
     const reference = this.app_state[step.lookalike ?? step.reference];
@@ -298,14 +301,14 @@ export class diffSpectModule extends BaseModule {
     );
   }
 
-  /** Fails when `computeAllRegistrations` would for lack of an image. */
+  /** Fails when an image is missing that `computeAllRegistrations` needs. */
   requireImages(): void {
     for (const mode of this.getRegistrationChain()) this.getImagesOf(mode);
   }
 
   /**
-   * Finds the transformation of one step, and shows the target on the grid of the reference. Maps of
-   * an earlier registration go.
+   * Runs one registration, and reslices the target onto the grid of the reference. Removes the maps
+   * of earlier registrations.
    */
   async registerImages(mode: RegistrationMode = "interictal2ictal"): Promise<string> {
     const { message, found } = await this.findRegistration(mode);
@@ -340,14 +343,16 @@ export class diffSpectModule extends BaseModule {
     };
   }
 
-  /** The steps from the template to the scan during the seizure. */
+  /** The registrations that lead from the template to the scan during the seizure. */
   getRegistrationChain(): RegistrationMode[] {
     return this.app_state.does_have_mri
       ? ["atlas2mri", "mri2interictal", "interictal2ictal"]
       : ["atlas2interictal", "interictal2ictal"];
   }
 
-  /** What rests on the last registration goes once all of the new one is there. */
+  /**
+   * Runs all registrations. Earlier results are removed only when all new registrations are there.
+   */
   async computeAllRegistrations(): Promise<string> {
     const way = this.app_state.does_have_mri ? "with_mri" : "no_mri";
     this.requireImages();
@@ -367,7 +372,7 @@ export class diffSpectModule extends BaseModule {
     return this.app_state.does_have_mri ? chainWithMri : chain;
   }
 
-  /** Whether the images and the transformations that this takes are there. */
+  /** Whether all images and transformations for a reslicing are there. */
   canReslice(operation: ResliceOperation): boolean {
     const { input, grid } = reslices[operation];
     const slots = [input, grid, ...this.getResliceChain(operation)];
@@ -400,7 +405,10 @@ export class diffSpectModule extends BaseModule {
     return "Done reslicing";
   }
 
-  /** All places and sides in the results rest on how the scans were put on the template. */
+  /**
+   * Warns if a scan hardly matches the template, since all places and sides in the results depend
+   * on that.
+   */
   private checkFit(name: string, resliced: QivWebImage): void {
     const { ATLAS_spect, ATLAS_mask } = this.app_state;
     if (!ATLAS_spect || !ATLAS_mask) return;
@@ -446,7 +454,9 @@ export class diffSpectModule extends BaseModule {
     Object.assign(app_state, results);
   }
 
-  /** Takes images on the template's grid. Clusters of up to `clustersize` voxels are left out. */
+  /**
+   * Compares two scans on the template's grid. Clusters of up to `clustersize` voxels are left out.
+   */
   processSpect(
     interictal: QivWebImage,
     ictal: QivWebImage,
@@ -473,7 +483,7 @@ export class diffSpectModule extends BaseModule {
     return { tmap, hyper, hypo };
   }
 
-  /** The clusters as lines of a table. */
+  /** The clusters as a table, with a line for each. */
   createTables(): string {
     const { hyper, hypo } = this.app_state;
     const rows = Object.entries({ hypo, hyper }).flatMap(([type, clusters]) =>

@@ -1,4 +1,4 @@
-/** Which images and transformations each step of a difference-SPECT study takes and makes. */
+/** The images and transformations that each step of a difference-SPECT study needs and makes. */
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
@@ -10,7 +10,7 @@ export const xformSlots = [
   "mritointerictal_xform",
   "atlastointer_xform",
 ] as const;
-/** Images on the grid of another one. */
+/** Images that were resliced onto the grid of another one. */
 export const tempImageSlots = [
   "inter_in_atlas_reslice",
   "ictal_in_atlas_reslice",
@@ -19,7 +19,7 @@ export const tempImageSlots = [
   "interictal_in_mri_reslice",
 ] as const;
 export const resultSlots = ["hyper", "hypo"] as const;
-/** What the file of a patient holds. */
+/** Slots that a patient's file stores. */
 export const savedSlots = [...imageSlots, ...xformSlots, ...resultSlots] as const;
 export const atlasSlots = ["ATLAS_spect", "ATLAS_mri", "ATLAS_stdspect", "ATLAS_mask"] as const;
 
@@ -29,32 +29,35 @@ export type XformSlot = (typeof xformSlots)[number];
 export type ResultSlot = (typeof resultSlots)[number];
 export type Slot = ImageSlot | XformSlot | ResultSlot;
 
-/** All that is known of a patient. */
+/** All that is known about a patient. */
 export type SpectState = Record<ImageSlot, QivWebImage | null> &
   Record<XformSlot, QivWebBaseTransformation | null> &
   Record<ResultSlot, SpectCluster[] | null> & {
     patient_name: string;
     patient_number: string;
-    /** The way between patient and template leads through the patient's MRI. */
+    /** True if registrations between patient and template go by way of the patient's MRI. */
     does_have_mri: boolean;
     /** Reserved. */
     nativespace: boolean;
-    /** Registrations to the template bend. */
+    /** True if registrations to the template are non-linear. */
     nonlinear: boolean;
   };
 
 export interface RegistrationStep {
   reference: ImageSlot;
-  /** On the grid of the reference, and more like the target, which is compared with it. */
+  /**
+   * Image that is compared with the target in place of the reference. It has the same grid, and
+   * looks more like the target.
+   */
   lookalike?: ImageSlot;
   target: ImageSlot;
   xform: XformSlot;
   resliced: ImageSlot;
-  /** Between two people, who need more than a rigid movement. */
+  /** True if the images show two people, who need more than a rigid movement. */
   toTemplate: boolean;
 }
 
-/** By their names, which say from where to where the transformation leads. */
+/** All registrations by name. The names say from where to where the transformation leads. */
 export const registrations = {
   interictal2ictal: {
     reference: "interictal",
@@ -65,7 +68,8 @@ export const registrations = {
   },
   atlas2mri: {
     reference: "ATLAS_spect",
-    // Most MRIs show the whole head, in which blood flow finds the scalp rather than the brain.
+    // Most MRIs show the whole head. A template of blood flow would match its scalp rather than its
+    // brain.
     lookalike: "ATLAS_mri",
     target: "mri",
     xform: "atlastomri_xform",
@@ -94,7 +98,7 @@ export interface ResliceStep {
   input: ImageSlot;
   grid: ImageSlot;
   output: ImageSlot;
-  /** From the grid to the input, the first one first. */
+  /** Transformations from the grid to the input, in the order in which they are applied. */
   chain: XformSlot[];
   chainWithMri: XformSlot[];
 }
@@ -125,7 +129,7 @@ export const reslices = {
 
 export type ResliceOperation = keyof typeof reslices;
 
-/** What all registrations of a study are run with. */
+/** Parameters that all registrations of a study share. */
 const commonSearch = {
   intscale: 1,
   numbins: 64,
