@@ -315,7 +315,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   expect(results).toEqual([
     ...["study/notes.gz", "µ", 2, ["study/notes.gz"], ["study/deep-sleep 1/x.nii"]],
     ...[true, "No file found", "new/", "getFileStats is not available for S3", undefined],
-    "The top of a bucket is no folder to delete.",
+    "The top folder of a bucket can't be deleted.",
   ]);
   expect([...cloud.objects.keys()]).toEqual([
     ...["a.nii.gz", "b.nii.gz", "brain.nii.gz", "study/deep-sleep 1/x.nii", "new/"],

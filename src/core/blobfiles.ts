@@ -9,7 +9,10 @@ const pieceSize = 2 ** 24;
 const explainFor = (filename: string) => (cause: unknown) =>
   new Error(`failed to read ${filename} e=${reasonText(cause)}`, { cause });
 
-/** Browsers keep a blob outside the page's memory, but would say of no failure what it was. */
+/**
+ * Collects a stream in a blob, which browsers keep outside the page's memory. Browsers don't say
+ * why that fails, so the stream's own error is kept and thrown.
+ */
 async function collectStream(content: ReadableStream<Bytes>): Promise<Blob> {
   const reader = content.getReader();
   let failure: unknown;
@@ -31,8 +34,8 @@ async function collectStream(content: ReadableStream<Bytes>): Promise<Blob> {
 }
 
 /**
- * Opens what arrives bit by bit, so that it goes from there straight to its place; `size` is 0 where
- * nobody knows it. The codec is given for packed data.
+ * Opens data that arrive bit by bit, without collecting them first. `size` is 0 when it is unknown.
+ * `codec` is given for packed data.
  */
 export async function openStream(
   content: ReadableStream<Bytes>,
@@ -51,7 +54,7 @@ export async function openStream(
   return openBlob(packed, filename, codec);
 }
 
-/** Opens what a page holds of a file, or got from the web; the codec is given for packed data. */
+/** Opens a blob that the page holds or got from the web. `codec` is given for packed data. */
 export async function openBlob(
   content: Blob,
   filename: string,

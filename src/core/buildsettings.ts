@@ -1,7 +1,10 @@
-/** Lies in each build, with the notices that the licences of the software in it ask for. */
+/** The file in each build with the notices that the licences of its software require. */
 export const licencesFile = "licences.txt";
 
-/** What those who build the system for others may fill in; an empty text drops its sentence. */
+/**
+ * Settings for people who build the system for others. With an empty text, the sentence that needs
+ * it is left out.
+ */
 export const buildSettings: Record<
   | "sources"
   | "pluginSources"
@@ -26,7 +29,7 @@ export const buildSettings: Record<
   sources: "",
   /** The public address of the processing library's GPL plug-in. */
   pluginSources: "",
-  /** Whom the About text thanks for paying for the work. */
+  /** The sponsor whom the About text thanks. */
   funding: "",
   /** An https address that explains the contrast-to-noise ratio of an image. */
   contrastToNoise: "",
@@ -36,27 +39,30 @@ export const buildSettings: Record<
   presentation: "",
   /** The address of the channel with videos about the system. */
   videos: "",
-  /** The https address of a player for the introductory video, which begins at once. */
+  /** The https address of a player that starts the introductory video at once. */
   introduction: "",
   /** The address of the documentation for developers. */
   developerManual: "",
-  /** The home page of the software that came before this system. */
+  /** The home page of this system's predecessor. */
   earlierSoftware: "",
-  /** The regions that the connectivity viewer starts with: a label image among the system's images. */
+  /**
+   * The regions with which the connectivity viewer starts: the name of a label image among the
+   * system's images.
+   */
   regions: "Tovan_1mm_ras.nii.gz",
   /** An address with further files of regions. */
   parcellations: "",
-  /** Where users help each other. */
+  /** The address of the users' forum. */
   support: "",
-  /** The folder of the desktop program's installers. */
+  /** The address of the folder with the desktop program's installers. */
   downloads: "",
   /** The home page of the program that converts DICOM files. */
   dicomConverter: "https://github.com/rordenlab/dcm2niix",
-  /** Tells how to start a file server. */
+  /** The address of instructions for starting a file server. */
   fileServerManual: "",
   /**
-   * The web site (scheme and host) with the data of the regression checks in its folder "test"; the
-   * server that the pages come from when this is empty.
+   * The web site (scheme and host) that has the data of the regression checks in its folder "test".
+   * If this is empty, it is the server from which the pages come.
    */
   testData: "",
 };

@@ -1,6 +1,6 @@
 import type { Bytes } from "./types.js";
 
-/** One array with the bytes of all of them, one after the other. */
+/** Joins arrays of bytes into one. */
 export function joinBytes(arrays: readonly Uint8Array[]): Bytes {
   const all = new Uint8Array(arrays.reduce((sum, { length }) => sum + length, 0));
   let end = 0;

@@ -1,7 +1,7 @@
 /**
- * Whether the browser gives random numbers in place of what was drawn or computed on a canvas, as
- * Firefox does when it protects against fingerprinting. It asks for permission if this is called while
- * a click is dealt with.
+ * Whether the browser returns random numbers instead of the real pixels of a canvas. Firefox does
+ * so to protect against fingerprinting. Called while a click is handled, this makes Firefox ask the
+ * user for permission.
  */
 export function hidesCanvases(): boolean {
   // Scripts without a page have no canvas to hide.

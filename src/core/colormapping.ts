@@ -2,24 +2,24 @@ import { f2map, f4map, objectmapcolormap, type RGB } from "./colortables.js";
 import type { VoxelArray } from "./types.js";
 
 /**
- * What a mapping function does, for callers that colour whole slices: every value takes one entry
- * of a short palette. A caller can so make a table for 8- and 16-bit voxels once per setting, or
- * call `entryOf` in a loop of its own.
+ * The colours behind a mapping function, for callers that colour whole slices. Every value has one
+ * entry of a short palette. So a caller can make a table for 8- and 16-bit voxels once per setting,
+ * or call `entryOf` in its own loop.
  */
 export interface ColorMapping {
   /**
-   * Red, green, blue and alpha of one entry after another, from 0 to 255. They may hold fractions:
-   * a clamped byte array rounds them as a canvas does. Entry 0 is transparent black.
+   * Red, green, blue and alpha of each entry in turn, from 0 to 255. They may be fractions; a
+   * clamped byte array rounds them as a canvas does. Entry 0 is transparent black.
    */
   readonly palette: Float64Array;
-  /** The voxels that decide the colours, when they aren't the displayed image's own. */
+  /** The voxels that decide the colours, if they are not those of the displayed image. */
   readonly voxels?: VoxelArray;
   entryOf(value: number): number;
 }
 
 /**
- * Writes red, green, blue and alpha (0 to 255) of the value at an index of `data` into `color`.
- * With a negative index it colours the first value, whatever `mapping.voxels` says.
+ * Writes the colour of `data[index]` into `color`, as red, green, blue and alpha from 0 to 255.
+ * With a negative index it colours the first value of `data`, even if there are `mapping.voxels`.
  */
 export interface ColorMapperFunction {
   (data: ArrayLike<number>, index: number, color: Record<number, number>): void;
@@ -47,12 +47,14 @@ function opacityOrFull(opacity: number | null | undefined): number {
   return opacity === null || opacity === undefined || Number.isNaN(opacity) ? 255 : opacity;
 }
 
-/** Rounds halves upwards, in a sixth of the time that Math.round takes. */
+/** Rounds halves upwards, six times as fast as Math.round. */
 function nearest(value: number): number {
   return Math.floor(value + 0.5);
 }
 
-/** Labels beyond the table use its colours again, without the one of label 1. */
+/**
+ * Colours of labels. Labels beyond the end of the table repeat its colours, except that of label 1.
+ */
 class LabelMapping implements ColorMapping {
   readonly palette: Float64Array;
 
@@ -67,7 +69,7 @@ class LabelMapping implements ColorMapping {
   }
 }
 
-/** A linear window: grey levels or shades of one hue, and nothing below it. */
+/** Grey levels, or shades of one hue, between two intensities. Lower values are transparent. */
 class WindowMapping implements ColorMapping {
   readonly palette: Float64Array;
   private readonly scale: number;
@@ -90,7 +92,10 @@ class WindowMapping implements ColorMapping {
   }
 }
 
-/** Two-sided colours from a lower threshold to an upper one, and nothing between the lower ones. */
+/**
+ * Colours for positive and negative values, by their distance from zero. Values below the lower
+ * threshold are transparent.
+ */
 class OverlayMapping implements ColorMapping {
   readonly palette: Float64Array;
   private readonly half: number;
@@ -121,7 +126,7 @@ class OverlayMapping implements ColorMapping {
   }
 }
 
-/** Colours of label maps. An absent opacity means 255. */
+/** Makes a function that colours label maps. Without `opacity` they are opaque (255). */
 export function mapobjectmapfactory(opacity?: number | null): ColorMapperFunction {
   return makeMapper(new LabelMapping(opacityOrFull(opacity)));
 }
@@ -141,8 +146,8 @@ function modeBetween1And(last: number, mode: number | undefined): number {
 }
 
 /**
- * Shades between two intensities; values below them are transparent. `mode`: 1 red, 2 green,
- * 3 orange, 4 blue, 5 magenta, 6 azure, 7 grey.
+ * Makes a function that gives shades between two intensities. Lower values are transparent. `mode`:
+ * 1 red, 2 green, 3 orange, 4 blue, 5 magenta, 6 azure, 7 grey.
  */
 export function mapstepcolormapfactory(
   minint: number,
@@ -157,9 +162,9 @@ export function mapstepcolormapfactory(
 }
 
 /**
- * Colours of signed functional overlays, by the distance from zero between two thresholds. `mode`:
- * 1 positive values only, 2 negative values only, 3 both. `internalarray` holds values to colour in
- * place of the image's own, voxel by voxel.
+ * Makes a function that colours signed functional overlays, by the distance from zero between two
+ * thresholds. `mode`: 1 positive values only, 2 negative values only, 3 both. `internalarray` holds
+ * values that decide the colours instead of the image's own, voxel by voxel.
  */
 export function mapoverlayfactory(
   minthreshold: number,
@@ -183,7 +188,7 @@ export function mapoverlayfactory(
   );
 }
 
-/** "#" and two lower-case hexadecimal digits each; takes whole numbers from 0 to 255. */
+/** A colour such as "#ff9e00". Takes whole numbers from 0 to 255. */
 export function rgbToHex(r: number, g: number, b: number): string {
   return "#" + [r, g, b].map((part) => part.toString(16).padStart(2, "0")).join("");
 }

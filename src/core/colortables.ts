@@ -46,12 +46,16 @@ function f2color(entry: number): RGB {
 }
 
 /**
- * Colours of signed overlays. The first half serves negative values, strongest first: magenta to
- * blue; the second half positive ones, weakest first: red over yellow to a pale yellow.
+ * Colours of signed overlays. The first half is for negative values, strongest first: from magenta
+ * to blue. The second half is for positive values, weakest first: from red over yellow to pale
+ * yellow.
  */
 export const f2map: readonly RGB[] = Array.from({ length: 64 }, (_, entry) => f2color(entry));
 
-/** The same in fewer steps: light blue to violet, then dark red to yellow. */
+/**
+ * Colours of signed overlays in fewer steps than `f2map`: from light blue to violet, then from dark
+ * red to yellow.
+ */
 // prettier-ignore
 export const f4map: readonly RGB[] = [
   [51, 204, 255], [68, 187, 255], [85, 170, 255],

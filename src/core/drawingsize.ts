@@ -1,6 +1,6 @@
 /**
- * What the canvas of a context measures in the units in which is drawn on it. On fine screens, and in
- * pictures that are magnified, such a unit is larger than a pixel.
+ * The size of a canvas in the units of its drawing commands. On high-resolution screens and in
+ * magnified pictures, one unit covers several pixels.
  */
 export function drawingSize(context: Pick<CanvasRenderingContext2D, "canvas" | "getTransform">): {
   width: number;

@@ -7,7 +7,7 @@ export function tozbase64(bytes: Uint8Array, dogzip = true): string {
   return toBase64(dogzip ? gzip(bytes) : bytes);
 }
 
-/** For `announced` see `gunzip`. */
+/** Bytes from a Base64 text, unpacked unless `dogzip` is false. For `announced` see `gunzip`. */
 export function fromzbase64(
   text: string,
   dogzip = true,
@@ -21,15 +21,18 @@ const base64Codes = new TextEncoder().encode(
   "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/",
 );
 
-/** The most characters that the script engines take in one text. */
+/** The longest text that JavaScript engines allow. */
 const longestText = 2 ** 29 - 24;
 
 function checkLength(length: number): void {
   if (length <= longestText) return;
-  throw new RangeError("This is too much for a JSON document. Save the image as .nii.gz instead.");
+  throw new RangeError("This is too large for a JSON document. Save the image as .nii.gz instead.");
 }
 
-/** The platforms' own encoders take texts; going through one is many times slower. */
+/**
+ * Encodes bytes directly. The platforms' own encoders take texts, and converting bytes to text
+ * first is many times slower.
+ */
 function toBase64(bytes: Uint8Array): string {
   const length = Math.ceil(bytes.length / 3) * 4;
   checkLength(length);
@@ -50,7 +53,10 @@ function fromBase64(text: string): Bytes {
   return fromCharCodes(atob(text));
 }
 
-/** Bytes that are coded at a time where a page is to go on; three of them make four characters. */
+/**
+ * How many bytes are encoded at once, so that pages stay responsive. It must be a multiple of
+ * three, as three bytes make four characters.
+ */
 const codedAtOnce = 3 * 2 ** 18;
 
 /** The Base64 text of the bytes, in pieces. */
@@ -64,7 +70,7 @@ export async function base64PiecesOf(data: Blob): Promise<string[]> {
   return pieces;
 }
 
-/** The bytes of a part of a text that holds them in Base64. */
+/** Decodes the part of a text that holds bytes in Base64. */
 export function* bytesOfBase64(text: string, start: number, end: number): Steps<Blob> {
   const pieces: Bytes[] = [];
   const step = (4 / 3) * codedAtOnce;
@@ -81,8 +87,9 @@ function fromCharCodes(text: string, target: Bytes = new Uint8Array(text.length)
 }
 
 /**
- * One byte a character, so that only texts in Latin-1 survive (see `escapeJSON`). `donifti` makes
- * the text an extension of a NIfTI-1 header: its size, the code of comments, the text, padding.
+ * Turns a text into bytes, one for each character. Only Latin-1 survives this; see `escapeJSON`.
+ * With `donifti` the result is an extension of a NIfTI-1 header: its size, the code of comments,
+ * the text, and padding.
  */
 export function string2binary(text: string, donifti = false): Bytes {
   if (!donifti) {
@@ -101,7 +108,7 @@ export function string2binary(text: string, donifti = false): Bytes {
 }
 
 /**
- * The text that `string2binary` packed, with its padding of blanks but without the last byte.
+ * Reverses `string2binary`. The text keeps its padding of blanks, but not the last byte.
  * @public
  */
 export function binary2string(bytes: Uint8Array, donifti = false): string {
@@ -113,7 +120,7 @@ export function binary2string(bytes: Uint8Array, donifti = false): string {
   return text;
 }
 
-/** The same JSON document, written so that one byte a character is enough for it. */
+/** Rewrites a JSON document so that all its characters are Latin-1, which take one byte each. */
 export function escapeJSON(json: string): string {
   return json.replace(
     /[^\0-\xff]/g,

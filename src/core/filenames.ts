@@ -5,15 +5,18 @@ import { filenameWindowsToUnix } from "./qiv_util.js";
 const dropboxDownloads = "dl.dropboxusercontent.com";
 const nameMark = "?=realname=";
 
-/** The address itself, of one that carries the name of its file. */
+/** The address without the file name that was added to it. */
 export function withoutName(address: string): string {
   return address.split(nameMark)[0];
 }
 
-/** A user and password before the host. */
+/** Finds the user and password before the host of an address. */
 const accountPart = /^(https?:\/\/)([^/?#]*)@/i;
 
-/** An address without its user and password, and the header that tells them to the server. */
+/**
+ * Splits an address into one without user and password, and the header with which they are sent to
+ * the server.
+ */
 export function splitAccount(address: string): { source: string; authorization?: string } {
   const account = accountPart.exec(address)?.[2];
   if (!account) return { source: address };
@@ -23,11 +26,14 @@ export function splitAccount(address: string): { source: string; authorization?:
   return { source: address.replace(accountPart, "$1"), authorization: `Basic ${btoa(codes)}` };
 }
 
-/** The name of a file that the program reads, within a longer text. Others may be secrets. */
+/**
+ * Finds the name of a file that the program can read, inside a longer text. Other parts of the text
+ * may be secrets.
+ */
 const fileName =
   /[^\\/?#="';]+\.(?:gz|nii|tiff?|nrrd|csv|txt|matr|grd|land|parc|state|l?json|jsondb|qiv\w+)(?=$|[?#"';])/i;
 
-/** The file that an address names behind its "?", as "download?file=brain.nii.gz" does. */
+/** The file name in the parameters of an address, such as "download?file=brain.nii.gz". */
 function nameBehind(address: string): string | undefined {
   const [, query = ""] = /\?([^#]*)/.exec(address) ?? [];
   const texts = [...new URLSearchParams(query)].flat();
@@ -35,9 +41,10 @@ function nameBehind(address: string): string | undefined {
 }
 
 /**
- * A web address without what follows its "?", and without a name and password before the host: both
- * let others in, and must not end up in logs and files. So does the path of a Dropbox link, of which
- * only the file's name is left. Addresses that name their file elsewhere give that name alone.
+ * A web address that is safe for logs and files. Parameters, and a user and password before the
+ * host, could give others access, so they are left out. So is the path of a Dropbox link, except
+ * for the file's name. If the file's name stands elsewhere in the address, only this name is
+ * returned.
  */
 export function publicName(address: string): string {
   const mark = address.indexOf(nameMark);
@@ -61,7 +68,10 @@ function nameIn(handle: object): string {
   return ("name" in handle && typeof handle.name === "string" && handle.name) || "";
 }
 
-/** The handle, or the replacement when it names no file, as the event of a menu click. */
+/**
+ * The handle, or `replacement` if the handle names no file. Menu items, for example, pass the event
+ * of the click.
+ */
 export function getFixedSaveFileName(
   handle: FileHandle | object | null | undefined,
   replacement: string,
@@ -72,7 +82,7 @@ export function getFixedSaveFileName(
   return named ? (handle as FileHandle) : replacement;
 }
 
-/** The machine's own rules for paths, unless the internal form with "/" is asked for. */
+/** The path functions of this machine; none for the internal form, which uses "/" everywhere. */
 function pathRules(internal: boolean) {
   return internal ? undefined : platform.local?.path;
 }
@@ -96,7 +106,7 @@ export function joinFilenames(first: string, second: string, internal = false): 
   return rules ? rules.join(first, second) : filenameWindowsToUnix(`${first}/${second}`);
 }
 
-/** The absolute form of a name; with a root, names on the machine may stay relative. */
+/** The absolute form of a name. With a root, names on the machine may stay relative. */
 export function getNormalizedFilename(name: string, root = "", internal = false): string {
   const rules = pathRules(internal);
   if (rules) return root ? rules.normalize(name) : rules.resolve(name);

@@ -6,7 +6,10 @@ import type { FileStats, ServerClient } from "./qiv_genericio.js";
 
 let client: ServerClient | null = null;
 
-/** Sends plain names and the file operations to a remote file source; null to this machine. */
+/**
+ * Chooses where plain names and file operations go: to a remote file source, or with null to this
+ * machine.
+ */
 export function setFileServerObject(server: ServerClient | null | undefined): void {
   client = server ?? null;
 }
@@ -15,7 +18,7 @@ export function getFileServerObject(): ServerClient | null {
   return client;
 }
 
-/** Whether saving is a download, which reports no name. */
+/** Whether saving means a download. A download doesn't tell the name of the saved file. */
 export function isSaveDownload(): boolean {
   return !platform.local && !client;
 }
@@ -26,8 +29,8 @@ function machineFor(operation: string): LocalMachine {
 }
 
 /**
- * Nobody can tell where names that hold the mark themselves, or touch it with another "&", begin and
- * end; a guess would send the file to another place than the caller meant.
+ * Splits a pair of names at "&&". If a name itself contains "&&", or "&" beside it, the split is
+ * not clear. That fails, since a wrong guess could write to another file.
  */
 export function splitFilenames(pair: string): [source: string, destination: string] {
   const [source, destination, ...others] = pair.split("&&");
@@ -54,18 +57,21 @@ export async function isDirectory(name: string): Promise<boolean> {
   return (await machineFor("isDirectory").fs.promises.lstat(name)).isDirectory();
 }
 
-/** Existing names, sorted. Put folder names through `escapePattern` first. */
+/** Existing files that match a pattern, sorted. Pass folder names through `escapePattern` first. */
 export async function getMatchingFiles(pattern: string): Promise<string[]> {
   if (client) return client.getMatchingFiles(pattern);
   return machineFor("getMatchingFiles").filematch(pattern);
 }
 
-/** The pattern for exactly this name. Remote sources know no escapes and get the name itself. */
+/**
+ * A pattern that matches exactly this name. Remote sources know no escapes, so for them it is the
+ * name itself.
+ */
 export function escapePattern(name: string): string {
   return client ? name : escapeWildcards(name);
 }
 
-/** False when something stands there already. */
+/** Makes a folder. False if the name already exists. */
 export async function makeDirectory(name: string): Promise<unknown> {
   if (client) return client.makeDirectory(name);
   const { fs } = machineFor("makeDirectory");
@@ -78,20 +84,23 @@ export async function makeDirectory(name: string): Promise<unknown> {
   }
 }
 
-/** Removes a folder with everything in it, but neither a drive nor the user's home. */
+/**
+ * Removes a folder with everything in it. Refuses to remove a drive, or a folder that contains the
+ * user's home folder.
+ */
 export async function deleteDirectory(name: string): Promise<unknown> {
   if (!name.trim()) throw new Error("no folder to delete");
   if (client) return client.deleteDirectory(name);
   const local = machineFor("deleteDirectory");
   const { fs, path, os } = local;
-  // With a separator at its end, a link would pass for the folder to which it leads.
+  // A link with a separator at its end would be taken for the folder to which it leads.
   const place = path.resolve(name);
   if (!(await fs.promises.lstat(place)).isDirectory())
     throw new Error(`${name} is not a directory`);
   const folder = await fs.promises.realpath(place);
   const home = await fs.promises.realpath(os.homedir()).catch(() => os.homedir());
   if (folder === path.parse(folder).root || liesIn(local, folder, home)) {
-    throw new Error(`${name} holds more than may be deleted`);
+    throw new Error(`${name} is a drive or contains your home folder, so it is not deleted.`);
   }
   await local.removetree(folder);
   return `removed ${name}`;
@@ -118,7 +127,7 @@ export async function copyFile(pair: string): Promise<unknown> {
   await replaceFile(local, destination, (beside) => local.fs.promises.copyFile(source, beside));
 }
 
-/** Moves one file, despite its name; `pair` as for `copyFile`. */
+/** Moves one file, not a folder. `pair` is the source and the destination, joined by "&&". */
 export async function moveDirectory(pair: string): Promise<unknown> {
   const [source, destination] = splitFilenames(pair);
   if (client) return client.moveDirectory(pair);
@@ -130,7 +139,7 @@ export async function moveDirectory(pair: string): Promise<unknown> {
   if (await isSameFile(local, source, destination)) return true;
   try {
     await fs.promises.rename(source, destination).catch(async (error) => {
-      // From one drive to another there is no renaming.
+      // Files can't be renamed from one drive to another.
       if (error.code !== "EXDEV") throw error;
       await copyFile(pair);
       await fs.promises.rm(source);

@@ -3,26 +3,26 @@ import { joinBytes } from "./bytes.js";
 import type { Bytes } from "./types.js";
 
 /**
- * Gzip for callers that can't wait. Files go through the faster codec of the platform. Higher levels
- * save no more than a hundredth of an image.
+ * Packs bytes for callers that can't wait. For files, the platform's codec is faster. Higher levels
+ * would make an image at most one percent smaller.
  */
 export function gzip(bytes: Uint8Array): Bytes {
   return gzipSync(bytes, { level: 1, mtime: 0 }) as Bytes;
 }
 
-/** Packed bytes that are unpacked at a time; they can become a thousand times as many. */
+/** How many packed bytes are unpacked at once. They can become a thousand times as many. */
 const pieceSize = 1 << 12;
 
 /**
- * Unpacks gzip data, which may hold several members, and checks each against its checksum. Whoever has
- * enough stops asking, and no more is unpacked: a few packed bytes can hold gigabytes.
+ * Unpacks gzip data, which may have several members, and checks each against its checksum. It
+ * unpacks only as much as the caller asks for, as a few packed bytes can hold gigabytes.
  */
 export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
   const view = new DataView(packed.buffer, packed.byteOffset, packed.byteLength);
   let pieces: Uint8Array[] = [];
   let member = { crc: -1, size: 0 };
 
-  /** Each member ends in its checksum and its size. */
+  /** Whether a member ends here. Each ends with its checksum and its size. */
   const isEnd = (end: number) =>
     end >= 18 &&
     end <= packed.length &&
@@ -38,8 +38,8 @@ export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
     member.crc = updateCrc(member.crc, piece);
   });
   unpacker.onmember = closeMember;
-  // Some programs fill files up with zeros. Up to nine of them belong to the last member, of which
-  // the unpacker needs none; more than three would be a damaged member to it.
+  // Some programs pad files with zeros. Up to nine zeros can belong to the last member. The
+  // unpacker doesn't need them, and would take more than three as a damaged member.
   const filled = packed.findLastIndex((byte) => byte !== 0) + 1;
   const used = packed.subarray(0, filled + 3);
   for (let start = 0; start < used.length; start += pieceSize) {
@@ -51,13 +51,17 @@ export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
   closeMember(...Array.from({ length: 10 }, (_, zeros) => filled + zeros));
 }
 
-/** Tells from the first bytes of a file, at least `needed`, how many it has in all. */
+/**
+ * Reads from the start of a file how many bytes it has in all. `read` gets at least `needed` bytes.
+ */
 export interface SizeReader {
   needed: number;
   read(start: Uint8Array): number;
 }
 
-/** Unpacks all of the data; with `announced` no more than the file speaks of. */
+/**
+ * Unpacks all data. With `announced`, fails if there are more bytes than the file's header says.
+ */
 export function gunzip(packed: Uint8Array, announced: SizeReader | null = null): Bytes {
   const pieces: Uint8Array[] = [];
   let total = 0;
@@ -68,7 +72,8 @@ export function gunzip(packed: Uint8Array, announced: SizeReader | null = null):
     if (announced && mostBytes === Infinity && total >= announced.needed) {
       mostBytes = announced.read(joinBytes(pieces));
     }
-    if (total > mostBytes) throw new Error("The packed data hold more than they say.");
+    if (total > mostBytes)
+      throw new Error("The packed data are longer than the file's header says.");
   }
   return joinBytes(pieces);
 }

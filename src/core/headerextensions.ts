@@ -1,6 +1,6 @@
 /**
- * Extensions of a NIfTI-1 header: entries of a size and a code (two 32-bit integers), then the
- * content. Our own entry holds an image's comments as JSON.
+ * Reads and writes the extensions of a NIfTI-1 header. Each entry has a size and a code (two 32-bit
+ * integers), then its content. Our own entry holds an image's comments as JSON.
  */
 import { joinBytes } from "./bytes.js";
 import * as genericio from "./qiv_genericio.js";
@@ -10,13 +10,21 @@ import { swapBytes } from "./voxeltypes.js";
 
 const entryHeadBytes = 8;
 
-/** Images have a handful. Millions of empty ones would keep the reader busy for minutes. */
+/**
+ * The most entries that are read. Images have a handful; millions of empty ones would take minutes.
+ */
 const mostEntries = 1000;
 
-/** Marks an entry of ours around bytes that are none: atlases may keep the names of their labels so. */
+/**
+ * Marks an entry in which we keep bytes that were not an entry before. Some atlases store the names
+ * of their labels like that.
+ */
 const foreignCode = 0;
 
-/** No comment needs more levels, and writing thousands of them would need more memory than there is. */
+/**
+ * The deepest nesting of a comment that is kept. Writing thousands of levels would need too much
+ * memory.
+ */
 const deepestComment = 100;
 
 interface Entry {
@@ -29,7 +37,7 @@ function headAt(bytes: Uint8Array, position: number): [size: number, code: numbe
   return [view.getUint32(0, true), view.getUint32(4, true)];
 }
 
-/** The entries, and the bytes from the first one on that is none. */
+/** Splits extensions into entries and the remaining bytes, which form no entry. */
 function split(extensions: Uint8Array): { entries: Entry[]; rest: Uint8Array } {
   const entries: Entry[] = [];
   let position = 0;
@@ -45,17 +53,20 @@ function split(extensions: Uint8Array): { entries: Entry[]; rest: Uint8Array } {
   return { entries, rest: withoutPadding(extensions.subarray(position)) };
 }
 
-/** Programs fill up the space before the voxels with zeros. */
+/** Removes the zeros with which programs fill the space before the voxels. */
 function withoutPadding(bytes: Uint8Array): Uint8Array {
   return bytes.subarray(0, bytes.findLastIndex((byte) => byte !== 0) + 1);
 }
 
-/** Whether other programs will find entries here. */
+/** Whether other programs will find any entries. */
 export function hasEntries(extensions: Uint8Array): boolean {
   return split(extensions).entries.length > 0;
 }
 
-/** Turns sizes and codes from big-endian to little-endian; contents stay as they are. */
+/**
+ * Changes the byte order of sizes and codes from big-endian to little-endian. Contents stay as they
+ * are.
+ */
 export function swapEntries(extensions: Uint8Array): void {
   let position = 0;
   while (position + entryHeadBytes <= extensions.length) {
@@ -70,7 +81,10 @@ export function swapEntries(extensions: Uint8Array): void {
   }
 }
 
-/** An entry with the comments. What stood in `previous` and could not be read follows in one more. */
+/**
+ * Makes an entry with the comments. Bytes of `previous` that could not be read are kept in a second
+ * entry.
+ */
 export function commentsToBinary(
   comments: JsonValue[],
   previous: Uint8Array = new Uint8Array(0),
@@ -91,7 +105,7 @@ function foreignEntry(content: Uint8Array): Uint8Array {
   return entry;
 }
 
-/** A comment out of a file, with a text in place of what lies too deep in it. */
+/** Copies a comment from a file. Parts that are nested too deeply become "…". */
 export function readComment(comment: JsonValue, depth = 0): JsonValue {
   if (typeof comment !== "object" || comment === null) return comment;
   if (depth === deepestComment) return "…";

@@ -7,11 +7,11 @@ import {
 } from "./openedfile.js";
 import type { LocalMachine } from "./platform/types.js";
 
-/** The system takes no more than 2 GiB at once. */
+/** The operating system reads at most 2 GiB at once. */
 const largestRequest = 2 ** 30;
 const pieceSize = 2 ** 20;
 
-/** Opens a file on the disk; `packed` says that it holds gzip data. */
+/** Opens a file on the disk. `packed` says whether it holds gzip data. */
 export async function openLocalFile(
   { fs, zlib }: LocalMachine,
   path: string,
@@ -46,7 +46,7 @@ export async function openLocalFile(
     const { size } = await file.stat();
     const facts = { filename: path, explain, release: () => file.close() };
     if (packed) return await openPacked(facts, size, fill, pieces());
-    // Pipes and the like have no size.
+    // Pipes and devices have no size.
     return size > 0
       ? new PlainFile({ ...facts, mostBytes: size }, fill)
       : new PiecewiseFile({ ...facts, mostBytes: Infinity }, pieces());
@@ -57,8 +57,8 @@ export async function openLocalFile(
 }
 
 /**
- * Lets `write` make a file beside the old one and puts it in the old one's place, which stays
- * whole until then.
+ * Replaces a file safely. `write` makes a new file beside the old one, which stays whole until the
+ * new one takes its place.
  */
 export async function replaceFile(
   local: LocalMachine,
@@ -74,7 +74,7 @@ export async function replaceFile(
   }
 }
 
-/** The same for a short text that must be on the disk before anything else happens. */
+/** Replaces a file by a short text, which is on the disk when this returns. */
 export function replaceTextSync(local: LocalMachine, path: string, text: string): void {
   const replacement = startReplacing(local, path);
   try {
@@ -88,7 +88,7 @@ export function replaceTextSync(local: LocalMachine, path: string, text: string)
 function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
   const present = fs.statSync(path, { throwIfNoEntry: false });
   if (present) fs.accessSync(path, fs.constants.W_OK);
-  // Devices and pipes take the bytes themselves.
+  // Devices and pipes can't be replaced, so they are written directly.
   if (present && !present.isFile()) {
     return { beside: path, flush: false, finish() {}, abandon: (error: unknown) => error };
   }
@@ -97,13 +97,13 @@ function startReplacing({ fs, path: paths }: LocalMachine, path: string) {
   const beside = paths.join(paths.dirname(target), name);
   return {
     beside,
-    // Else a power cut after the renaming could leave neither the old bytes nor the new.
+    // Without this, a power cut after the renaming could destroy both the old and the new bytes.
     flush: true,
     finish() {
       if (present) fs.chmodSync(beside, present.mode);
       fs.renameSync(beside, target);
     },
-    /** Gives the reason as it concerns the file that the user knows. */
+    /** Removes the new file. In the reason, names the file that the user knows. */
     abandon(reason: unknown) {
       fs.rmSync(beside, { force: true });
       if (reason instanceof Error) reason.message = reason.message.replaceAll(beside, path);
@@ -123,7 +123,10 @@ async function* gzipped({ zlib }: LocalMachine, arrays: Uint8Array[]): AsyncGene
   yield* packer as AsyncIterable<Uint8Array>;
 }
 
-/** Writes a text, or in pieces a text or bytes. Bytes are packed with gzip if asked for. */
+/**
+ * Writes a text or bytes, which may come in pieces. Only bytes are packed with gzip, if `packed` is
+ * set.
+ */
 export async function writeLocalFile(
   local: LocalMachine,
   path: string,
@@ -136,7 +139,7 @@ export async function writeLocalFile(
   );
 }
 
-/** Whether the name is the folder or lies somewhere in it. Both are real paths. */
+/** Whether a path is this folder or lies inside it. Both must be real paths, without links. */
 export function liesIn(
   { path }: Pick<LocalMachine, "path">,
   folder: string,

@@ -28,7 +28,7 @@ test("a long text may begin with any character that is written as an escape", ()
 });
 
 test.each(["", "{", '{"a": "', `{"a": "${long.replaceAll(/["\\]/g, "")}`, "<html>"])(
-  "%j is no document",
+  "%j is not a document",
   (text) => {
     expect(() => takeAtOnce(parsePieces(new TextEncoder().encode(text), 100))).toThrow(SyntaxError);
   },

@@ -1,17 +1,18 @@
 /**
- * JSON documents that hold images as texts. The longest text of a script ends near half a billion
- * characters, and a document may have several texts of that size, so it is never one text.
+ * Reads and writes JSON documents that hold images as texts. JavaScript texts end near half a
+ * billion characters, and a document may have several texts of that size. So it is never held as
+ * one text.
  */
 
 import type { Steps } from "./steps.js";
 
-/** Shorter texts stay in the frame, the document without its long texts. */
+/** Longer texts are taken out of the document. The rest of it is called the frame. */
 const usualLimit = 2 ** 20;
 
 const placeMark = "\u0000long text ";
 const placePattern = /"\\u0000long text (\d+)"/;
 
-/** A text in pieces. Only the first and the last of them may hold quotes and the like. */
+/** A text in pieces. Only the first and the last piece may hold characters that need escaping. */
 export type TextInPieces = string[];
 
 function quoteText(text: string | TextInPieces): string | string[] {
@@ -21,8 +22,8 @@ function quoteText(text: string | TextInPieces): string | string[] {
 }
 
 /**
- * The document in pieces, to be written one after the other. `texts` has those that stand for some of
- * its objects.
+ * Turns a document into pieces of text, to be written one after the other. `texts` gives long texts
+ * that replace some objects of the document.
  */
 export function stringifyInPieces(
   value: unknown,
@@ -40,7 +41,7 @@ export function stringifyInPieces(
     },
     indent,
   );
-  // Between the parts of the frame stand the numbers of the texts that belong there.
+  // `split` also returns the number of the text that belongs between two parts of the frame.
   return frame
     .split(placePattern)
     .flatMap((part, i) => (i % 2 === 0 ? part : quoteText(longTexts[Number(part)])));
@@ -50,7 +51,7 @@ const quote = 0x22;
 const backslash = 0x5c;
 const letterU = 0x75;
 
-/** Where the text ends that begins behind `start`: at its closing quote. */
+/** The position of the quote that ends a text. `start` is the text's first character. */
 function closingQuote(bytes: Uint8Array, start: number): number {
   for (let end = bytes.indexOf(quote, start); end >= 0; end = bytes.indexOf(quote, end + 1)) {
     let escapes = 0;
@@ -60,24 +61,27 @@ function closingQuote(bytes: Uint8Array, start: number): number {
   return bytes.length;
 }
 
-/** The text between two quotes. Most of an image's has nothing that needs parsing. */
+/**
+ * Reads the text between two quotes. Most of an image's text has no escapes, so it needs no
+ * parsing.
+ */
 function readText(bytes: Uint8Array, start: number, end: number, limit: number): string {
   const decoder = new TextDecoder();
   const parse = (from: number, to: number) =>
     JSON.parse(`"${decoder.decode(bytes.subarray(from, to))}"`) as string;
-  // Behind the letter of a "\u0041" stand four digits.
+  // An escape such as "\u0041" has four digits after its letter.
   const afterEscape = (at: number) => at + (bytes[at + 1] === letterU ? 6 : 2);
   for (let from = start, next = start; from < end; from = afterEscape(next)) {
     next = bytes.indexOf(backslash, from);
     if (next < 0 || next > end) next = end;
-    // Characters of several bytes may stand before the long run, but hardly within it.
+    // The long run without escapes is decoded as it is; only the ends around it are parsed.
     if (next - from > limit)
       return parse(start, from) + decoder.decode(bytes.subarray(from, next)) + parse(next, end);
   }
   return parse(start, end);
 }
 
-/** Reads a document out of its bytes; fails like `JSON.parse`. */
+/** Reads a JSON document from its bytes. Throws a `SyntaxError` like `JSON.parse`. */
 export function* parsePieces(bytes: Uint8Array, limit = usualLimit): Steps<unknown> {
   const decoder = new TextDecoder();
   const texts: string[] = [];

@@ -1,4 +1,7 @@
-/** Field name, type name and element count; the order of the fields is that of the file. */
+/**
+ * A field of a header: its name, type and number of elements. The fields stand in the order of the
+ * file.
+ */
 export type FieldSpec = readonly [name: string, type: string, count: number];
 
 /** The NIfTI-1 header with its extension flag: 352 bytes. */
@@ -52,11 +55,12 @@ export const niftiheaderspec = [
 type Spec = (typeof niftiheaderspec)[number];
 
 /**
- * The fields by name: a number, or a list where there are several. Some that matter here:
- * `dim` holds the number of axes, then the counts along x, y, z, frames and components; `pixdim`
- * the handedness of the quaternion, then the spacings in millimetres; `srow_x`, `srow_y` and
- * `srow_z` are the rows of the matrix from voxel indices to millimetres (RAS); `blank` says
- * whether extensions follow.
+ * The values of the header's fields: a number, or a list if a field has several. The most important
+ * ones:
+ * - `dim`: the number of axes, then the counts along x, y, z, frames and components
+ * - `pixdim`: the handedness of the quaternion, then the spacings in millimetres
+ * - `srow_x`, `srow_y`, `srow_z`: the rows of the matrix from voxel indices to millimetres (RAS)
+ * - `blank`: whether extensions follow
  */
 export type NiftiFields = {
   [Field in Spec as Field[0]]: Field[2] extends 1 ? number : number[];

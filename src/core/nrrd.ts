@@ -1,14 +1,14 @@
-/** An NRRD file that holds its samples itself, plainly ("raw") or not. */
+/** An NRRD file that also holds its samples. They may be plain ("raw") or encoded. */
 export interface NrrdFile {
   /** Format version, from 1. */
   version: number;
-  /** As the file spells it, in lower case. */
+  /** The type's name as in the file, but in lower case. */
   type: string;
   encoding: string;
   sizes: number[];
-  /** One vector an axis; empty where the axis has none. */
+  /** A vector for each axis; empty for an axis without one. */
   spaceDirections: number[][];
-  /** What follows the header. */
+  /** All bytes after the header. */
   data: Uint8Array;
 }
 
@@ -24,7 +24,7 @@ function directionsIn(text: string): number[][] {
   return vectors.map((vector) => (vector === "none" ? [] : numbersIn(vector.slice(1, -1))));
 }
 
-/** The lines up to the first empty one, and the position after it. */
+/** The lines before the first empty one, and the position after that. */
 function splitHeader(file: Uint8Array): { lines: string[]; end: number } {
   const decoder = new TextDecoder("latin1");
   const lines: string[] = [];
@@ -41,7 +41,7 @@ function splitHeader(file: Uint8Array): { lines: string[]; end: number } {
 
 const requiredFields = ["dimension", "type", "encoding", "sizes"];
 
-/** Fields that say that the samples do not follow the header. */
+/** Fields which say that the samples do not follow directly after the header. */
 const placeFields = ["data file", "datafile", "line skip", "lineskip", "byte skip", "byteskip"];
 
 export function parseNRRD(file: Uint8Array): NrrdFile {
@@ -54,7 +54,7 @@ export function parseNRRD(file: Uint8Array): NrrdFile {
     if (field) fields.set(field[1].toLowerCase(), field[2].trim());
   }
   const missing = requiredFields.find((name) => !fields.has(name));
-  if (missing) throw new Error(`The NRRD file does not tell its ${missing}.`);
+  if (missing) throw new Error(`The NRRD file has no field "${missing}".`);
   if (placeFields.some((name) => fields.has(name)))
     throw new Error("NRRD files whose samples do not follow the header cannot be read.");
 

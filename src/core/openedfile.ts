@@ -3,17 +3,17 @@ import type { Bytes } from "./types.js";
 export interface FileFacts {
   /** The name under which the file was found. */
   filename: string;
-  /** Its size, or for a packed file the most that it can hold. */
+  /** The file's size. For a packed file, the most that it can hold. */
   mostBytes: number;
   /** Turns a failed read into the error that the user sees. */
   explain: (reason: unknown) => unknown;
   release?: () => Promise<void>;
 }
 
-/** Fills the view with the bytes from this position on and says how many there were. */
+/** Reads the bytes from this position on into `target`. Gives the number of bytes read. */
 export type Fill = (target: Uint8Array, position: number) => Promise<number>;
 
-/** A file read from its start, unpacked on the way when its name ends in ".gz". */
+/** A file that is read from its start. Files with names in ".gz" are unpacked on the way. */
 export abstract class OpenedFile {
   protected taken = 0;
 
@@ -24,14 +24,17 @@ export abstract class OpenedFile {
   }
 
   /**
-   * No more bytes than this can still come: hold sizes from a header against it before you
-   * allocate. Exact for files that are not packed.
+   * The most bytes that can still come; for files that are not packed, exactly as many. Check sizes
+   * from a header against this before you allocate memory.
    */
   get remaining(): number {
     return this.facts.mostBytes - this.taken;
   }
 
-  /** Fills the view with the next bytes and says how many came: fewer only where the file ends. */
+  /**
+   * Reads the next bytes into `target`. Gives their number, which is smaller than the target only
+   * at the end of the file.
+   */
   async readInto(target: Uint8Array): Promise<number> {
     try {
       const count = await this.fill(target, this.taken);
@@ -42,7 +45,7 @@ export abstract class OpenedFile {
     }
   }
 
-  /** The next bytes, at most `count`: fewer only where the file ends. */
+  /** The next `count` bytes; fewer only at the end of the file. */
   async read(count: number): Promise<Bytes> {
     const bytes = new Uint8Array(Math.min(count, this.remaining));
     const came = await this.readInto(bytes);
@@ -60,7 +63,7 @@ export abstract class OpenedFile {
   protected abstract fill: Fill;
 }
 
-/** A file whose bytes can be asked for by their position. */
+/** A file that can be read from any position. */
 export class PlainFile extends OpenedFile {
   constructor(
     facts: FileFacts,
@@ -73,7 +76,7 @@ export class PlainFile extends OpenedFile {
 /** A file that comes in pieces, such as a packed one. */
 export class PiecewiseFile extends OpenedFile {
   private readonly pieces: AsyncIterator<Uint8Array>;
-  /** What is left of the piece that came last; null at the end of the file. */
+  /** The unread rest of the last piece; null at the end of the file. */
   private piece: Uint8Array | null = new Uint8Array(0);
 
   constructor(
@@ -108,7 +111,7 @@ export class PiecewiseFile extends OpenedFile {
   protected readonly fill: Fill = async (target) => {
     let filled = 0;
     for (;;) {
-      // Looking one piece ahead brings out damage that shows only at the end of the file.
+      // Reading one piece ahead reveals damage that shows only at the end of the file.
       while (this.piece?.length === 0) {
         const next = await this.pieces.next();
         this.piece = next.done ? null : next.value;
@@ -122,17 +125,17 @@ export class PiecewiseFile extends OpenedFile {
   };
 }
 
-/** Deflate can't pack more bytes than these into one. */
+/** Deflate packs at most this many bytes into one. */
 const mostPacking = 1032;
 
-/** A file that is unpacked as it is read; `fill` reads the `size` packed bytes. */
+/** Opens a packed file, which is unpacked as it is read. `fill` reads its `size` packed bytes. */
 export async function openPacked(
   facts: Omit<FileFacts, "mostBytes">,
   size: number,
   fill: Fill,
   pieces: AsyncIterable<Uint8Array>,
 ): Promise<OpenedFile> {
-  // Packed data end with the length of what they hold.
+  // Packed data end with the number of unpacked bytes.
   const length = new Uint8Array(4);
   await fill(length, Math.max(0, size - length.length));
   const expectedBytes = new DataView(length.buffer).getUint32(0, true);

@@ -1,12 +1,12 @@
 /**
- * Names such as "LPS" tell for each axis of an image, or of other places, in which direction of the
- * patient it leads.
+ * Orientation names such as "LPS". Each letter names the direction in the patient in which an axis
+ * leads.
  */
 
-/** For each of the patient's axes the directions along it and against it. */
+/** The two directions of each of the patient's axes. */
 export const directions = ["RL", "AP", "SI"];
 
-/** The patient's axis on which a direction lies. */
+/** The index of the patient's axis for a direction. */
 export function axisOf(direction: string): number {
   return directions.findIndex((pair) => pair.includes(direction));
 }

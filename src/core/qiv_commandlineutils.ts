@@ -1,4 +1,6 @@
-/** Runs other programs, and logs what they do. Only desktop pages and the command line can. */
+/**
+ * Runs other programs and logs their output. Only desktop pages and the command line can do this.
+ */
 import { platform } from "#platform";
 import { getTime } from "./qiv_util.js";
 import type { LocalMachine } from "./platform/types.js";
@@ -6,10 +8,12 @@ import { reasonText } from "./reasontext.js";
 
 export { getTime };
 
-/** A program and its arguments. Each reaches the program as it stands: no shell reads them. */
+/** A program and its arguments. They are passed on unchanged, as no shell reads them. */
 export type Command = readonly [program: string, ...args: string[]];
 
-/** Takes output as it comes. Answering `false` to plain output ends the reports. */
+/**
+ * Gets a program's output as it comes. If it returns `false` for normal output, it gets no more.
+ */
 export type OutputReader = (text: string, isError: 0 | 1) => unknown;
 
 const isDesktop = platform.environment === "desktop";
@@ -19,7 +23,7 @@ function machine(): LocalMachine {
   throw new Error("Other programs can't be run from a page in a browser.");
 }
 
-/** Desktop pages have no folder of their own to start programs in. */
+/** The folder in which to start a program. Desktop pages have no default for it. */
 function folderFor(dir: string | undefined): string | undefined {
   return dir ?? (isDesktop ? undefined : platform.programFolder);
 }
@@ -30,7 +34,7 @@ function logStart(command: Command, dir: string | undefined, colored: boolean): 
   console.log(`${getTime()} ${colors?.green(place) ?? place}${colors?.red(line) ?? line}`);
 }
 
-/** What a program says also shows on the terminal, if there is one. */
+/** Also prints a program's output on the terminal, if there is one. */
 function showOnTerminal(text: string, isError: boolean): void {
   if (isDesktop) return;
   const { red, yellow } = machine().termcolors;
@@ -39,7 +43,7 @@ function showOnTerminal(text: string, isError: boolean): void {
 
 interface Reports {
   take(text: string, isError: boolean): void;
-  /** Null stands for a program that was killed. */
+  /** Called when the program ends. `code` is null if it was killed. */
   end(code: number | null): void;
   fail(error: unknown): void;
 }
@@ -47,11 +51,11 @@ interface Reports {
 function start([program, ...args]: Command, cwd: string | undefined, reports: Reports): void {
   try {
     const child = machine().child_process.spawn(program, args, { cwd });
-    // Characters may be cut in two between chunks.
+    // With an encoding, characters that are split between two chunks are put together.
     child.stdout.setEncoding("utf8").on("data", (text: string) => reports.take(text, false));
     child.stderr.setEncoding("utf8").on("data", (text: string) => reports.take(text, true));
     child.on("error", reports.fail);
-    // When a program ends, its last words may still be on their way.
+    // Unlike "exit", "close" comes after the last output.
     child.on("close", reports.end);
   } catch (error) {
     reports.fail(error);
@@ -71,8 +75,9 @@ function runAndWait([program, ...args]: Command, cwd: string | undefined): strin
 }
 
 /**
- * With `done` 0 it waits for the program and gives its output, or "error " and the reason. With a
- * function it returns at once, and tells that function whether the program ran and its exit code.
+ * Runs a program. With `done` 0 it waits and returns the output, or "error " and the reason. If
+ * `done` is a function, it returns at once, and later calls `done` with whether the program ran and
+ * its exit code.
  * @public
  */
 export function executeCommand(command: Command, dir?: string, done?: 0): string;
@@ -113,7 +118,10 @@ export function executeCommand(
   });
 }
 
-/** Gives all that the program said, with its exit code at the end, whatever the code is. */
+/**
+ * Runs a program and gives all its output, with the exit code at the end. It doesn't fail for any
+ * exit code.
+ */
 export function executeCommandAndLog(
   command: Command,
   dir?: string,

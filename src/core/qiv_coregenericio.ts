@@ -10,10 +10,13 @@ import type { Bytes, FileDialogRequest, PickedFile, ReadResult } from "./types.j
 
 export * from "./encodings.js";
 
-/** A path or web address, a file picked in a page, or the wish for a file dialog. */
+/**
+ * Something to read or write: a path or web address, a file picked in a page, or a request for a
+ * file dialog.
+ */
 export type RawTarget = string | PickedFile | FileDialogRequest;
 
-// Scripts ask here where they run and what they have there; the program asks the platform.
+// These functions are for scripts. The program itself uses `platform`.
 
 /** @public */
 export function getmode(): Environment {
@@ -53,7 +56,10 @@ export function getcolorsmodule(): LocalMachine["termcolors"] | null {
 
 let imagepath: string | null = null;
 
-/** Says where the images lie that come with the system, where the program can't find them itself. */
+/**
+ * Sets the folder of the images that come with the system, for programs that can't find it
+ * themselves.
+ */
 export function setImagePath(path: string): void {
   imagepath = path;
 }
@@ -65,7 +71,10 @@ export function getimagepath(): string {
 
 let pageAddress: string | null = null;
 
-/** Says from where relative addresses are meant, in a background worker, which lies elsewhere. */
+/**
+ * Sets the address to which relative addresses refer. Background workers need this, as their own
+ * address is another one.
+ */
 export function setPageAddress(address: string): void {
   pageAddress = address;
 }
@@ -97,19 +106,22 @@ function nothingNamed(): Error {
   return new Error("no filename/url specified");
 }
 
-/** A cancelled dialog ends what the user began: nobody is told, and nothing goes on. */
+/**
+ * The user's choice in a dialog. After a cancelled dialog this never resolves, so that nothing
+ * further happens and no error is shown.
+ */
 async function chosen(dialog: Promise<string | null | undefined>): Promise<string> {
   return (await dialog) || new Promise<never>(() => {});
 }
 
-/** The name that a target stands for, once the user has answered the dialog that it asks for. */
+/** The name of a target. If it is a request for a dialog, waits for the user's choice. */
 async function nameOf(target: RawTarget, dialog: "open" | "save"): Promise<string> {
   if (typeof target === "string") return target;
   if (!("filename" in target)) return target.path ?? target.name;
   return platform.dialogs ? chosen(platform.dialogs[dialog](target)) : target.filename;
 }
 
-/** Opens a file to read it in pieces, the header before the rest. Unpacks ".gz" names on the way. */
+/** Opens a file to read it in pieces. Unpacks files with names in ".gz" on the way. */
 export function openBinaryData(target: RawTarget): Promise<OpenedFile> {
   return openTarget(target, true);
 }
@@ -122,12 +134,15 @@ export async function readtextdata(target: RawTarget): Promise<ReadResult<string
   return asText(await readTextBytes(target));
 }
 
-/** For texts that may be too long for one string. */
+/** Reads the bytes of a text that may be too long for one string. */
 export async function readTextBytes(target: RawTarget): Promise<ReadResult<Bytes>> {
   return readWhole(await openTarget(target, false));
 }
 
-/** The token goes to `https` addresses only. `realname` names a file whose address does not. */
+/**
+ * Reads bytes from an address. `token` is only sent to `https` addresses. `realname` is the file's
+ * name, if the address doesn't tell it.
+ */
 export async function readbinarydatafromurl(
   address: string,
   token = "",
@@ -184,7 +199,7 @@ async function openAddress(
   realname = "",
 ): Promise<OpenedFile> {
   const { source: named, authorization } = splitAccount(withoutName(address));
-  // Over http everybody on the way could read the token.
+  // Over http, others could read the token.
   const mayTell = token && /^https:/i.test(address);
   const Authorization = mayTell ? `Bearer ${token}` : authorization;
   const headers = Authorization ? { Authorization } : undefined;
@@ -197,7 +212,7 @@ async function openAddress(
   if (response.status !== 200) throw new Error(`failed to read ${shown}`);
   const content = await response.blob().catch(unreachable);
   const name = realname || shown;
-  // Some servers unpack files on the way.
+  // Some servers have already unpacked the file.
   const packed = binary && iscompressed(name) && (await startsLikeGzip(content));
   return openBlob(content, name, packed && platform.codec);
 }
@@ -207,7 +222,10 @@ async function startsLikeGzip(content: Blob): Promise<boolean> {
   return first === 0x1f && second === 0x8b;
 }
 
-/** Answers with the path. Texts are never packed, whatever the name; a long one comes in pieces. */
+/**
+ * Writes a text, which may come in pieces, and gives the file's path. Texts are never packed,
+ * whatever the name.
+ */
 export async function writetextdata(target: RawTarget, text: string | string[]): Promise<string> {
   const { local } = platform;
   const path = await nameToWrite(target);
@@ -221,8 +239,8 @@ export async function writetextdata(target: RawTarget, text: string | string[]):
 }
 
 /**
- * Packs the bytes, which may come in several arrays, for ".gz" names. Answers with the file's name
- * and its size on the disk.
+ * Writes bytes, which may come in several arrays. Packs them for names in ".gz". Gives the file's
+ * name and its size on the disk.
  */
 export async function writebinarydata(
   target: RawTarget,
@@ -250,7 +268,7 @@ async function nameToWrite(target: RawTarget): Promise<string> {
 
 const plainType = { type: "application/octet-stream" };
 
-/** Copies of this size don't stop a page, and browsers take no more than 2 GB at once. */
+/** Copies of this size don't block a page. Browsers also take at most 2 GB at once. */
 const pieceSize = 2 ** 23;
 
 function* copiesOf(arrays: Uint8Array[]): Generator<Bytes> {
@@ -262,11 +280,12 @@ function* copiesOf(arrays: Uint8Array[]): Generator<Bytes> {
 }
 
 const noRoom =
-  "The browser has no room for so large a file. It has more in a window that isn't private.";
+  "The browser has no room for such a large file. Try again in a window that isn't private.";
 
 /**
- * A copy outside the page's own memory. Browsers move such data to the disk when it fills their
- * memory, and lose what comes faster than that; only reading shows whether they have it.
+ * Makes a copy outside the page's own memory. When such data fill the browser's memory, it moves
+ * them to the disk, and loses what comes too fast. Only reading the copy shows whether it is
+ * complete.
  */
 async function keepOutside(pieces: Bytes[]): Promise<Blob> {
   const [pause, mostAttempts] = [100, 100];
@@ -282,7 +301,7 @@ async function keepOutside(pieces: Bytes[]): Promise<Blob> {
   }
 }
 
-/** The texts as bytes, coded while the page goes on. */
+/** Turns texts into bytes without blocking the page. */
 async function collectTexts(texts: string[]): Promise<Blob> {
   const coded = function* () {
     const parts: Blob[] = [];
@@ -295,7 +314,10 @@ async function collectTexts(texts: string[]): Promise<Blob> {
   return takeWithPauses(coded());
 }
 
-/** All bytes outside the page's own memory, packed if asked for, made while the page goes on. */
+/**
+ * Collects bytes outside the page's own memory, packed if `packed` is set, without blocking the
+ * page.
+ */
 export async function collectBytes(arrays: Uint8Array[], packed: boolean): Promise<Blob> {
   const parts: Blob[] = [];
   let pieces: Bytes[] = [];
@@ -306,14 +328,14 @@ export async function collectBytes(arrays: Uint8Array[], packed: boolean): Promi
     if (size < pieceSize) continue;
     parts.push(await keepOutside(pieces));
     [pieces, size] = [[], 0];
-    // Only a timer lets the page draw.
+    // Only a timer gives the page time to draw.
     await new Promise((resolve) => setTimeout(resolve));
   }
   parts.push(await keepOutside(pieces));
   return new Blob(parts, packed ? { type: "application/gzip" } : plainType);
 }
 
-/** The browser doesn't tell under which name the user keeps the file. */
+/** Offers a download. Returns no name, as the browser doesn't tell where the user saves it. */
 function offerDownload(content: Blob, filename: string): string {
   const { filedownload } = platform;
   if (!filedownload) throw new Error(`Failed to save in ${filename}: no page to save from`);

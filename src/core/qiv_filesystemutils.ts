@@ -5,7 +5,7 @@ import { filenameUnixToWindows, filenameWindowsToUnix } from "./qiv_util.js";
 
 const allowedFolders: string[] = [];
 
-/** The system's folder for temporary files; none in pages of the web edition. */
+/** The system's folder for temporary files; undefined in pages of the web edition. */
 export const tempdir = platform.local?.os.tmpdir();
 
 function log(text: string, ...values: unknown[]): void {
@@ -16,12 +16,12 @@ function onWindows({ path }: LocalMachine): boolean {
   return path.sep === "\\";
 }
 
-/** On Windows names also come as "/C:/folder". */
+/** The name in the form of this machine. On Windows, names may also come as "/C:/folder". */
 function inLocalForm(local: LocalMachine, name: string): string {
   return onWindows(local) ? filenameUnixToWindows(name) : name;
 }
 
-/** Where a name really leads, also when nothing exists there yet; fails for a link to nowhere. */
+/** The path of a name without links. The file need not exist yet. Fails for a link to nowhere. */
 function realPath(local: LocalMachine, name: string): string {
   const { fs, path } = local;
   try {
@@ -41,7 +41,10 @@ function isAllowed(local: LocalMachine, name: string): boolean {
   );
 }
 
-/** Windows looks at the name itself, the others at the folder that holds it. */
+/**
+ * Whether a name is behind a link. On Windows this checks the name itself, elsewhere the folder
+ * that contains it.
+ */
 function isBehindLink(local: LocalMachine, name: string): boolean {
   const { fs, path } = local;
   return onWindows(local)
@@ -50,8 +53,8 @@ function isBehindLink(local: LocalMachine, name: string): boolean {
 }
 
 /**
- * Whether code with access to the disk may work on this name, or on both names of a pair joined by
- * "&&": it has to lie in an allowed folder, if there are any, and not behind a link.
+ * Whether a name may be used for access to the disk. It must lie in an allowed folder, if any are
+ * set, and not behind a link. Also checks both names of a pair joined by "&&".
  */
 export function validateFilename(name: string | null | undefined, debug = false): boolean {
   const { local } = platform;
@@ -76,7 +79,7 @@ export function validateFilename(name: string | null | undefined, debug = false)
 }
 
 /**
- * Folders of the list that may be allowed: they are neither links nor close to the root.
+ * The folders of a list that may become allowed folders: not links, and not close to the root.
  * @public
  */
 export function validateDirectories(folders: string[], listName = "", verbose = true): string[] {

@@ -54,36 +54,36 @@ export interface CloudPick extends PickedFile {
   id: string;
   mimeType: string;
   sourcetype: string;
-  /** Reads the file, given `binary`; or writes to the place, given the data and `binary`. */
+  /** With `binary` alone, reads the file. With data and `binary`, writes them. */
   responseFunction(
     pick: CloudPick,
     ...request: [binary: boolean] | [data: string | Uint8Array, binary: boolean]
   ): Promise<ReadResult<Content> | string>;
 }
 
-/** Everything that can be read or written: see `read` and `write`. */
+/** Anything that `read` and `write` take. */
 export type FileHandle = string | PickedFile | FileDialogRequest | CloudPick;
 
 export interface FileStats {
-  /** Bytes. */
+  /** In bytes. */
   size: number;
   atimeMs: number;
   birthtimeMs: number;
   mtimeMs: number;
 }
 
-/** A remote file source. While one is set, plain names and the file operations go there. */
+/** A remote file source. While one is set, it gets plain names and file operations. */
 export interface ServerClient {
-  /** "qivfileserver" is a file server, to which the user has to log in. */
+  /** "qivfileserver" for a file server, where the user has to log in. */
   getServerType?(): string | null;
-  /** What users may want to know about the server. */
+  /** Information about the server for users. */
   getServerInfo?(): string;
   /** Logs in, which may ask the user for a password. */
   authenticate?(): Promise<void>;
   downloadFile(name: string, binary: boolean): Promise<ReadResult<Content>>;
   /** Opens a file of bytes to be read in pieces; see `open`. */
   openFile?(name: string): Promise<OpenedFile>;
-  /** Bytes are packed under ".gz" names. Answers with the name of the file. */
+  /** Uploads a file and gives its name. Bytes are packed for names in ".gz". */
   uploadFile(name: string, data: FileContent, binary: boolean): Promise<string>;
   getFileSize(name: string): Promise<number>;
   getFileStats(name: string): Promise<FileStats>;
@@ -91,10 +91,10 @@ export interface ServerClient {
   getMatchingFiles(pattern: string): Promise<string[]>;
   makeDirectory(name: string): Promise<unknown>;
   deleteDirectory(name: string): Promise<unknown>;
-  /** Source and destination, joined by "&&". */
+  /** Moves a file. `pair` is the source and the destination, joined by "&&". */
   moveDirectory(pair: string): Promise<unknown>;
   copyFile(pair: string): Promise<unknown>;
-  /** Runs a module on the server; sources that only keep files have none. */
+  /** Runs a module on the server. Sources that only store files can't do this. */
   runModule?(
     name: string,
     params: JsonRecord,
@@ -112,7 +112,7 @@ function isCloudPick(handle: FileHandle): handle is CloudPick {
   return typeof handle === "object" && handle !== null && "responseFunction" in handle;
 }
 
-/** The remote source to which a plain name goes, if one is set. */
+/** The remote source for a plain name, if one is set. */
 function serverFor(handle: FileHandle): { server: ServerClient; name: string } | null {
   const server = getFileServerObject();
   const isPlainName = typeof handle === "string" && !handle.startsWith("http");
@@ -129,7 +129,9 @@ async function readRemotely(
   return handle.responseFunction(handle, binary) as Promise<ReadResult<Content>>;
 }
 
-/** The whole file as text or, with `binary`, as bytes; those of ".gz" names come unpacked. */
+/**
+ * Reads a whole file as text, or with `binary` as bytes. Files with names in ".gz" are unpacked.
+ */
 export function read(handle: FileHandle, binary?: false): Promise<ReadResult<string>>;
 export function read(handle: FileHandle, binary: true): Promise<ReadResult<Bytes>>;
 export async function read(handle: FileHandle, binary = false): Promise<ReadResult<Content>> {
@@ -138,15 +140,15 @@ export async function read(handle: FileHandle, binary = false): Promise<ReadResu
   return binary ? coregenericio.readbinarydata(handle) : coregenericio.readtextdata(handle);
 }
 
-/** The bytes of a text that may be too long for one string; see `parsePieces`. */
+/** Reads the bytes of a text that may be too long for one string; see `parsePieces`. */
 export async function readTextBytes(handle: FileHandle): Promise<ReadResult<Bytes>> {
   const found = await readRemotely(handle, true);
   return (found as ReadResult<Bytes> | null) ?? coregenericio.readTextBytes(handle);
 }
 
 /**
- * Opens a file of bytes to be read in pieces, for what would not fit into memory twice: the header
- * first, then the rest straight into its place. Close it in `finally`.
+ * Opens a file to read it in pieces, when it would not fit into memory twice. Read the header
+ * first, then the rest straight into its place. Close the file in `finally`.
  */
 export async function open(handle: FileHandle): Promise<OpenedFile> {
   const remote = serverFor(handle);
@@ -156,7 +158,7 @@ export async function open(handle: FileHandle): Promise<OpenedFile> {
   return openBlob(new Blob([found.data]), found.filename, false);
 }
 
-/** Reads a JSON document of the kind that its `qivformat` names. */
+/** Reads a JSON document and checks that its `qivformat` is the wanted one. */
 export async function readJSON(
   handle: FileHandle,
   qivformat: string,
@@ -177,8 +179,8 @@ export async function readJSON(
 }
 
 /**
- * Packs bytes under ".gz" names. Long texts and large images may come in pieces. Answers with a
- * message for the user, empty for a download.
+ * Writes a text or bytes. Long texts and large images may come in pieces. Bytes are packed for
+ * names in ".gz". Gives a message for the user, which is empty for a download.
  */
 export function write(handle: FileHandle, text: string | string[], binary?: false): Promise<string>;
 export function write(
@@ -201,7 +203,10 @@ export async function write(
     : coregenericio.writetextdata(handle, data as string | string[]);
 }
 
-/** Cloud drives take one text, or all of the buffer under an array. */
+/**
+ * Joins data into one text or one array, as cloud drives require. They would upload the whole
+ * buffer under an array.
+ */
 function inOnePiece(data: FileContent): string | Uint8Array {
   if (typeof data === "string") return data;
   if (Array.isArray(data)) {
@@ -215,7 +220,7 @@ function fileServer(): Required<ServerClient> | null {
   return server?.runModule ? (server as Required<ServerClient>) : null;
 }
 
-/** Converts DICOM files on the file server; `output` is the folder of the images. */
+/** Converts DICOM files on the file server. `output` of the result is the folder of the images. */
 export async function runFileConversion(params: JsonRecord): Promise<ModuleResult> {
   const server = fileServer();
   if (!server) throw new Error("No fileserver client defined");
@@ -229,7 +234,7 @@ export interface FileChecksum {
   output: { hash: string; filename: string };
 }
 
-/** SHA-256 of the unpacked bytes; false where no file can be reached by its name. */
+/** The SHA-256 checksum of a file's unpacked bytes. False where files can't be read by name. */
 export async function makeFileChecksum(name: string): Promise<FileChecksum | false> {
   const server = fileServer();
   if (server) return (await server.runModule("makechecksum", { url: name })) as FileChecksum;
@@ -237,7 +242,7 @@ export async function makeFileChecksum(name: string): Promise<FileChecksum | fal
     console.log("Cannot perform makeFileChecksum without a file server client.");
     return false;
   }
-  // Callers start many files at once, so none is held whole.
+  // Callers start many files at once, so files are read in pieces.
   const digest = sha256.create();
   const file = await open(name);
   try {

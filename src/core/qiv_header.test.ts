@@ -99,7 +99,8 @@ test("what can't be read as an extension stays as it is", () => {
   const empty = [8, 0, 0, 0, 6, 0, 0, 0];
   expect(parse(Array(1e6).fill(empty).flat()).parseExtensionsToArray()).toHaveLength(1000);
 
-  // Atlases keep the names of their labels so, while the flag says that there is no extension.
+  // Some atlases store the names of their labels like this, with a flag that says there is no
+  // extension.
   const names = Buffer.from("1\tFrontal Pole\n2\tInsular Cortex\n");
   const header = parse([...names]);
   expect(header.parseExtensionsToArray()).toEqual([]);

@@ -11,10 +11,10 @@ import {
 
 export type { FieldSpec, NiftiFields } from "./niftifields.js";
 
-/** The fields and the extension flag: what comes before extensions and voxels. */
+/** Size of the fields and the extension flag. Extensions and voxels follow. */
 export const headerBytes = 352;
 
-/** The most that a header can say about one axis. */
+/** The largest size that a header can hold for one axis. */
 const largestCount = 65535;
 
 const kind = "QivHeader";
@@ -23,7 +23,7 @@ type FieldValue = number | number[];
 
 function elementType(name: string): VoxelType {
   const type = findVoxelType(name);
-  if (!type) throw new Error(`Headers know no numbers of type ${name}.`);
+  if (!type) throw new Error(`A header can't hold numbers of type ${name}.`);
   return type;
 }
 
@@ -47,7 +47,7 @@ export class QivHeader {
     return this.initialize(niftiheaderspec);
   }
 
-  /** Takes a table of fields and empties them; gives their size in bytes. */
+  /** Takes a table of fields and clears their values. Gives their size in bytes. */
   initialize(typedefs: readonly FieldSpec[]): number {
     this.internal.typedefs = typedefs;
     this.setFields(typedefs.map(([name, , count]) => [name, count === 1 ? 0 : []]));
@@ -68,7 +68,10 @@ export class QivHeader {
     return found ? [found.size, found.array] : undefined;
   }
 
-  /** Reads the fields and, up to `totallength`, the extensions. `swap`: the bytes are big-endian. */
+  /**
+   * Reads the fields, and the extensions up to `totallength`. `swap` means that the bytes are
+   * big-endian.
+   */
   parse(file: Uint8Array | ArrayBuffer, totallength = 0, swap = false): void {
     const bytes = file instanceof Uint8Array ? file : new Uint8Array(file);
     if (bytes.length < Math.max(headerBytes, totallength)) {
@@ -105,7 +108,7 @@ export class QivHeader {
     this.struct = defaultFields();
   }
 
-  /** The header as it stands in a file, with its extensions if wanted. */
+  /** The header as the bytes of a file, with its extensions if `keepextensions` is set. */
   createHeaderRawData(keepextensions = false): { length: number; data: Uint8Array<ArrayBuffer> } {
     if (this.internal.typedefs.length === 0) throw new Error("The header is empty.");
     const extensions = (keepextensions && this.extensions) || new Uint8Array(0);
@@ -168,20 +171,23 @@ export class QivHeader {
   }
 
   /**
-   * Makes the comments the extension, followed only by what nobody could read. An empty list leaves
-   * what is there.
+   * Replaces the extensions by the comments. Bytes that could not be read before are kept after
+   * them. An empty list changes nothing.
    */
   setExtensionsFromArray(comments: JsonValue[]): void {
     if (comments.length === 0) return;
     this.extensions = commentsToBinary(comments, this.extensions ?? undefined);
   }
 
-  /** The comments in the extensions; what other programs wrote comes as "Legacy". */
+  /** Reads the comments from the extensions. Those of other programs come as "Legacy". */
   parseExtensionsToArray(): JsonValue[] {
     return this.extensions ? binaryToComments(this.extensions) : [];
   }
 
-  /** Takes the other header's place in space, and keeps to `spacing` (millimetres) if given. */
+  /**
+   * Copies the position and orientation of another header. With `spacing` (millimetres), the voxels
+   * keep that size.
+   */
   copyOrientationInfo(other: QivHeader, spacing: ArrayLike<number> | null = null): void {
     const { struct: to } = this;
     const { struct: from } = other;
@@ -196,7 +202,7 @@ export class QivHeader {
     to.srow_x = [...from.srow_x];
     to.srow_y = [...from.srow_y];
     to.srow_z = [...from.srow_z];
-    // There stands whether the place is known at all.
+    // `db_name` says whether the image's position is known at all.
     to.db_name = [...from.db_name];
     to.pixdim[0] = from.pixdim[0];
     if (!spacing) return;
@@ -204,12 +210,13 @@ export class QivHeader {
     this.setSpacing(spacing);
   }
 
-  /** Makes the voxels larger or smaller; they keep their axes and the first one its place. */
+  /** Changes the size of the voxels. Their axes and the place of the first voxel stay the same. */
   setSpacing(spacing: ArrayLike<number>): void {
     const { pixdim, qform_code, sform_code, srow_x, srow_y, srow_z } = this.struct;
     for (let axis = 0; axis < 3; axis++) {
       const length = Math.hypot(srow_x[axis], srow_y[axis], srow_z[axis]);
-      // Beside a quaternion the matrix may lead to a template of another size: it goes on doing so.
+      // If there is a quaternion, the matrix may lead to a template of another size. It must keep
+      // that factor.
       const before = qform_code > 0 ? Math.abs(pixdim[axis + 1]) || 1 : length;
       pixdim[axis + 1] = spacing[axis];
       if (sform_code <= 0 || length === 0) continue;
@@ -248,7 +255,9 @@ export class QivHeader {
     this.struct = Object.fromEntries(fields) as unknown as NiftiFields;
   }
 
-  /** Programs read as many axes as `dim[0]` says, so it has to reach the last one in use. */
+  /**
+   * Sets `dim[0]`. Other programs read only that many axes, so it must include the last one in use.
+   */
   private countAxes(): void {
     const { dim } = this.struct;
     if (!dim) return;

@@ -16,7 +16,7 @@ export function scaledround(t?: number, scale?: number): number {
   return Math.round((t || 0) * factor) / factor;
 }
 
-/** `t` brought into 0 ≤ t < `maxv` by whole periods of `maxv`. */
+/** `t` moved into 0 ≤ t < `maxv` by whole periods of `maxv`. */
 export function cyclicrange(t: number, maxv: number): number {
   if (t >= 0 && t < maxv) return t;
   const rest = t % maxv;
@@ -64,7 +64,7 @@ export function der(i: number, t: number): number {
 }
 
 /**
- * For log lines: the values with at most `decimal` (0 to 4) decimal places.
+ * Formats numbers for log lines, with at most `decimal` (0 to 4) decimal places.
  * @public
  */
 export function arrayToString(arr: ArrayLike<number>, decimal = 2): string {
@@ -81,8 +81,8 @@ const spelledNumbers: Record<string, number> = {
 };
 
 /**
- * The number in a cell of a table, which may stand in quotes; NaN for an empty one. Null for all that
- * is no number as a whole, such as "1,5" or "3 mm".
+ * The number in a cell of a table, which may be quoted. NaN for an empty cell. Null if the cell
+ * holds anything else, such as "1,5" or "3 mm".
  */
 export function numberIn(cell: string): number | null {
   const text = cell
@@ -97,16 +97,19 @@ export function numberIn(cell: string): number | null {
   return Number.isNaN(value) ? null : value;
 }
 
-/** The numbers in the cells of one line, which `where` names when a cell holds none. */
+/**
+ * The numbers in the cells of a line. If a cell holds something else, the error message begins with
+ * `where`.
+ */
 export function numbersIn(cells: string[], where: string): number[] {
   return cells.map((cell) => {
     const value = numberIn(cell);
-    if (value === null) throw new Error(`${where} holds "${cell.trim()}", which is no number.`);
+    if (value === null) throw new Error(`${where} holds "${cell.trim()}", which is not a number.`);
     return value;
   });
 }
 
-/** A line's fields, between any run of blanks, tabs and commas. */
+/** Splits a line at blanks, tabs and commas. Several in a row count as one. */
 export function splitFields(line: string): string[] {
   return line
     .trim()
@@ -115,8 +118,8 @@ export function splitFields(line: string): string[] {
 }
 
 /**
- * The first matrix in a text, as rows of fields. Lines before the first row of the right width are
- * passed over and the first line of another width ends it.
+ * Finds the first matrix in a text, as rows of fields. Lines before its first row are skipped. The
+ * first line with another number of fields ends it.
  */
 export function parseMatrix(
   textstring: string,
@@ -150,7 +153,7 @@ export function parseMatrix(
 
 type Bytes = ArrayBufferView | ArrayBuffer | ArrayLike<number> | string;
 
-/** SHA-256 of exactly the bytes that an array covers, also when its buffer is larger. */
+/** The SHA-256 checksum of an array's own bytes, even if its buffer is larger. */
 export function SHA256(data: Bytes): string {
   return bytesToHex(sha256(bytesOf(data)));
 }
@@ -167,7 +170,7 @@ export function computeCC(input1: ArrayLike<number>, input2: ArrayLike<number>):
   return computePearson(input1, input2) ** 2;
 }
 
-/** From -1 to 1; near 0 when one of the arrays is constant. */
+/** The Pearson correlation, from -1 to 1; near 0 when one of the arrays is constant. */
 export function computePearson(input1: ArrayLike<number>, input2: ArrayLike<number>): number {
   const n = input1.length;
   if (n < 2 || n !== input2.length) throw new Error(`Bad arrays for CC${n},${input2.length}`);
@@ -194,7 +197,7 @@ export function computePearson(input1: ArrayLike<number>, input2: ArrayLike<numb
   return covariance / Math.sqrt(variance1 * variance2);
 }
 
-/** C:\data\t1.nii.gz becomes /C:/data/t1.nii.gz, the form in which the file server takes names. */
+/** Turns C:\data\t1.nii.gz into /C:/data/t1.nii.gz, the form that the file server takes. */
 export function filenameWindowsToUnix(fname: string): string {
   const name = fname.trim().replaceAll("\\", "/");
   return name[0] !== "/" && name[1] === ":" ? "/" + name : name;
@@ -204,7 +207,7 @@ export function filenameUnixToWindows(fname: string): string {
   return fname.trim().replace(/^\//, "").replaceAll("/", "\\");
 }
 
-/** The local time of day for log lines, [hh:mm:ss], or bare when `nobracket` is given. */
+/** The local time for log lines, as [hh:mm:ss]. `nobracket` leaves out the brackets. */
 export function getTime(nobracket: number | boolean = 0): string {
   const now = new Date();
   const time = [now.getHours(), now.getMinutes(), now.getSeconds()]
@@ -213,7 +216,7 @@ export function getTime(nobracket: number | boolean = 0): string {
   return nobracket === 0 ? `[${time}]` : time;
 }
 
-/** What follows the last point of a name, as it is written; all of a name without one. */
+/** The text after the last point of a file name. Without a point, the whole name. */
 export function fileExtension(fname: string): string {
   return fname.slice(fname.lastIndexOf(".") + 1);
 }

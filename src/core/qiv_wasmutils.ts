@@ -1,10 +1,11 @@
 /**
- * Blocks: how vectors, matrices, images and transformations lie in the memory of the processing
- * library. Four little-endian 32-bit integers (kind, element type, header size, data size, sizes
- * in bytes) come first, then the header, then the data.
+ * Blocks: the form in which vectors, matrices, images and transformations lie in the memory of the
+ * processing library. A block begins with four little-endian 32-bit integers: kind, element type,
+ * header size and data size, both sizes in bytes. The header follows, then the data.
  *
- * The library's memory grows while it works. Views of it are therefore made for one access and
- * never kept; addresses and sizes reach up to 4 GiB, so they are read as unsigned numbers.
+ * The library's memory grows while it works, which invalidates views of it. So make a new view for
+ * each access and never keep one. Addresses and sizes reach up to 4 GiB, so they are read as
+ * unsigned numbers.
  */
 import type { LibraryModule, VoxelArray } from "./types.js";
 import { findVoxelType, voxelTypes } from "./voxeltypes.js";
@@ -13,7 +14,7 @@ export const blockHeadBytes = 16;
 export const matrixHeaderBytes = 8;
 export const imageHeaderBytes = 40;
 
-/** What a block holds; `magic_type` 0 says that it was refused. */
+/** The content of a block. If `magic_type` is 0, the block was refused. */
 export interface UnpackedBlock {
   /** The kind code. */
   magic_type: number;
@@ -27,9 +28,12 @@ export interface UnpackedBlock {
   dimensions?: number[];
   /** The five spacings of an image. */
   spacing?: number[];
-  /** Image mode: where the block begins; the voxels follow `blockHeadBytes + imageHeaderBytes` on. */
+  /**
+   * Only in image mode: the address of the block. The voxels begin `blockHeadBytes +
+   * imageHeaderBytes` after it.
+   */
   dataptr?: number;
-  /** Image mode: the number of elements. */
+  /** Only in image mode: the number of elements. */
   numvox?: number;
 }
 
@@ -48,7 +52,7 @@ export function release_memory(library: LibraryModule, address: number): void {
   if (address !== 0) library.call("jsdel_array", address);
 }
 
-/** A new block that `write` fills; nothing stays allocated when that fails. */
+/** Allocates a block and fills it with `write`. If that fails, the block is released. */
 export function allocateFilled(
   library: LibraryModule,
   bytes: number,
@@ -64,10 +68,10 @@ export function allocateFilled(
   return address;
 }
 
-/** The same as `release_memory`, under the name by which the data objects know it. */
+/** Another name for `release_memory`, which the data objects use. */
 export const release_memory_cpp = release_memory;
 
-/** Elements where they lie: valid until the next allocation or library call. */
+/** A view of a block's elements. It is valid until the next allocation or library call. */
 export function get_array_view<View extends VoxelArray>(
   library: LibraryModule,
   kind: new (buffer: ArrayBufferLike, byteOffset: number, length: number) => View,
@@ -77,7 +81,7 @@ export function get_array_view<View extends VoxelArray>(
   return new kind(library.memory.buffer, address, count);
 }
 
-/** One character an element, its code the element's value. */
+/** Makes a text from an array of character codes. */
 export function map_array_to_string(array: VoxelArray | number[]): string {
   const pieces: string[] = [];
   const pieceLength = 8192;
@@ -113,7 +117,7 @@ export function get_collection_magic_code(library: LibraryModule): number {
 
 function codeOfElements(data: VoxelArray): number {
   const type = voxelTypes.find(({ array }) => data instanceof array);
-  if (!type) throw new Error("The processing library does not know this kind of numbers.");
+  if (!type) throw new Error("The processing library can't work with this kind of numbers.");
   return type.code;
 }
 
@@ -121,7 +125,7 @@ function bytesOf(data: VoxelArray): Uint8Array {
   return new Uint8Array(data.buffer, data.byteOffset, data.byteLength);
 }
 
-/** Writes the head and the header; gives the address at which the data belong. */
+/** Writes the head and the header of a block. Gives the address for its data. */
 function writeHead(
   library: LibraryModule,
   address: number,
@@ -145,7 +149,7 @@ function blockBytes(header: Uint8Array | 0, dataBytes: number): number {
 }
 
 /**
- * A new block whose data the caller fills in.
+ * Makes a block; the caller fills in its data.
  * @public
  */
 export function createPointer(
@@ -160,7 +164,7 @@ export function createPointer(
   return address;
 }
 
-/** Writes a whole block where the caller has made room; gives its size in bytes. */
+/** Writes a whole block into memory that the caller has allocated. Gives its size in bytes. */
 export function packRawStructureInPlace(
   library: LibraryModule,
   address: number,
@@ -185,7 +189,10 @@ export function packRawStructure(
   );
 }
 
-/** Two dimensions make a matrix, more an image, fewer a vector. */
+/**
+ * Packs numbers into a block. With two dimensions it is a matrix, with more an image, with fewer a
+ * vector.
+ */
 export function packStructure(
   library: LibraryModule,
   data: VoxelArray,
@@ -213,8 +220,8 @@ export function packStructure(
 }
 
 /**
- * Reads a block and leaves it in place. In image mode only an image will do and its voxels are
- * not copied; a `forcedType` above 0 is the one element type that will do.
+ * Reads a block without releasing it. In image mode only images are accepted, and their voxels are
+ * not copied. If `forcedType` is above 0, only this element type is accepted.
  */
 export function unpackStructure(
   library: LibraryModule,

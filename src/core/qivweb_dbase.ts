@@ -12,13 +12,13 @@ export async function getItem(key: string): Promise<unknown> {
   return (await store.get(key, preferences)) ?? null;
 }
 
-/** Null stands for a key without a value. */
+/** The values of some keys; null for a key without a value. */
 export async function getItems(keys: string[]): Promise<Record<string, unknown>> {
   const values = await store.getMany(keys, preferences);
   return Object.fromEntries(keys.map((key, i) => [key, values[i] ?? null]));
 }
 
-/** Stores all values of the record, or none of them, and hands them back. */
+/** Stores all values of the record, or none if that fails. Returns the values. */
 export async function setItems(record: Record<string, unknown>): Promise<unknown[]> {
   await store.setMany(Object.entries(record), preferences);
   return Object.values(record);

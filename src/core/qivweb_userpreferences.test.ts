@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 
-/** Each page and each program has the module to itself. */
+/** Loads the module anew, as each page and program has its own. */
 async function openPage() {
   vi.resetModules();
   return import("./qivweb_userpreferences.js");

@@ -1,6 +1,6 @@
 /**
- * The user's preferences: kept by the browser for the pages of the web edition, and in a file in
- * the home folder for the desktop and the command line.
+ * The user's preferences. For pages of the web edition the browser stores them. For the desktop and
+ * the command line they are in a file in the home folder.
  */
 import { platform } from "#platform";
 import { replaceTextSync } from "./localfiles.js";
@@ -21,7 +21,10 @@ const preferences = new Map<string, JsonValue>([
   ["enables3", false],
 ]);
 
-/** Only these are saved: other pages and programs may have changed the others since the load. */
+/**
+ * The preferences to save. The others may have been changed by other pages and programs since they
+ * were loaded.
+ */
 const unsaved = new Set<string>();
 
 let store: KeyValueStore | null = null;
@@ -33,10 +36,13 @@ export const loadedPromise = new Promise<void>((resolve, reject) => {
   finishLoading = resolve;
   failLoading = reject;
 });
-// Who needs the preferences asks through the functions below, which deal with the failure.
+// The functions below handle the failure. This keeps it from being reported as unhandled.
 loadedPromise.catch(() => {});
 
-/** Starts the load, once. A store that is given takes the place of the browser's own. */
+/**
+ * Loads the preferences. Further calls do nothing. With `dbase`, they are loaded from this store
+ * instead of the browser's own.
+ */
 export function initialize(dbase: KeyValueStore | null = platform.preferences): Promise<void> {
   if (initialized) {
     console.log(
@@ -85,8 +91,8 @@ function homeFile({ path, os }: LocalMachine): string {
 }
 
 /**
- * What the file holds, or null when there is none. People edit this file: when it can't be
- * understood, a copy is kept beside it before anything takes its place.
+ * Reads the file; null when there is none. People edit this file. If it can't be read, a copy is
+ * kept beside it before it is overwritten.
  */
 function readPreferences({ fs }: LocalMachine, fname: string): [string, unknown][] | null {
   if (!fs.existsSync(fname)) return null;
@@ -104,7 +110,9 @@ function readPreferences({ fs }: LocalMachine, fname: string): [string, unknown]
   return null;
 }
 
-/** Writes all preferences, with those that others have changed in the file since the load. */
+/**
+ * Writes all preferences. Includes changes that others have made in the file since it was loaded.
+ */
 function writePreferences(
   local: LocalMachine,
   fname: string,
@@ -134,18 +142,24 @@ function loadHomeFile(local: LocalMachine): void {
       console.log(",,,, \t created and saved user preferences in", fname);
     }
   } catch (error) {
-    // The file is there but can't be read now; it stays as it is.
+    // The file exists but can't be read now, so it must not be overwritten.
     console.log("Error=", error);
   }
   console.log(",,,,");
 }
 
-/** The current value, without waiting for the load; null for a key that nobody set. */
+/**
+ * The current value, even if the preferences have not loaded yet. Null for a key that was never
+ * set.
+ */
 export function getItem(item: string): JsonValue {
   return preferences.get(item) ?? null;
 }
 
-/** The value once the preferences have loaded, or its default when they can't be. */
+/**
+ * Waits until the preferences have loaded, and gives the value. If loading fails, gives the
+ * default.
+ */
 export async function safeGetItem(item: string): Promise<JsonValue | undefined> {
   try {
     await loadedPromise;
@@ -156,7 +170,10 @@ export async function safeGetItem(item: string): Promise<JsonValue | undefined> 
   return preferences.get(item);
 }
 
-/** Sets a value for this page; `save` keeps it, and all that was set before, for the next ones. */
+/**
+ * Sets a value for this page. With `save`, stores it for others, together with all values set
+ * before.
+ */
 export function setItem(key: string, value: JsonValue, save = false): void {
   preferences.set(key, key === "orientationOnLoad" ? sanitizeOrientationOnLoad(value) : value);
   unsaved.add(key);
@@ -167,7 +184,10 @@ export function setItem(key: string, value: JsonValue, save = false): void {
   );
 }
 
-/** Keeps what was set in this page; with a store of one's own, all preferences go there. */
+/**
+ * Stores the preferences that were set in this page. If `dbase` is another store, all preferences
+ * are stored there.
+ */
 export async function storeUserPreferences(dbase: KeyValueStore | null = store): Promise<void> {
   if (platform.local) {
     if (!saveUserPreferences()) throw new Error("The preferences could not be saved.");
@@ -185,7 +205,7 @@ export async function storeUserPreferences(dbase: KeyValueStore | null = store):
   }
 }
 
-/** Writes the home file, or all preferences to another file; false when that fails. */
+/** Writes the file in the home folder, or all preferences to another file. False if that fails. */
 export function saveUserPreferences(fname?: string): boolean {
   const { local } = platform;
   if (!local) return false;
@@ -207,7 +227,10 @@ export function printUserPreferences(): void {
   console.log(JSON.stringify(Object.fromEntries(preferences), null, 2));
 }
 
-/** "Auto" or nothing stands for the user's preference, true for "RAS"; the rest is "None". */
+/**
+ * The orientation that a caller asks for. "Auto" or nothing means the user's preference, true means
+ * "RAS", and anything unknown is "None".
+ */
 export function sanitizeOrientationOnLoad(name?: unknown): string {
   if (name === "Auto" || name === undefined || name === null) return getImageOrientationOnLoad();
   if (name === true) return "RAS";

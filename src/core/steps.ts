@@ -1,13 +1,13 @@
 /**
- * Long work in steps. A page that did it in one go would neither draw nor answer meanwhile; it yields
- * wherever it may pause.
+ * Long work in steps. It yields wherever it may pause, so that a page can draw and react in
+ * between.
  */
 export type Steps<Result> = Generator<void, Result>;
 
-/** In milliseconds; people take what answers within a tenth of a second for immediate. */
+/** How many milliseconds a page may be blocked. Reactions within 100 ms feel immediate. */
 const longestHold = 30;
 
-/** For those who can't wait, and where nobody else is kept waiting. */
+/** Does all steps without a pause: for callers that can't wait, or that block nobody. */
 export function takeAtOnce<Result>(steps: Steps<Result>): Result {
   for (;;) {
     const step = steps.next();
@@ -15,7 +15,7 @@ export function takeAtOnce<Result>(steps: Steps<Result>): Result {
   }
 }
 
-/** Timers would do as well, but browsers slow them down in pages that nobody looks at. */
+/** Lets the page draw and react. Browsers slow down timers in hidden pages, but not messages. */
 function pause(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
@@ -27,7 +27,7 @@ function pause(): Promise<void> {
   });
 }
 
-/** Lets the page live between the steps. */
+/** Does all steps, and lets the page draw and react in between. */
 export async function takeWithPauses<Result>(steps: Steps<Result>): Promise<Result> {
   let start = performance.now();
   for (;;) {

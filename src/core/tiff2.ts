@@ -1,6 +1,6 @@
 /**
- * Reads TIFF files of uncompressed pages: the directories, and one sample of every pixel. Bytes are
- * read where they lie, a page only when it is decoded.
+ * Reads TIFF files with uncompressed pages: the directories, and the first sample of every pixel. A
+ * page is read only when it is decoded.
  */
 import { decodeSamples } from "./tiffsamples.js";
 import { IFD, TiffIfd, type FieldValue } from "./tiffdirectory.js";
@@ -12,7 +12,7 @@ export { tags } from "./tifftags.js";
 export interface DecodeOptions {
   ignoreImageData?: boolean;
   onlyFirst?: boolean;
-  /** What the directories are, if they are no pages. */
+  /** The kind of directory, if they are not pages. */
   kind?: DirectoryKind;
 }
 
@@ -25,7 +25,7 @@ const ascii = 2;
 
 const unsignedByte: FieldType = { size: 1, read: (view, at) => view.getUint8(at) };
 
-/** By type code. */
+/** How to read each type of field, by its code. */
 const fieldTypes: Readonly<Record<number, FieldType | undefined>> = {
   1: unsignedByte,
   [ascii]: unsignedByte,
@@ -47,7 +47,7 @@ const fieldTypes: Readonly<Record<number, FieldType | undefined>> = {
   12: { size: 8, read: (view, at, little) => view.getFloat64(at, little) },
 };
 
-/** Texts end with a NUL; what follows the last one is dropped. */
+/** Splits texts at their final NUL. Anything after the last NUL is dropped. */
 function splitTexts(codes: number[]): string | string[] {
   const texts = codes
     .map((code) => String.fromCharCode(code))
@@ -64,10 +64,13 @@ const subdirectories: readonly { tag: number; kind: "exif" | "gps" }[] = [
 
 const entryBytes = 12;
 
-/** Pages may share fields, such as a description: in all, they may be so many times the file. */
+/**
+ * Pages may share fields, such as a description. All fields together may be this many times as
+ * large as the file.
+ */
 const mostSharing = 10;
 
-/** Makes one pass over a file: first the header, then page after page. */
+/** Reads a file in order: first the header, then page after page. */
 export class TIFFDecoder {
   private readonly view: DataView;
   private readonly visited = new Set<number>();
@@ -80,7 +83,8 @@ export class TIFFDecoder {
   }
 
   /**
-   * Where the next page's directory begins; 0 before the header is read and after the last page.
+   * The position of the next page's directory. 0 before the header is read, and after the last
+   * page.
    * @public
    */
   get nextIFD(): number {
@@ -133,7 +137,7 @@ export class TIFFDecoder {
     if (start + length > this.bytes.length) throw new RangeError("The TIFF file is cut off.");
   }
 
-  /** Gives the position after the last entry. */
+  /** Reads a directory. Gives the position after its last entry. */
   private readDirectory(directory: IFD, start: number): number {
     if (this.visited.has(start)) throw new Error("The TIFF file's directories form a circle.");
     this.visited.add(start);
@@ -145,8 +149,8 @@ export class TIFFDecoder {
       const size = this.readEntry(directory, entry);
       valueBytes += size;
       this.bytesRead += entryBytes + size;
-      // Fields that share their bytes could ask for far more memory than the file is long, and
-      // pages that share them for hours.
+      // Fields can share their bytes. A damaged file could use this to ask for far more memory than
+      // its size, or for hours of work.
       if (valueBytes > this.bytes.length || this.bytesRead > mostSharing * this.bytes.length)
         throw new RangeError("The fields of the TIFF page are larger than its file.");
     }
@@ -159,7 +163,7 @@ export class TIFFDecoder {
     return end;
   }
 
-  /** Gives the size of the field in bytes. */
+  /** Reads a field. Gives its size in bytes. */
   private readEntry(directory: IFD, entry: number): number {
     const { view, littleEndian } = this;
     const tag = view.getUint16(entry, littleEndian);

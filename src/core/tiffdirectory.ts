@@ -2,7 +2,7 @@ import { tags, type DirectoryKind } from "./tifftags.js";
 
 export type FieldValue = number | string | number[] | string[];
 
-/** One number a pixel; the kind of array says how the file stores them. */
+/** One number for each pixel. The type of the array is that of the file. */
 export type TiffSamples = Uint8Array | Uint16Array | Int16Array | Float32Array;
 
 /** A directory of a TIFF file: its fields by tag number. */
@@ -24,7 +24,7 @@ export class IFD {
     return number === undefined ? undefined : this.fields.get(number);
   }
 
-  /** The fields that have a name, by name. */
+  /** The fields by their names. Fields without a known name are left out. */
   get map(): Readonly<Record<string, FieldValue>> {
     this.named ??= Object.fromEntries(
       Array.from(this.fields).flatMap(([tag, value]) => {
@@ -110,14 +110,14 @@ export class TiffIfd extends IFD {
   get maxSampleValue() {
     return this.number(281) || 2 ** (this.numbers(258)?.[0] ?? 0) - 1;
   }
-  /** Pixels a resolution unit, as stored. */
+  /** Pixels per resolution unit, as stored. */
   get xResolution() {
     return this.number(282);
   }
   get yResolution() {
     return this.number(283);
   }
-  /** 1 when the samples of a pixel stand together. */
+  /** 1 when the samples of each pixel are stored together. */
   get planarConfiguration() {
     return this.number(284) || 1;
   }
@@ -127,7 +127,7 @@ export class TiffIfd extends IFD {
   get dateTime() {
     return this.fields.get(306);
   }
-  /** In the local time zone. */
+  /** The date and time, in the local time zone. */
   get date(): Date {
     const parts = /^(\d{4}):(\d\d):(\d\d) (\d\d):(\d\d):(\d\d)$/.exec(String(this.dateTime));
     if (!parts) throw new Error(`Unsupported date: ${this.dateTime}`);
@@ -137,7 +137,10 @@ export class TiffIfd extends IFD {
   get predictor() {
     return this.number(317) || 1;
   }
-  /** TileOffsets: the page comes in tiles, not in strips. */
+  /**
+   * Whether the page is stored in tiles instead of strips. Only then has it the field TileOffsets
+   * (324).
+   */
   get isTiled() {
     return this.fields.has(324);
   }

@@ -5,7 +5,10 @@ function unsupported(what: string, value: unknown): Error {
   return new Error(`Unsupported ${what}: ${value ?? "none"}`);
 }
 
-/** RGB pages give their bit depth and format once a sample; only pages of one kind can be read. */
+/**
+ * The common value of a field that has one value for each sample, as in RGB pages. Fails if they
+ * differ.
+ */
 function onlyValue(what: string, values: number | number[] | undefined): number {
   const [first, ...others] = [values].flat();
   if (first === undefined || others.some((value) => value !== first))
@@ -26,7 +29,7 @@ function checkCompression(compression: number): void {
   if (compression !== 1) throw new Error(`invalid compression: ${compression}`);
 }
 
-/** The first sample of every pixel. Pixels that no strip covers stay 0. */
+/** Reads the first sample of every pixel. Pixels outside all strips stay 0. */
 export function decodeSamples(page: TiffIfd, file: Uint8Array, littleEndian: boolean): TiffSamples {
   const { orientation, type, width, height, stripOffsets, stripByteCounts } = page;
   if (orientation !== undefined && orientation !== 1) throw unsupported("orientation", orientation);
@@ -47,7 +50,7 @@ export function decodeSamples(page: TiffIfd, file: Uint8Array, littleEndian: boo
   const sampleBytes = samples.BYTES_PER_ELEMENT;
   const { samplesPerPixel = 1 } = page;
   if (samplesPerPixel < 1 || page.size * samplesPerPixel * sampleBytes > file.length) {
-    throw new Error(`The TIFF page can't have ${samplesPerPixel} samples a pixel.`);
+    throw new Error(`The TIFF page can't have ${samplesPerPixel} samples per pixel.`);
   }
   const interleaved = page.planarConfiguration === 1 ? samplesPerPixel : 1;
   const pixelBytes = sampleBytes * interleaved;

@@ -1,4 +1,4 @@
-/** A point or displacement along x, y and z; the name of the value says the unit. */
+/** A point or displacement along x, y and z. The name of a variable tells its unit. */
 export type Vec3 = [number, number, number];
 
 /** Counts of voxels along x, y and z, then frames and components. */
@@ -13,10 +13,10 @@ export type Matrix4 = number[][];
 export type JsonValue =
   string | number | boolean | null | JsonValue[] | { [key: string]: JsonValue };
 
-/** A record that came from outside or goes there; read it key by key. */
+/** A record that comes from outside or goes there. Read it key by key. */
 export type JsonRecord = Record<string, unknown>;
 
-/** Bytes with a memory of their own, not a view of part of a larger one. */
+/** Bytes with their own memory, not a view into a larger one. */
 export type Bytes = Uint8Array<ArrayBuffer>;
 
 export type VoxelArray =
@@ -33,13 +33,16 @@ export type VoxelArray =
 export type VoxelTypeName =
   "uchar" | "schar" | "ushort" | "sshort" | "uint" | "sint" | "float" | "double";
 
-/** What a user may ask for when images load; "None" leaves the voxels as they are stored. */
+/**
+ * The orientations that a user can choose for loaded images. "None" leaves the voxels as they are
+ * stored.
+ */
 export type OrientationRequest = "RAS" | "LPS" | "LAS" | "None";
 
-/** What a file shall hold: a text or bytes, in pieces where they are too long for one. */
+/** The content for a file: a text or bytes, in pieces if they are too long for one. */
 export type FileContent = string | string[] | Uint8Array | Uint8Array[];
 
-/** A file that the user picked or dropped in a page. On the desktop it also knows its path. */
+/** A file that the user picked or dropped in a page. On the desktop, `path` is set as well. */
 export interface PickedFile {
   name: string;
   path?: string;
@@ -54,7 +57,7 @@ export interface FileDialogRequest {
   directory?: boolean;
 }
 
-/** What `read` hands back: the content and the name under which it was found. */
+/** The result of `read`: the content and the file's name. */
 export interface ReadResult<Content> {
   data: Content;
   filename: string;
@@ -62,26 +65,29 @@ export interface ReadResult<Content> {
 
 export interface ComparisonResult {
   testresult: boolean;
-  /** The number held against the threshold; null when the two could not be compared. */
+  /** The number that was compared with the threshold; null when a comparison was not possible. */
   value?: number | null;
-  /** "cc" passes above the threshold, every other measure below it. Texts have no measure. */
+  /** The measure. "cc" must be above the threshold, all others below it. Texts have no measure. */
   metric?: string;
 }
 
 /**
- * The started processing library. An address is a byte offset into its memory and 0 stands for
- * nothing; its memory may grow with every call, so views of it are made afresh each time.
+ * The running processing library. An address is a byte offset into its memory; 0 means nothing. Any
+ * call may enlarge the memory, so make a new view of it each time.
  */
 export interface LibraryModule {
   readonly memory: WebAssembly.Memory;
   /** When the library was built; absent on the command side. */
   qivdate?: string;
-  /** Why the last call found nothing to give, if the library knows. */
+  /** The reason why the last call failed, if the library knows it. */
   readonly failure?: string;
-  /** Its number, for failures that callers tell apart; else 0. */
+  /** The code of a failure that callers must tell apart; otherwise 0. */
   readonly failureCode?: number;
-  /** Asked when the library shall log into a file: gives what writes a line, or null to refuse. */
+  /**
+   * Called when the library is to log into a file. Gives a function that writes a line, or null to
+   * refuse.
+   */
   openLog(filename: string): ((text: string) => void) | null;
-  /** Calls an entry by name. Texts are copied into the library for the time of the call. */
+  /** Calls an entry by name. Texts are copied into the library for the duration of the call. */
   call(entry: string, ...inputs: (number | string)[]): number;
 }

@@ -4,20 +4,20 @@ import type { VoxelArray } from "./types.js";
 /** How many voxels `forEachBlock` takes at a time. */
 export const blockLength = 2048;
 
-/** Voxels that a page can look at without anybody noticing. */
+/** How many voxels a page can go through without a noticeable delay. */
 const pieceLength = 512 * blockLength;
 
-/** The same memory, piece by piece. */
+/** Splits voxels into pieces that share their memory. */
 export function* piecesOf<Voxels extends VoxelArray>(voxels: Voxels): Generator<Voxels, void> {
   for (let start = 0; start < voxels.length; start += pieceLength)
     yield voxels.subarray(start, start + pieceLength) as Voxels;
 }
 
 /**
- * Goes through voxel arrays of equal length piece by piece, as doubles.
+ * Goes through voxel arrays of equal length block by block, as doubles.
  *
- * A loop that has met more than four kinds of typed arrays runs ten times slower. Copying a piece
- * costs little beside the loop over it, and so one loop in `visit` serves all types at full speed.
+ * JavaScript loops that meet more than four types of arrays run ten times slower. Copying a block
+ * costs little compared with that. So the loop in `visit` is fast for all types.
  */
 export function forEachBlock(
   arrays: readonly VoxelArray[],
@@ -35,7 +35,10 @@ export function forEachBlock(
   }
 }
 
-/** The range with these values in it. The branch that is seldom taken makes the loop fast. */
+/**
+ * Widens a range so that it includes these values. Each test is rarely true, which keeps the loop
+ * fast.
+ */
 function widen(range: [number, number], values: Float64Array): [number, number] {
   let min = range[0];
   let max = range[1];
@@ -51,7 +54,10 @@ function widen(range: [number, number], values: Float64Array): [number, number] 
   return [min, max];
 }
 
-/** Smallest and largest value, passing over what is no finite number; 0 and 0 without any. */
+/**
+ * The smallest and the largest value, ignoring infinite values and NaN. Both are 0 if there are no
+ * others.
+ */
 export function* rangeSteps(voxels: VoxelArray): Steps<[min: number, max: number]> {
   let range: [number, number] = [Infinity, -Infinity];
   for (const piece of piecesOf(voxels)) {
@@ -67,13 +73,13 @@ export function rangeOf(voxels: VoxelArray): [min: number, max: number] {
   return takeAtOnce(rangeSteps(voxels));
 }
 
-/** Makes zeros of all that is not a number. */
+/** Replaces NaN by 0. */
 export function clearNaN(voxels: VoxelArray): void {
   if (!(voxels instanceof Float32Array || voxels instanceof Float64Array)) return;
   for (let i = 0; i < voxels.length; i++) if (Number.isNaN(voxels[i])) voxels[i] = 0;
 }
 
-/** The least and the greatest value of an integer type, null for floats. */
+/** The smallest and the largest value of an integer type; null for floats. */
 export function integerLimits(voxels: VoxelArray): [least: number, greatest: number] | null {
   if (voxels instanceof Float32Array || voxels instanceof Float64Array) return null;
   const count = 2 ** (8 * voxels.BYTES_PER_ELEMENT);

@@ -1,7 +1,10 @@
 import type { VoxelArray } from "./types.js";
 import type { VoxelArrayConstructor } from "./voxeltypes.js";
 
-/** How far an array is to be walked along one of its axes, and the steps there, in elements. */
+/**
+ * One axis along which voxels are copied: how many, and the steps from one to the next in both
+ * arrays, in elements.
+ */
 export interface Walk {
   count: number;
   /** Negative where the axis is read backwards. */
@@ -16,13 +19,19 @@ const bitArrays: Record<number, VoxelArrayConstructor> = {
   8: Float64Array,
 };
 
-/** Copying moves bits, whatever they mean; four kinds of arrays are few enough for a fast loop. */
+/**
+ * Views voxels as unsigned integers of the same size. Copying doesn't depend on their meaning, and
+ * with four types of arrays the loop stays fast.
+ */
 function bitsOf(voxels: VoxelArray): VoxelArray {
   const bits = bitArrays[voxels.BYTES_PER_ELEMENT];
   return new bits(voxels.buffer, voxels.byteOffset, voxels.length);
 }
 
-/** Axes that continue each other, forwards or backwards, make one longer axis. */
+/**
+ * Joins neighbouring axes into one longer axis where one continues the other, forwards or
+ * backwards.
+ */
 function join(walks: readonly Walk[]): Walk[] {
   const joined: Walk[] = [{ count: 1, fromStep: 1, toStep: 1 }];
   for (const walk of walks) {
@@ -67,7 +76,7 @@ export function reorder(
   const inputBits = bitsOf(input);
   const outputBits = bitsOf(output);
   const [row, ...others] = join(walks);
-  // Neighbours in the input are read one after the other, while they are in the cache.
+  // The innermost loops read neighbours in the input, which are in the cache.
   others.sort((a, b) => Math.abs(b.fromStep) - Math.abs(a.fromStep));
 
   const copy = (depth: number, start: number, to: number) => {

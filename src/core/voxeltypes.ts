@@ -6,11 +6,11 @@ export type VoxelArrayConstructor = {
   new (buffer: ArrayBufferLike, byteOffset?: number, length?: number): VoxelArray;
 };
 
-/** One of the eight kinds of voxels, with its code in NIfTI-1 headers. */
+/** One of the eight types of voxels, with its code in NIfTI-1 headers. */
 export interface VoxelType {
   name: VoxelTypeName;
   code: number;
-  /** Bytes a voxel. */
+  /** Bytes for each voxel. */
   size: number;
   array: VoxelArrayConstructor;
 }
@@ -39,8 +39,8 @@ const aliases: Record<string, VoxelTypeName> = {
 };
 
 /**
- * The voxel type of a name or of a NIfTI-1 code, which may be a text of digits. Images report one
- * name a type, so "short" and the like go through here before they are compared with it:
+ * Finds a voxel type by its name or its NIfTI-1 code, which may be a text of digits. Images report
+ * only one name for each type. So convert names such as "short" before comparing:
  * `findVoxelType("short")?.name === image.getDataType()`.
  */
 export function findVoxelType(nameOrCode: string | number): VoxelType | null {
@@ -50,7 +50,7 @@ export function findVoxelType(nameOrCode: string | number): VoxelType | null {
   return voxelTypes.find((type) => type.name === alias) ?? null;
 }
 
-/** Kinds of voxels in the files of other programs that can't be read, by their NIfTI-1 codes. */
+/** Voxel types of other programs that can't be read, by their NIfTI-1 codes. */
 const foreignTypes: Record<number, string> = {
   1: "single bits",
   32: "complex numbers",
@@ -63,12 +63,12 @@ const foreignTypes: Record<number, string> = {
   2304: "colours",
 };
 
-/** Says what a file holds that can't be read, for people who don't know the codes. */
+/** Describes an unreadable voxel type, for people who don't know the codes. */
 export function describeForeignType(code: number): string {
   return foreignTypes[code] ?? `voxels of an unknown type (${code})`;
 }
 
-/** Turns the byte order of every voxel, in place. */
+/** Reverses the byte order of every voxel, in place. */
 export function swapBytes(bytes: Uint8Array, voxelSize: number): void {
   if (voxelSize === 1) return;
   for (let start = 0; start + voxelSize <= bytes.length; start += voxelSize) {

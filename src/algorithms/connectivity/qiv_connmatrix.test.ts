@@ -54,7 +54,7 @@ test("matrices are read, and refused, one after the other", () => {
     "Read Positive Matrix first before reading negative matrix",
     "Negative matrix read 2,2 has differnt dimensions from positive matrix 4,4",
     expect.stringContaining("not square"),
-    'Row 2 of m.txt holds "4O", which is no number.',
+    'Row 2 of m.txt holds "4O", which is not a number.',
     "Reading a new positive matrix clears the old negative matrix from memory",
   ]);
 });

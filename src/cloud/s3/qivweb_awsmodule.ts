@@ -207,7 +207,7 @@ export class AWSModule extends QivBaseServerClient {
   /** Removes what lies directly in the folder, but not what is in folders below it. */
   override async deleteDirectory(name: string): Promise<void> {
     const prefix = prefixOf(name);
-    if (prefix === "") throw new Error("The top of a bucket is no folder to delete.");
+    if (prefix === "") throw new Error("The top folder of a bucket can't be deleted.");
     const { objects } = await this.bucket.list(prefix);
     await this.bucket.remove(objects);
   }

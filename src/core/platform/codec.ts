@@ -3,7 +3,7 @@ import { gunzipPieces } from "../gzip.js";
 import type { Bytes } from "../types.js";
 import type { BlobCodec } from "./types.js";
 
-/** What a stream gives, which ends with the reading. */
+/** The pieces of a stream. The stream is cancelled when reading ends early. */
 export async function* piecesOf(stream: ReadableStream<Bytes>): AsyncGenerator<Bytes> {
   const reader = stream.getReader();
   try {
@@ -31,7 +31,7 @@ function streamOf(pieces: Pieces): ReadableStream<Bytes> {
   });
 }
 
-/** Works with the platform's streams, which every page and script runtime has. */
+/** A codec that uses the compression streams of browsers and Node. */
 export const streamingCodec = {
   gzip: (pieces: Pieces) => piecesOf(streamOf(pieces).pipeThrough(new CompressionStream("gzip"))),
 
@@ -44,7 +44,8 @@ export const streamingCodec = {
         yield piece;
       }
     } catch {
-      // Browsers stop after the first member of a file; damaged files fail here once more.
+      // Browsers stop after the first member of a file, so the rest is unpacked here. Damaged files
+      // fail again here, with a reason.
       for (const piece of gunzipPieces(new Uint8Array(await packed.arrayBuffer()))) {
         if (piece.length > delivered) yield piece.subarray(delivered);
         delivered = Math.max(0, delivered - piece.length);

@@ -1,19 +1,22 @@
 import type { Bytes } from "../types.js";
 import { streamingCodec } from "./codec.js";
 
-/** Bytes to pack come when they are asked for. */
+/** A job for the worker. The bytes for "gzip" come later, when the worker asks for them. */
 export type CodecJob = { task: "gunzip" | "sha256"; data: Blob } | { task: "gzip" };
 
-/** What the page says on the way of a job; it ends the pieces to pack with null. */
+/** What the page tells the worker during a job. A piece of null ends the data to pack. */
 export type CodecRequest = "more" | "stop" | { piece: Bytes | null };
 
-/** Some bytes, or none at the end; or the wish for the next piece to pack. */
+/** The worker's answer: some bytes, or none at the end. "next" asks for the next piece to pack. */
 export type CodecAnswer = { pieces: Bytes[] } | { error: unknown } | "next";
 
-/** Fewer and larger answers keep the messages from costing more than the packing. */
+/**
+ * The size of an answer in bytes. With smaller ones, the messages would take longer than the
+ * packing.
+ */
 const answerSize = 1 << 20;
 
-/** Works on a job only as far ahead as the page asks, so that memory stays small. */
+/** Does a job, but never works further ahead than the page asks, so that memory stays small. */
 function work(job: CodecJob, port: MessagePort): void {
   let takePiece: (piece: Bytes | null) => void = () => {};
   async function* piecesToPack(): AsyncGenerator<Bytes> {

@@ -11,7 +11,7 @@ function expressionFor(component: string): RegExp {
       return found === "?" ? "." : `\\${found}`;
     },
   );
-  // Hidden files have to be asked for.
+  // As in a shell, `*` doesn't match hidden files.
   return new RegExp(`^${component.startsWith(".") ? "" : "(?!\\.)"}${source}$`, "s");
 }
 

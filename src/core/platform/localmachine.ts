@@ -3,7 +3,10 @@ import type { LocalMachine, RuntimeModules } from "./types.js";
 
 const colored = (code: number) => (text: string) => `\x1b[${code}m${text}\x1b[39m`;
 
-/** What the command side and the desktop's pages make of the script runtime's modules. */
+/**
+ * Builds the machine's description for the command line and the desktop's pages from Node's
+ * modules.
+ */
 export function localMachine(
   { fs, path, os, zlib, child_process }: RuntimeModules,
   locate: LocalMachine["locate"] = (name) => name,

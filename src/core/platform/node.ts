@@ -10,7 +10,10 @@ import type { Platform } from "./types.js";
 
 const programFolder = path.dirname(fileURLToPath(import.meta.url));
 
-/** The images lie beside a bundle or its folder, and beside the rooms of the sources. */
+/**
+ * The folder of the images. It lies beside a bundle or its folder, or beside the rooms of the
+ * sources.
+ */
 function imagepath(): string {
   console.log("Dirname=", programFolder);
   const folders = ["images", "../../images", "../images"].map((name) =>
@@ -19,7 +22,7 @@ function imagepath(): string {
   return folders.find((folder) => fs.existsSync(folder)) ?? folders[2];
 }
 
-/** Containers may run under a number that has no name. */
+/** The user's name. Containers may run under a user number without a name. */
 function userName(): string {
   try {
     return os.userInfo().username;

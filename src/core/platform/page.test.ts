@@ -51,7 +51,7 @@ test("a desktop page reads beside the application, and where dialogs lead", asyn
   expect(await genericio.read("chosen.gz", true)).toEqual(opened);
   expect(await genericio.read({ name: "chosen.gz", path: chosen }, true)).toEqual(opened);
 
-  // After a cancelled dialog nothing happens any more, neither good nor bad.
+  // A cancelled dialog neither succeeds nor fails.
   const settled = vi.fn();
   genericio.read(request).then(settled, settled);
   await new Promise((done) => setTimeout(done, 20));

@@ -8,10 +8,10 @@ import type { DesktopBridge, Platform } from "./types.js";
 function download(data: Blob, filename: string): void {
   const link = document.createElement("a");
   link.href = URL.createObjectURL(data);
-  // Browsers would make the folder that an image came from part of its name.
+  // Browsers would put the image's folder into the name.
   link.download = filename.split("/").at(-1)!;
   link.click();
-  // The browser may still be asking where to put it.
+  // The browser may still be asking the user where to save the file.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }
 

@@ -3,15 +3,15 @@ import { streamingCodec } from "./codec.js";
 import type { CodecAnswer, CodecJob, CodecRequest } from "./codecworker.js";
 import type { BlobCodec } from "./types.js";
 
-/** Below this, the messages to the worker take longer than the work. */
+/** Smaller data are handled in the page: messages to the worker would take longer than the work. */
 const smallData = 2 ** 20;
 
 let worker: Worker | null = null;
 const failures = new EventTarget();
 
 /**
- * Loads the worker for large files. A page does so at once: files can then be opened and saved when
- * its server is gone.
+ * Loads the worker for large files. Pages do this when they start, so that files can still be
+ * opened and saved if the server becomes unreachable.
  */
 export function startCodecWorker(): Worker {
   if (worker) return worker;
@@ -44,7 +44,7 @@ async function* runInWorker(job: CodecJob, input?: Iterator<Bytes>): AsyncGenera
       };
       request("more");
     });
-    // Nobody waits for the last answer when reading stops early.
+    // If reading stops early, nobody waits for the last answer.
     answer.catch(() => {});
     return answer;
   };
@@ -56,7 +56,7 @@ async function* runInWorker(job: CodecJob, input?: Iterator<Bytes>): AsyncGenera
     for (;;) {
       const pieces = await next;
       if (pieces.length === 0) return;
-      // The worker goes on while these are used.
+      // The worker prepares the next pieces while these are used.
       next = ask();
       yield* pieces;
     }
@@ -67,7 +67,7 @@ async function* runInWorker(job: CodecJob, input?: Iterator<Bytes>): AsyncGenera
   }
 }
 
-/** Keeps the page alive while it works on large files. */
+/** A codec that keeps the page responsive while it works on large files. */
 export const besideThePage: BlobCodec = {
   gzip: (pieces) => runInWorker({ task: "gzip" }, pieces[Symbol.iterator]()),
   gunzip: (data) => read("gunzip", data),

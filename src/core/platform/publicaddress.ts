@@ -2,8 +2,8 @@ const secretName =
   /token|key|secret|signature|^sig$|pass|auth|credential|session|^code$|^x-amz-|^x-goog-/i;
 
 /**
- * A page's address without what lets others in: names and passwords before the host, secrets among
- * the parameters, and all that signs the files named there.
+ * A page's address without anything that gives others access: user and password before the host,
+ * secret parameters, and signatures in the addresses of files.
  */
 export function publicAddress(address: string): string {
   const url = new URL(address);

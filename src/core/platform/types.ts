@@ -5,10 +5,10 @@ import type * as path from "node:path";
 import type * as zlib from "node:zlib";
 import type { Bytes, FileDialogRequest } from "../types.js";
 
-/** "browser" stands for the pages of the web edition and for background workers. */
+/** Where the program runs. "browser" means pages of the web edition, and background workers. */
 export type Environment = "browser" | "desktop" | "node";
 
-/** The script runtime's own modules, which the desktop hands over to its pages. */
+/** Node's own modules. The desktop program passes them to its pages. */
 export interface RuntimeModules {
   fs: typeof fs;
   path: typeof path;
@@ -19,9 +19,9 @@ export interface RuntimeModules {
 
 export type TerminalColor = "red" | "green" | "yellow" | "blue" | "magenta" | "cyan";
 
-/** The disk and the programs of the machine; pages of the web edition have none of it. */
+/** Access to the machine's disk and programs. Pages of the web edition have none. */
 export interface LocalMachine extends RuntimeModules {
-  /** The path that a name stands for when it is read. */
+  /** The path from which a name is read. */
   locate(name: string): string;
   /** Existing names that match a pattern with `*`, `?` and `[...]`, sorted. */
   filematch(pattern: string): Promise<string[]>;
@@ -30,13 +30,13 @@ export interface LocalMachine extends RuntimeModules {
   termcolors: Record<TerminalColor, (text: string) => string>;
 }
 
-/** Native file dialogs; nothing comes back when the user cancels. */
+/** Native file dialogs. They give nothing when the user cancels. */
 export interface FileDialogs {
   open(request: FileDialogRequest): Promise<string | null | undefined>;
   save(request: FileDialogRequest): Promise<string | null | undefined>;
 }
 
-/** What pages tell the desktop's shell. */
+/** Messages from pages to the desktop's shell. */
 export type PageMessage =
   /** A line for the shell's own log. */
   | "ping"
@@ -52,32 +52,35 @@ export type PageMessage =
   /** Asks for the files of the command line, with the page's title. */
   | "arguments";
 
-/** What the shell tells pages. */
+/** Messages from the shell to pages. */
 export type ShellMessage =
-  /** The files of the command line; only the first application that asks hears of them. */
+  /** The files of the command line. Only the first application that asks gets them. */
   | "arguments-reply"
   /** A line for the console's page. */
   | "add-text"
   | "clear-text";
 
-/** The desktop program around a page. */
+/** A page's connection to the desktop program. */
 export interface ShellLink {
   send(message: PageMessage, text: string): void;
   listen(message: ShellMessage, callback: (payload: unknown) => void): void;
-  /** 1 is the usual size. */
+  /** Zooms the page; 1 is the usual size. */
   setZoomFactor(factor: number): void;
   /** Shows or hides the developer tools of the page's window. */
   toggleDevTools(): void;
 }
 
-/** The runtime for neural networks that a machine has, with a name for where it computes. */
+/** A runtime for neural networks, and a name for where it computes. */
 export interface FoundRuntime {
-  /** Null where there is none. */
+  /** The runtime; null if there is none. */
   nn: unknown;
   name: string;
 }
 
-/** What the desktop's bridge gives its pages: their only way to the disk and to the shell. */
+/**
+ * The bridge between the desktop program and its pages. It is their only way to the disk and to the
+ * shell.
+ */
 export interface DesktopBridge extends Omit<LocalMachine, "locate"> {
   version: string;
   /** The folder of the application and its pages. */
@@ -92,8 +95,8 @@ export interface DesktopBridge extends Omit<LocalMachine, "locate"> {
   /** The page's own window. */
   remote: Pick<ShellLink, "toggleDevTools">;
   /**
-   * A runtime for neural networks that is faster than a page's own, if the machine has one: on the
-   * graphics card (2), on the processor (1), or plain (0).
+   * Finds a runtime for neural networks that is faster than a page's own, if the machine has one.
+   * `mode` asks for the graphics card (2), the processor (1), or a plain one (0).
    */
   loadnn(mode: 0 | 1 | 2): FoundRuntime;
 }
@@ -103,9 +106,9 @@ declare global {
   var QIVDESKTOP: DesktopBridge | undefined;
 }
 
-/** What takes long with large files that don't lie on the local disk. */
+/** Slow work on large files that are not on the local disk. */
 export interface BlobCodec {
-  /** The pieces must have memory of their own, and may lose it. */
+  /** Packs pieces. Each must have its own memory, which this may take away. */
   gzip(pieces: Iterable<Bytes>): AsyncIterable<Bytes>;
   gunzip(packed: Blob): AsyncIterable<Bytes>;
   /** Gives the digest in one piece. */
@@ -114,32 +117,35 @@ export interface BlobCodec {
 
 /** A store of named values that outlives the page. */
 export interface KeyValueStore {
-  /** Null stands for a key without a value. */
+  /** The values of some keys; null for a key without a value. */
   getItems(keys: string[]): Promise<Record<string, unknown>>;
   setItems(record: Record<string, unknown>): Promise<unknown>;
 }
 
-/** All that differs between browser page, desktop page, background worker and command line. */
+/**
+ * Everything that differs between a browser page, a desktop page, a background worker and the
+ * command line.
+ */
 export interface Platform {
   environment: Environment;
   local: LocalMachine | null;
   dialogs: FileDialogs | null;
-  /** Only pages of the desktop have one. */
+  /** The desktop's shell; only its pages have one. */
   shell: ShellLink | null;
   codec: BlobCodec;
   /** Offers data to the user as a download. */
   filedownload: ((data: Blob, filename: string) => void) | null;
-  /** Where a page of the web edition keeps the preferences; elsewhere they are a file. */
+  /** Where pages of the web edition keep the preferences. Elsewhere they are in a file. */
   preferences: KeyValueStore | null;
   /** The folder of the images that come with the system, as a path or an address. */
   imagepath(): string;
-  /** Where the program itself lies on the disk; unknown to pages of the web edition. */
+  /** The program's folder on the disk. Pages of the web edition don't know it. */
   programFolder?: string;
   /** The machine and the program on it, for notes on how a result was made. */
   systeminfo(): SystemDescription;
-  /** See `DesktopBridge`; absent elsewhere. */
+  /** Only in desktop pages; see `DesktopBridge`. */
   loadnn?: DesktopBridge["loadnn"];
-  /** What runs the modules: a page by its address, or the name of a setting without pages. */
+  /** What runs the modules: the address of a page, or the name of a setting without pages. */
   caller(): string | [setting: string];
 }
 

@@ -1,6 +1,6 @@
 import type { SystemDescription } from "./types.js";
 
-/** Browsers also name those that they descend from, so the first match counts. */
+/** Browsers also name the browsers on which they are based, so the first match counts. */
 const browsers = { Electron: "Electron", Edg: "Edge", OPR: "Opera", Firefox: "Firefox", Chrome: "Chrome", Version: "Safari" }; // prettier-ignore
 
 const systems = {
