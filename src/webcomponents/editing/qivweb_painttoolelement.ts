@@ -76,7 +76,8 @@ function fileOf(source: FileHandle | Event): FileHandle | undefined {
 function bringRegions(objectmap: QivWebImage, mapping: VoxelMapping): QivWebImage {
   if (mapping.isVoxelOnVoxel()) return objectmap;
   const carried = carryRegions(objectmap, mapping);
-  copyMarks(objectmap, carried);
+  // Without any region left there is nothing to save.
+  if (carried.voxels.some(Boolean)) copyMarks(objectmap, carried);
   return carried;
 }
 
