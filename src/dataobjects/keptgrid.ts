@@ -2,7 +2,7 @@ import { axisOf, isOrientation } from "../core/orientationname.js";
 import type { Vec3 } from "../core/types.js";
 import { placeInScanner } from "./imageorientation.js";
 import type { QivWebImage } from "./qivweb_image.js";
-import { apply, carryByPlaces, invert, isVoxelMatrix, type VoxelMatrix } from "./voxelmatrix.js";
+import { apply, combine, invert, isVoxelMatrix, type VoxelMatrix } from "./voxelmatrix.js";
 
 /**
  * How the voxels of an image lie. Viewer states and transformations note it, since their places count
@@ -39,6 +39,11 @@ export function readGrid(value: unknown): KeptGrid | null {
     spacing,
     place: isVoxelMatrix(place) ? place : null,
   } as KeptGrid;
+}
+
+/** Leads from voxels to those at the same place in the scanner; null where not both grids tell it. */
+export function leadByPlaces(from: KeptGrid, to: KeptGrid): VoxelMatrix | null {
+  return from.place && to.place && combine(invert(to.place), from.place);
 }
 
 export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
@@ -101,15 +106,12 @@ export function bringCentresTogether(
  */
 export function fillSameBox(one: KeptGrid, other: KeptGrid): boolean {
   const isOnePlaced = (one.place === null) !== (other.place === null);
-  return haveSameSize(one, other) && (!isOnePlaced || one.orientation === other.orientation);
-}
-
-/** To a hundredth of a millimetre for each voxel. */
-function haveSameSize(one: KeptGrid, other: KeptGrid): boolean {
+  if (isOnePlaced && one.orientation !== other.orientation) return false;
   return [0, 1, 2].every((axis) => {
     const along = axisAlong(axis, other, one);
     const [count, otherCount] = [one.dimensions[along], other.dimensions[axis]];
     const difference = count * one.spacing[along] - otherCount * other.spacing[axis];
+    // To a hundredth of a millimetre for each voxel.
     return Math.abs(difference) <= 0.01 * Math.max(count, otherCount);
   });
 }
@@ -131,15 +133,15 @@ export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: Kep
 
 /** The voxel that lies at the same place in the scanner; null where places don't tell, or lead outside. */
 function carryInScanner(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] | null {
-  if (!from.place || !to.place) return null;
-  const placed = carryByPlaces(voxel, from.place, to.place).map(Math.round);
-  return placed.every((index, axis) => index >= 0 && index < to.dimensions[axis]) ? placed : null;
+  const matrix = leadByPlaces(from, to);
+  const placed = matrix && apply(matrix, voxel).map(Math.round);
+  return placed?.every((index, axis) => index >= 0 && index < to.dimensions[axis]) ? placed : null;
 }
 
 /** Whether `carryVoxel` has nothing to go by but the centres of two boxes that differ. */
 export function isGuess(voxel: readonly number[], from: KeptGrid, to: KeptGrid): boolean {
   if (carryInScanner(voxel, from, to)) return false;
-  return !haveSameSize(from, to) || (from.place !== null && to.place !== null);
+  return !fillSameBox(from, to) || leadByPlaces(from, to) !== null;
 }
 
 /**
@@ -147,13 +149,8 @@ export function isGuess(voxel: readonly number[], from: KeptGrid, to: KeptGrid):
  * don't tell, or lead outside, the centres of both lie together.
  */
 export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] {
-  const placed = carryInScanner(voxel, from, to);
-  if (placed) return placed;
-  const place = from.spacing.map((size, axis) => size * voxel[axis]);
-  const centre = centreOf(to);
-  return fromCentre(place, from, to).map((way, axis) =>
-    Math.round((centre[axis] + way) / to.spacing[axis]),
-  );
+  const centred = () => apply(bringCentresTogether(from, to, true), voxel).map(Math.round);
+  return carryInScanner(voxel, from, to) ?? centred();
 }
 
 /** Slices across an axis of one grid that show the patient where those of another did, in their order. */

@@ -5,13 +5,14 @@ import {
   doGridsMeet,
   fillSameBox,
   gridOf,
+  leadByPlaces,
   type KeptGrid,
 } from "./keptgrid.js";
 import type { QivWebBaseTransformation } from "./qivweb_basetransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
 import { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
 import { QivWebTransformationCollection } from "./qivweb_transformationcollection.js";
-import { combine, identity, invert, type VoxelMatrix } from "./voxelmatrix.js";
+import { identity, type VoxelMatrix } from "./voxelmatrix.js";
 
 /** From the millimetres of one grid to those of another, as `matrix` leads from voxel to voxel. */
 export function createWay(
@@ -32,21 +33,29 @@ function describe({ dimensions, orientation }: KeptGrid): string {
   return `${dimensions.join(" × ")} ${orientation}`;
 }
 
-/** Leads to the same place in the head; null when places in millimetres stay what they are. */
-function crossOver(from: KeptGrid, to: KeptGrid): QivWebLinearTransformation | null {
-  const placed = from.place && to.place && combine(invert(to.place), from.place);
+/**
+ * Leads from the voxels of one image to those at the same place in the head in another, and fails where
+ * nothing tells that place. Messages call the other image by `name`, such as "mask".
+ */
+export function joinByHeaders(from: KeptGrid, to: KeptGrid, name = "other image"): VoxelMatrix {
+  const both = `(image ${describe(from)}, ${name} ${describe(to)})`;
+  const placed = leadByPlaces(from, to);
   if (!placed && !fillSameBox(from, to))
     throw new Error(
-      `The headers don't tell how two images lie to each other (${describe(from)} and ${describe(to)}), ` +
-        "and no transformation joins them. Please register them.",
+      `Images have different sizes or directions ${both}, and not both headers tell where they lie in ` +
+        "the head. Please register them first.",
     );
   const matrix = placed ?? bringCentresTogether(from, to, true);
   if (!doGridsMeet(from, to, matrix))
     throw new Error(
-      `By their headers two images show different places (${describe(from)} and ${describe(to)}), ` +
-        "and no transformation joins them. Please register them.",
+      `By their headers the images show different places of the head ${both}. Please register them first.`,
     );
-  const way = createWay(from, to, matrix);
+  return matrix;
+}
+
+/** Leads to the same place in the head; null when places in millimetres stay what they are. */
+function crossOver(from: KeptGrid, to: KeptGrid): QivWebLinearTransformation | null {
+  const way = createWay(from, to, joinByHeaders(from, to));
   const isElsewhere = cornersOf(from).some((corner) => {
     const [place, moved] = [corner.map((index, axis) => index * from.spacing[axis]), [0, 0, 0]];
     way.transformPoint(place, moved);

@@ -1,10 +1,10 @@
 import type { Vec3 } from "../core/types.js";
 import { knowsOnlyOrder } from "./imageorientation.js";
-import { bringCentresTogether, cornersOf, doGridsMeet, gridOf } from "./keptgrid.js";
+import { bringCentresTogether, cornersOf, doGridsMeet, gridOf, leadByPlaces } from "./keptgrid.js";
 import type { QivWebImage } from "./qivweb_image.js";
 import type { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
 import { createWay } from "./transformationchain.js";
-import { apply, combine, identity, invert, type VoxelMatrix } from "./voxelmatrix.js";
+import { apply, identity, invert, type VoxelMatrix } from "./voxelmatrix.js";
 
 /**
  * What a mapping rests on: the places that both headers tell; one grid that both images share, so
@@ -73,7 +73,7 @@ export class VoxelMapping {
 export function mapVoxels(from: QivWebImage, to: QivWebImage): VoxelMapping {
   const [start, end] = [gridOf(from), gridOf(to)];
   const isTurned = [from, to].some((image) => knowsOnlyOrder(image.internal));
-  const placed = start.place && end.place && combine(invert(end.place), start.place);
+  const placed = leadByPlaces(start, end);
   const matrix = placed ?? bringCentresTogether(start, end, isTurned);
   const isSameGrid = cornersOf(start, 0).every((corner) =>
     apply(matrix, corner).every((index, axis) => Math.abs(index - corner[axis]) <= sameGrid),

@@ -45,11 +45,3 @@ export function combine(outer: VoxelMatrix, inner: VoxelMatrix): VoxelMatrix {
     }),
   ) as unknown as VoxelMatrix;
 }
-
-/**
- * The voxel of one grid that lies where a voxel of another does, by the places of both in the scanner.
- * Places in millimetres go as well, if the matrices take these.
- */
-export function carryByPlaces(voxel: Point, from: VoxelMatrix, to: VoxelMatrix): Vec3 {
-  return apply(combine(invert(to), from), voxel);
-}

@@ -148,7 +148,7 @@ it("averages the same region, however its image is stored", async () => {
   }
 });
 
-it("refuses images that can't be brought to the place of the first", async () => {
+it("refuses images that can't be brought to the place of the first, and tells of a guess", async () => {
   const input = loadHead("ras");
   const elsewhere = loadHead("ras");
   const unplaced = loadHead("las");
@@ -163,7 +163,13 @@ it("refuses images that can't be brought to the place of the first", async () =>
   await expect(mask(elsewhere)).rejects.toThrow("show different places of the head");
   await expect(reslice(elsewhere)).rejects.toThrow("show different places");
   await expect(mask(unplaced)).rejects.toThrow("30 × 38 × 40 RAS, mask 24 × 30 × 38 LAS");
-  await expect(reslice(unplaced)).rejects.toThrow("30 × 38 × 40 RAS and 24 × 30 × 38 LAS");
-  for (const road of [mask, reslice])
+  await expect(reslice(unplaced)).rejects.toThrow("RAS, other image 24 × 30 × 38 LAS");
+  const told = expect.stringContaining("check in the result which side is left");
+  for (const road of [mask, reslice]) {
+    vi.mocked(console.log).mockClear();
+    expect(((await road(input)) as QivWebImage).voxels).toEqual(input.voxels);
+    expect(console.log).not.toHaveBeenCalledWith(told);
     expect(((await road(sameBox)) as QivWebImage).voxels).toEqual(input.voxels);
+    expect(console.log).toHaveBeenCalledWith(told);
+  }
 });

@@ -1,8 +1,10 @@
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import type { JsonValue } from "../../core/types.js";
+import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import * as baseutils from "./baseutils.js";
 import type { ModuleDescription, OutputItem, ParameterItem } from "./description.js";
@@ -98,6 +100,7 @@ export abstract class BaseModule {
     const known = this.getDescription().params.map(({ varname }) => varname);
     for (const name of Object.keys(params).filter((each) => !this.findParameter(each)))
       console.log(`---- ${this.name} has no parameter ${name}, so its value is left out: it takes ${known.join(", ") || "none"}.`); // prettier-ignore
+    this.tellOfUnknownSides();
     const values = this.parseValuesAndAddDefaults(params, this.getFittingDefaults(params));
     const result = await this.directInvokeAlgorithm(values);
     this.storeCommentsInOutputs(
@@ -106,6 +109,21 @@ export abstract class BaseModule {
       baseutils.getSystemInfo(dovozavadi_wrapper),
     );
     return result;
+  }
+
+  /**
+   * Beside images with a place in the head, the sides of one without are a guess. Viewers warn of such
+   * images when they show them; scripts have only the log.
+   */
+  private tellOfUnknownSides(): void {
+    const images = Object.values(this.inputs).filter((input) => input instanceof QivWebImage);
+    const strangers = images.filter((image) => !placeInScanner(image.internal));
+    if (strangers.length === images.length) return;
+    for (const image of strangers)
+      console.log(
+        `---- The header of ${image.getFilename()} doesn't tell where it lies: check in the result ` +
+          "which side is left.",
+      );
   }
 
   /**

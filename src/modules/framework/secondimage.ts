@@ -1,26 +1,12 @@
 /**
  * Brings masks and other second images onto the voxels of the first, by their place in the head.
  */
-import { fillSameBox, gridOf } from "../../dataobjects/keptgrid.js";
+import { gridOf } from "../../dataobjects/keptgrid.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
+import { joinByHeaders } from "../../dataobjects/transformationchain.js";
+import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { resliceRegistrationOutput } from "./registrationutils.js";
-
-function refuseStrangers(mapping: VoxelMapping, name: string): void {
-  const { basis, from, to } = mapping;
-  if (basis === "centres" && !fillSameBox(gridOf(from), gridOf(to))) {
-    const [size, other] = [from, to].map((image) => image.getDimensions().slice(0, 3).join(" × "));
-    throw new Error(
-      `Images have different sizes or directions (${size} ${from.getOrientationName()}, ${name} ` +
-        `${other} ${to.getOrientationName()}), and not both headers tell where they lie in the head.`,
-    );
-  }
-  if (!mapping.doImagesMeet())
-    throw new Error(
-      `By their headers the image and the ${name} show different places of the head.`,
-    );
-}
 
 /**
  * The other image on the grid of the first one: each voxel holds the value at its place in the
@@ -34,8 +20,8 @@ export async function bringToGrid(
   name: string,
   interpolation: 0 | 1 = 0,
 ): Promise<QivWebImage> {
+  joinByHeaders(gridOf(image), gridOf(other), name);
   const mapping = mapVoxels(image, other);
-  refuseStrangers(mapping, name);
   if (mapping.isVoxelOnVoxel()) return other;
   console.log(`oooo The ${name} lies on another grid: it is resliced by its place in the head`);
   await dovozavadi_wrapper.initialize();

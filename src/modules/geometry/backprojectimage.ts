@@ -1,10 +1,9 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { takeIntensities } from "../../dataobjects/derivedimage.js";
 import { placeSlice } from "../../dataobjects/imageorientation.js";
-import { gridOf } from "../../dataobjects/keptgrid.js";
+import { gridOf, leadByPlaces } from "../../dataobjects/keptgrid.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { isPlaceholder, leadThrough } from "../../dataobjects/transformationchain.js";
-import { carryByPlaces } from "../../dataobjects/voxelmatrix.js";
 import type {
   ModuleDescription,
   ParameterValues,
@@ -25,8 +24,9 @@ import {
  * registered to.
  */
 function findPlane(way: QivWebBaseTransformation, volume: QivWebImage, axis: number): number {
-  const [from, to] = [way.joinedGrids?.reference.place, gridOf(volume).place];
-  return from && to ? carryByPlaces([0, 0, 0], from, to)[axis] : 0;
+  const slice = way.joinedGrids?.reference;
+  const matrix = slice && leadByPlaces(slice, gridOf(volume));
+  return matrix?.[axis][3] ?? 0;
 }
 
 export class BackProjectImageModule extends ProjectionModule {

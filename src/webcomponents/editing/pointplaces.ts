@@ -4,7 +4,7 @@ import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import type { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
-import { carryByPlaces, type VoxelMatrix } from "../../dataobjects/voxelmatrix.js";
+import { apply, combine, invert, type VoxelMatrix } from "../../dataobjects/voxelmatrix.js";
 
 const round = (point: readonly number[]) => point.map((mm) => util.scaledround(mm, 1000)) as Vec3;
 
@@ -33,7 +33,8 @@ export function placeInImage(set: LandmarkSet, image: QivWebImage): void {
     const lengths = [0, 1, 2].map((axis) => (counts[axis] - 1) * spacing[axis]) as Vec3;
     set.reorient(image.getOrientationName(), lengths);
   } else if (JSON.stringify(from) !== JSON.stringify(to)) {
-    set.remeasure((point) => round(carryByPlaces(point, from, to)));
+    const matrix = combine(invert(to), from);
+    set.remeasure((point) => round(apply(matrix, point)));
   }
   noteImage(set, image);
 }
