@@ -11,7 +11,7 @@ import {
   dropFiles,
   startReturningUser,
 } from "./applications.js";
-import { expectErrors, hideCanvases, moduleUrl, openPage } from "./browser.js";
+import { expectErrors, hideCanvases, moduleUrl, openPage, pageUrl } from "./browser.js";
 import { choose } from "./gallery.js";
 
 const clipboardUrl = moduleUrl("src/coreweb/qivweb_clipboard.ts");
@@ -323,7 +323,13 @@ test("the state of another application leads there and is shown there, once", as
 
 test("what the user has set holds for the next pages too", async () => {
   const context = await browser.newContext();
-  const page = await openPage(context, "viewer.html");
+  const page = await openPage(context, "exportexample.html");
+  const theme = () => page.locator("html").getAttribute("data-bs-theme");
+  expect(await theme()).toBe("light");
+  // Nobody has chosen the colours of an example.
+  await page.goto(pageUrl("viewer.html"));
+  expect(await theme()).toBe("dark");
+
   await page.getByRole("button", { name: "Close" }).click();
   await changePreferences(page, () => choose(page, "Help", "Toggle Dark/Bright Mode"));
   await choose(page, "Help", "Set Image Orientation On Load");
@@ -338,7 +344,6 @@ test("what the user has set holds for the next pages too", async () => {
   await greeting.filter({ hasText: "automatically reoriented to LPS" }).waitFor();
   expect(await greeting.getByRole("button").allInnerTexts()).toEqual(["Close"]);
   await greeting.getByRole("button").click();
-  const theme = () => page.locator("html").getAttribute("data-bs-theme");
   await expect.poll(theme).toBe("light");
   await choose(page, "File", "Load MNI T1 (2mm)");
   await alertOf(page, "info").filter({ hasText: "orient=LPS" }).waitFor();

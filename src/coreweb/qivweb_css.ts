@@ -125,7 +125,8 @@ export function setDarkMode(d = true, force = false): void {
   applied = true;
   const theme = d ? "dark" : "light";
   document.documentElement.dataset.bsTheme = theme;
-  keepForFirstPaint(theme);
+  // The colours of one page, such as an example, are no choice of the user's.
+  if (force) keepForFirstPaint(theme);
   applycss(getDarkModeCSSString(d));
 }
 

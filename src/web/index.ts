@@ -238,8 +238,9 @@ render(
           <strong> This software is not approved for clinical use. Use at your own risk. </strong>
         </li>
         <li>
-          All applications run on your own machine; no data is ever uploaded to any server. They
-          were tested most in Chromium.
+          All applications run on your own machine; no data is ever uploaded to any server. They are
+          tested most in Chromium, and were tried in Firefox and in WebKit, on which Safari is
+          built.
         </li>
         ${buildSettings.funding ? html`<li>${buildSettings.funding}</li>` : ""}
       </ul>
