@@ -300,7 +300,9 @@ test("a record whose image unpacks to more than its header announces is refused"
   const bomb = Buffer.concat([image.serializeToNII(), new Uint8Array(2 ** 24)]);
   expect(image.parseFromDictionary(record)).toBe(true);
   const data = gzipSync(bomb).toString("base64");
-  expect(() => image.parseFromDictionary({ ...record, data })).toThrow("more than they say");
+  expect(() => image.parseFromDictionary({ ...record, data })).toThrow(
+    "longer than the file's header says",
+  );
 });
 
 test("an image is never saved under the name of a page or a program", async () => {

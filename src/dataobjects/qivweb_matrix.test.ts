@@ -103,7 +103,7 @@ test("a record that unpacks to more than it announces is refused", () => {
   const record = matrix.serializeToDictionary();
   const bomb = gzipSync(new Uint8Array(2 ** 24)).toString("base64");
   expect(() => matrix.parseFromDictionary({ ...record, matrix: bomb })).toThrow(
-    "more than they say",
+    "longer than the file's header says",
   );
   expect(matrix.getNumericMatrix()).toEqual([[1, 2]]);
 });
