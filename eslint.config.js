@@ -164,7 +164,7 @@ export default tseslint.config(
       "import-x/parsers": { "@typescript-eslint/parser": [".ts"] },
     },
     rules: {
-      "import-x/no-cycle": ["error", { ignoreExternal: true }],
+      "import-x/no-cycle": ["error", { ignoreExternal: true, includeTypes: true }],
       "import-x/no-default-export": "error",
       "import-x/no-restricted-paths": ["error", { zones: arrows }],
       eqeqeq: "error",

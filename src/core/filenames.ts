@@ -1,6 +1,6 @@
 import { platform } from "#platform";
-import type { FileHandle } from "./qiv_genericio.js";
 import { filenameWindowsToUnix } from "./qiv_util.js";
+import type { FileHandle } from "./types.js";
 
 const dropboxDownloads = "dl.dropboxusercontent.com";
 const nameMark = "?=realname=";

@@ -2,7 +2,7 @@ import { platform } from "#platform";
 import { liesIn, replaceFile } from "./localfiles.js";
 import { escapeWildcards } from "./platform/filematch.js";
 import type { LocalMachine } from "./platform/types.js";
-import type { FileStats, ServerClient } from "./qiv_genericio.js";
+import type { FileStats, ServerClient } from "./serverclient.js";
 
 let client: ServerClient | null = null;
 

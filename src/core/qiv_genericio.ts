@@ -3,22 +3,17 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import { joinBytes } from "./bytes.js";
 import * as coregenericio from "./qiv_coregenericio.js";
 import type { OpenedFile } from "./openedfile.js";
+import type { ModuleResult, ServerClient } from "./serverclient.js";
 import { openBlob } from "./blobfiles.js";
 import { getFixedLoadFileName } from "./filenames.js";
 import { getFileServerObject, isSaveDownload } from "./fileoperations.js";
-import type {
-  Bytes,
-  FileContent,
-  FileDialogRequest,
-  JsonRecord,
-  PickedFile,
-  ReadResult,
-} from "./types.js";
+import type { Bytes, CloudPick, FileContent, FileHandle, JsonRecord, ReadResult } from "./types.js";
 
 export * from "./filenames.js";
 export * from "./fileoperations.js";
 export type { OpenedFile } from "./openedfile.js";
-export type { Bytes } from "./types.js";
+export type { FileStats, ModuleResult, ServerClient } from "./serverclient.js";
+export type { Bytes, CloudPick, FileHandle } from "./types.js";
 export {
   binary2string,
   createBuffer,
@@ -47,66 +42,6 @@ export {
 
 type Content = string | Bytes;
 const checksumPiece = 2 ** 20;
-
-/** A file picked at a cloud drive, or a place picked there for a new one. */
-export interface CloudPick extends PickedFile {
-  url: string;
-  id: string;
-  mimeType: string;
-  sourcetype: string;
-  /** With `binary` alone, reads the file. With data and `binary`, writes them. */
-  responseFunction(
-    pick: CloudPick,
-    ...request: [binary: boolean] | [data: string | Uint8Array, binary: boolean]
-  ): Promise<ReadResult<Content> | string>;
-}
-
-/** Anything that `read` and `write` take. */
-export type FileHandle = string | PickedFile | FileDialogRequest | CloudPick;
-
-export interface FileStats {
-  /** In bytes. */
-  size: number;
-  atimeMs: number;
-  birthtimeMs: number;
-  mtimeMs: number;
-}
-
-/** A remote file source. While one is set, it gets plain names and file operations. */
-export interface ServerClient {
-  /** "qivfileserver" for a file server, where the user has to log in. */
-  getServerType?(): string | null;
-  /** Information about the server for users. */
-  getServerInfo?(): string;
-  /** Logs in, which may ask the user for a password. */
-  authenticate?(): Promise<void>;
-  downloadFile(name: string, binary: boolean): Promise<ReadResult<Content>>;
-  /** Opens a file of bytes to be read in pieces; see `open`. */
-  openFile?(name: string): Promise<OpenedFile>;
-  /** Uploads a file and gives its name. Bytes are packed for names in ".gz". */
-  uploadFile(name: string, data: FileContent, binary: boolean): Promise<string>;
-  getFileSize(name: string): Promise<number>;
-  getFileStats(name: string): Promise<FileStats>;
-  isDirectory(name: string): Promise<boolean>;
-  getMatchingFiles(pattern: string): Promise<string[]>;
-  makeDirectory(name: string): Promise<unknown>;
-  deleteDirectory(name: string): Promise<unknown>;
-  /** Moves a file. `pair` is the source and the destination, joined by "&&". */
-  moveDirectory(pair: string): Promise<unknown>;
-  copyFile(pair: string): Promise<unknown>;
-  /** Runs a module on the server. Sources that only store files can't do this. */
-  runModule?(
-    name: string,
-    params: JsonRecord,
-    progress?: (text: string) => void,
-    debug?: boolean,
-  ): Promise<ModuleResult>;
-}
-
-export interface ModuleResult {
-  output: unknown;
-  log: string;
-}
 
 function isCloudPick(handle: FileHandle): handle is CloudPick {
   return typeof handle === "object" && handle !== null && "responseFunction" in handle;

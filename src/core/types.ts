@@ -63,6 +63,22 @@ export interface ReadResult<Content> {
   filename: string;
 }
 
+/** A file picked at a cloud drive, or a place picked there for a new one. */
+export interface CloudPick extends PickedFile {
+  url: string;
+  id: string;
+  mimeType: string;
+  sourcetype: string;
+  /** With `binary` alone, reads the file. With data and `binary`, writes them. */
+  responseFunction(
+    pick: CloudPick,
+    ...request: [binary: boolean] | [data: string | Uint8Array, binary: boolean]
+  ): Promise<ReadResult<string | Bytes> | string>;
+}
+
+/** Anything that `read` and `write` take. */
+export type FileHandle = string | PickedFile | FileDialogRequest | CloudPick;
+
 export interface ComparisonResult {
   testresult: boolean;
   /** The number that was compared with the threshold; null when a comparison was not possible. */

@@ -4,7 +4,8 @@ import { expect, test } from "vitest";
 import * as util from "../core/qiv_util.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../dataobjects/voxelmapping.js";
-import { create2dslice, create3cardslice, createOverlaySlice } from "./qiv_3dorthogonalslice.js";
+import { create3cardslice } from "./cardslice.js";
+import { create2dslice, createOverlaySlice } from "./qiv_3dorthogonalslice.js";
 
 function makeImage(dimensions: number[], spacing = [1, 1, 1]): QivWebImage {
   const image = new QivWebImage();

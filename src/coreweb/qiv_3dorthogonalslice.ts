@@ -23,8 +23,6 @@ import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import type { qivOrthographicCameraControls } from "./qiv_3dorthographiccameracontrols.js";
 import { createDecoration, createPictureMaterial, disposeMeshes } from "./sceneparts.js";
 
-export { create3cardslice } from "./cardslice.js";
-
 /** One view of a viewer: its scene, and the camera and controls that show it. */
 export interface Qiv_SubViewer {
   scene: Scene;

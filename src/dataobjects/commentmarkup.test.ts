@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
-import { describeInDetail } from "./commentmarkup.js";
-import type { Comment } from "./qivweb_dataobject.js";
+import { describeInDetail, type Comment } from "./commentmarkup.js";
 
 function list(...comments: Comment[]): string {
   const [, items] = describeInDetail("Image", "", comments).split("</summary>");

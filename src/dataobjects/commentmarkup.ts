@@ -2,7 +2,10 @@
  * Markup that shows an object and its history. Names and comments come from files, so each piece of
  * text is escaped before a tag is put around it.
  */
-import type { Comment } from "./qivweb_dataobject.js";
+import type { JsonValue } from "../core/types.js";
+
+/** One step of an object's history; as a rule a record whose single key names the kind of step. */
+export type Comment = JsonValue;
 
 type CommentRecord = Exclude<Comment, string | number | boolean | null>;
 

@@ -1,11 +1,8 @@
-import type { ComparisonResult, JsonRecord, JsonValue, LibraryModule } from "../core/types.js";
+import type { ComparisonResult, JsonRecord, LibraryModule } from "../core/types.js";
 import { readComment } from "../core/headerextensions.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
 import { release_memory_cpp } from "../core/qiv_wasmutils.js";
-import { describeInDetail } from "./commentmarkup.js";
-
-/** One step of an object's history; as a rule a record whose single key names the kind of step. */
-export type Comment = JsonValue;
+import { describeInDetail, type Comment } from "./commentmarkup.js";
 
 export type DataObjectType = "image" | "matrix" | "text" | "collection" | "transform";
 

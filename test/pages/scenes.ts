@@ -3,9 +3,9 @@ import { OrthographicCamera, Scene } from "three";
 import * as util from "../../src/core/qiv_util.js";
 import type { ColorMapperFunction } from "../../src/core/qiv_util.js";
 import type { Plane, Vec3 } from "../../src/core/types.js";
+import { create3cardslice } from "../../src/coreweb/cardslice.js";
 import {
   create2dslice,
-  create3cardslice,
   createOverlaySlice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,

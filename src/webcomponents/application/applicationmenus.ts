@@ -8,13 +8,34 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as apputilities from "../../coreweb/qivweb_apputilities.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { leaveFor, replaceWork } from "../../coreweb/unsavedwork.js";
+import type { Application } from "./applications.js";
 import { attempt } from "./attempt.js";
+import type { FileOpener } from "./calledfiles.js";
 import { findPartner } from "../page/partners.js";
 import type { PaintTool, SideTool } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
-import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
 
 const { createMenuItem, createTopMenuBarMenu } = webutil;
+
+/** An application with all that its menus call. */
+interface MenuOwner extends HTMLElement, FileOpener {
+  readonly application: Application;
+  applicationURL: string;
+  simpleFileMenus: boolean;
+  savelightstate: string | null;
+  saveImage(file: FileHandle | undefined, viewerno: number): Promise<void>;
+  saveOverlay(file: FileHandle | undefined, viewerno: number): Promise<void>;
+  getSaveImageInitialFilename(viewerno: number): string;
+  getSaveOverlayInitialFilename(viewerno: number): string;
+  resliceOverlay(viewerno: number): Promise<void>;
+  saveApplicationState(file: FileHandle | undefined, storeImages: boolean): Promise<unknown>;
+  getApplicationStateFilename(storeImages: boolean): string;
+  copyViewer(viewerno: number): Promise<void>;
+  pasteViewer(viewerno: number): Promise<void>;
+  welcomeMessage(force: boolean): void;
+  toggleColorMode(): Promise<void>;
+  addOrientationSelectToMenu(menu: HTMLElement): void;
+}
 
 /** Adds an entry that asks for a file and loads it. */
 export function createLoadItem(
@@ -49,7 +70,7 @@ function createImageEntries(
   createMenuItem(menu);
 }
 
-function fillFileMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
+function fillFileMenu(app: MenuOwner, menu: HTMLElement, viewerno: number): void {
   createImageEntries(menu, "Image", {
     load: (file) => app.loadImage(file, viewerno),
     save: (file) => app.saveImage(file, viewerno),
@@ -64,7 +85,7 @@ function createAtlasEntries(menu: HTMLElement, load: (file: string) => unknown):
   apputilities.createBroadmannAtlasLoadMenuEntries(menu, load);
 }
 
-function fillOverlayMenu(app: ViewerApplicationElement, menu: HTMLElement, viewerno: number): void {
+function fillOverlayMenu(app: MenuOwner, menu: HTMLElement, viewerno: number): void {
   createImageEntries(menu, "Overlay", {
     load: (file) => app.loadOverlay(file, viewerno),
     save: (file) => app.saveOverlay(file, viewerno),
@@ -97,7 +118,7 @@ function fillObjectmapMenu(
 
 /** A paint tool owns the overlay of the last viewer, and fills the menu for it. */
 export function createFileAndOverlayMenus(
-  app: ViewerApplicationElement,
+  app: MenuOwner,
   menubar: HTMLElement,
   paintTool: PaintTool | null,
 ): HTMLElement {
@@ -119,10 +140,7 @@ export function createFileAndOverlayMenus(
 }
 
 /** Adds what concerns the whole application to the first menu. */
-export function createApplicationMenu(
-  app: ViewerApplicationElement,
-  menu: HTMLElement,
-): HTMLElement {
+export function createApplicationMenu(app: MenuOwner, menu: HTMLElement): HTMLElement {
   const stateFiles = (storeImages: boolean): webfileutil.FileOptions => {
     const extension = app.getApplicationStateFilenameExtension(storeImages);
     const filters = [{ name: "Application State File", extensions: [extension] }];
@@ -154,10 +172,7 @@ export function createApplicationMenu(
 }
 
 /** These depend on the user's preferences; where nobody loads them, they never appear. */
-async function addLateApplicationEntries(
-  app: ViewerApplicationElement,
-  menu: HTMLElement,
-): Promise<void> {
+async function addLateApplicationEntries(app: MenuOwner, menu: HTMLElement): Promise<void> {
   const isInternal = await userpreferences.safeGetItem("internal");
   const dicomimport = findPartner<SideTool>(app, "qiv-dicomimportid");
   if (isInternal && dicomimport) {
@@ -171,7 +186,7 @@ async function addLateApplicationEntries(
   });
 }
 
-export function createEditMenu(app: ViewerApplicationElement, menubar: HTMLElement): HTMLElement {
+export function createEditMenu(app: MenuOwner, menubar: HTMLElement): HTMLElement {
   const menu = createTopMenuBarMenu("Edit", menubar);
   const isDual = app.num_independent_viewers > 1;
   for (let i = 0; i < app.num_independent_viewers; i++) {
@@ -190,7 +205,7 @@ function zoomPage(factor: number): void {
 
 /** Without an Edit menu to join, the entries get a menu of their own. */
 export function createDisplayMenu(
-  app: ViewerApplicationElement,
+  app: MenuOwner,
   menubar: HTMLElement,
   editmenu: HTMLElement | null,
 ): void {
@@ -219,7 +234,7 @@ export function createDisplayMenu(
 }
 
 export function createHelpMenu(
-  app: ViewerApplicationElement,
+  app: MenuOwner,
   menubar: HTMLElement,
   extrahtml: string,
 ): HTMLElement {

@@ -4,14 +4,25 @@ import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { PaintTool } from "../viewer/pagetools.js";
+import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { attempt } from "./attempt.js";
-import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+
+/** An application that opens files; viewers are meant by their index. */
+export interface FileOpener {
+  VIEWERS: BaseViewerElement[];
+  num_independent_viewers: number;
+  stateFiles: { restoreHandedOver(called: string): Promise<void> };
+  getApplicationStateFilenameExtension(storeImages: boolean): string;
+  loadApplicationState(file: FileHandle): Promise<unknown>;
+  loadImage(file: FileHandle, viewerno: number): Promise<void>;
+  loadOverlay(file: FileHandle, viewerno: number): Promise<void>;
+}
 
 /** The desktop's shell answers a page that has stood for so long, in milliseconds. */
 const settlingTime = 120;
 
 /** Whether a file holds the state of an application, with images or without, going by its name. */
-function isApplicationState(app: ViewerApplicationElement, file: FileHandle): boolean {
+function isApplicationState(app: FileOpener, file: FileHandle): boolean {
   const extension = genericio.getFixedLoadFileName(file).split(".").at(-1);
   return [true, false].some(
     (storeImages) => extension === app.getApplicationStateFilenameExtension(storeImages),
@@ -20,7 +31,7 @@ function isApplicationState(app: ViewerApplicationElement, file: FileHandle): bo
 
 /** Opens a file in a viewer, or in the whole application when it holds a state. */
 async function openFile(
-  app: ViewerApplicationElement,
+  app: FileOpener,
   file: FileHandle,
   viewerno: number,
 ): Promise<"image" | "state"> {
@@ -33,7 +44,7 @@ async function openFile(
 }
 
 /** Asks the desktop for the files that its user named on the command line. */
-export function openDesktopArguments(app: ViewerApplicationElement): void {
+export function openDesktopArguments(app: FileOpener): void {
   const { shell } = platform;
   const open = async ([first, second]: string[]) => {
     if (!first) return;
@@ -62,10 +73,7 @@ function calledFile(parameter: string): string {
 }
 
 /** Opens what the address of the page names. */
-export function openQueryParameters(
-  app: ViewerApplicationElement,
-  paintTool: PaintTool | null,
-): void {
+export function openQueryParameters(app: FileOpener, paintTool: PaintTool | null): void {
   const given = (name: string) => webutil.getQueryParameter(name) ?? "";
   const showOverlay = (file: string, viewerno: number) =>
     paintTool && viewerno === 0 ? paintTool.loadobjectmap(file) : app.loadOverlay(file, viewerno);
@@ -88,7 +96,7 @@ export function openQueryParameters(
 
 /** Opens a state, or an image and its overlay in the viewer that they were dropped on. */
 export function openDropped(
-  app: ViewerApplicationElement,
+  app: FileOpener,
   [image, overlay]: FileList,
   { clientX }: DragEvent,
 ): void {

@@ -11,19 +11,33 @@ import {
   takeHandedOver,
   whyNotThere,
 } from "../../coreweb/statehandover.js";
-import { readImages, writeImages } from "../../coreweb/stateimages.js";
+import { readImages, writeImages, type ImageStorage } from "../../coreweb/stateimages.js";
 import { askToLeaveFor, markAsSaved, replaceWork, saveWork } from "../../coreweb/unsavedwork.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { awaitChoice, Declined, placesIn, showChoice } from "../viewer/choices.js";
+import type { Viewer } from "../viewer/viewer.js";
 import {
   readApplicationDocument,
   type ApplicationDocument,
   type ApplicationState,
 } from "./applicationdocument.js";
-import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+
+/** An application with a state to keep. */
+interface StatefulApplication {
+  applicationName: string;
+  VIEWERS: Viewer[];
+  saveState: ApplicationState | null;
+  storeState(storeImages?: ImageStorage): void;
+  restoreState(state?: Partial<ApplicationState>, name?: string): boolean;
+  getApplicationStateFilename(storeImages: boolean): string;
+  getShownImages(): (QivWebImage | null)[];
+  getOtherWork(): { filename: string }[];
+  getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[];
+}
 
 /** Keeps the state of an application in files, and hands the states of others over to them. */
 export class StateFiles {
-  constructor(private readonly app: ViewerApplicationElement) {}
+  constructor(private readonly app: StatefulApplication) {}
 
   /** Writes the state, which is then also the one that `restoreState` brings back. */
   async save(

@@ -2,12 +2,21 @@ import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { replaceWork } from "../../coreweb/unsavedwork.js";
 import type { ModuleManager } from "../viewer/pagetools.js";
-import type { ViewerApplicationElement } from "./qivweb_mainviewerapplication.js";
+import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
+
+/** An application whose state and images the panel moves. */
+interface TransferringApplication {
+  VIEWERS: BaseViewerElement[];
+  num_independent_viewers: number;
+  stateFiles: { retrieve(): Promise<void> };
+  storeState(): void;
+  setVisibleTab(tab: number): void;
+}
 
 type Row = [type: webutil.WidgetStyle, buttons: Record<string, () => unknown>];
 
 /** What images and overlays can be moved between two viewers, or within one. */
-function transferRows(app: ViewerApplicationElement, manager: ModuleManager): Row[] {
+function transferRows(app: TransferringApplication, manager: ModuleManager): Row[] {
   const { VIEWERS } = app;
   // An empty source replaces nothing.
   const toImage = (from: number, to: number) => () =>
@@ -65,13 +74,13 @@ function transferRows(app: ViewerApplicationElement, manager: ModuleManager): Ro
  * menu gets an entry that opens it.
  */
 export function createTransferTool(
-  app: ViewerApplicationElement,
+  app: TransferringApplication,
   manager: ModuleManager | null,
   editmenu: HTMLElement,
 ): void {
   const isDual = app.num_independent_viewers > 1;
   const name = manager ? "Advanced Transfer Tool" : "App State Manager";
-  const layout = app.getViewer(0).getLayoutController()!;
+  const layout = app.VIEWERS[0].getLayoutController()!;
   const panel = new QivWebPanel(layout, { name, width: 300, dual: isDual });
   const undo = (isUndo: boolean) => () =>
     manager?.getAlgorithmController()?.stepThroughImages(isUndo);

@@ -23,20 +23,20 @@ import type { PaintTool } from "../viewer/pagetools.js";
 import { warnOfGuess } from "../viewer/placewarning.js";
 import { loadOverlay } from "../viewer/choices.js";
 import { carryRegions, createObjectmap, hasRoomForRegions } from "../viewer/regionplaces.js";
-import type { CursorViewer } from "../viewer/viewer.js";
+import type { CursorViewer, ImageChangedObserver } from "../viewer/viewer.js";
 import type {
   CursorInMm,
   CursorPlane,
   CursorState,
   ImageChange,
-  ImageChangedObserver,
   MouseObserver,
 } from "../viewer/viewerobservers.js";
 import "./editing.css";
 import { announceGuess } from "./guesswarning.js";
 import { ObjectmapPainter } from "./objectmappainter.js";
 import { PaintPanel, type PaintSettings } from "./paintpanel.js";
-import { regularizeInBackground, type RegularizeSettings } from "./regularization.js";
+import { regularizeInBackground } from "./regularization.js";
+import type { RegularizeSettings } from "./regularizeworker.js";
 import { RegularizeDialog } from "./regularizedialog.js";
 
 declare global {

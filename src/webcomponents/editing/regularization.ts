@@ -1,14 +1,6 @@
 import type { Vec3, VoxelArray } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { RegularizeAnswer, RegularizeJob } from "./regularizeworker.js";
-
-export interface RegularizeSettings {
-  /** How much neighbours with other labels weigh. */
-  smoothness: number;
-  iterations: number;
-  /** In per cent: when fewer voxels change, the labels are smooth enough. */
-  convergence: number;
-}
+import type { RegularizeAnswer, RegularizeJob, RegularizeSettings } from "./regularizeworker.js";
 
 /** Gives the smoothed labels of all voxels; a large objectmap takes minutes, and the page goes on. */
 export async function regularizeInBackground(

@@ -1,6 +1,6 @@
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import type { RegularizeSettings } from "./regularization.js";
+import type { RegularizeSettings } from "./regularizeworker.js";
 
 /** Asks how an objectmap shall be regularized, and stays open until that is done. */
 export class RegularizeDialog {

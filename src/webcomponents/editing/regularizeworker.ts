@@ -3,7 +3,14 @@ import { reasonText } from "../../core/reasontext.js";
 import type { Vec3, VoxelArray, VoxelTypeName } from "../../core/types.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { regularizeObjectmap } from "../../algorithms/filters/objectmapsmoothing.js";
-import type { RegularizeSettings } from "./regularization.js";
+
+export interface RegularizeSettings {
+  /** How much neighbours with other labels weigh. */
+  smoothness: number;
+  iterations: number;
+  /** In per cent: when fewer voxels change, the labels are smooth enough. */
+  convergence: number;
+}
 
 export interface RegularizeJob extends RegularizeSettings {
   voxels: VoxelArray;

@@ -2,12 +2,21 @@ import type { GUI, NumberController, OptionController } from "lil-gui";
 import type { Plane } from "../../core/types.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { MAXCOLS, MAXROWS } from "./mosaiclayout.js";
-import type { MosaicControls } from "./mosaicfields.js";
-import type { MosaicViewerElement } from "./qivweb_mosaicviewerelement.js";
+import type { MosaicControls, MosaicFields } from "./mosaicfields.js";
+import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { addViewButtons } from "../viewer/viewbuttons.js";
 
+/** What the controls need of a mosaic viewer. */
+interface ControlledMosaic extends BaseViewerElement {
+  readonly internal: MosaicFields;
+  setimageplane(plane: Plane): void;
+  updateviewports(rows: number, columns: number): void;
+  setslices(first: number, increment: number, frame: number): void;
+  updatescene(): void;
+}
+
 /** The viewer's settings for its controls and saved states. Setting one changes what is shown. */
-function connectControls(viewer: MosaicViewerElement): MosaicControls {
+function connectControls(viewer: ControlledMosaic): MosaicControls {
   const { internal } = viewer;
   return {
     get displaymode() {
@@ -55,7 +64,7 @@ function connectControls(viewer: MosaicViewerElement): MosaicControls {
   };
 }
 
-function createCoreFolder({ internal }: MosaicViewerElement, form: GUI): GUI {
+function createCoreFolder({ internal }: ControlledMosaic, form: GUI): GUI {
   const data = internal.datgui.data as MosaicControls;
   const folder = form.addFolder("Core");
   folder.add(data, "displaymode", internal.displaymodes).name("Plane");
@@ -68,7 +77,7 @@ function createCoreFolder({ internal }: MosaicViewerElement, form: GUI): GUI {
 }
 
 /** Has the controls tell what is shown. */
-export function showMosaicControls({ internal, shown }: MosaicViewerElement): void {
+export function showMosaicControls({ internal, shown }: ControlledMosaic): void {
   for (const control of internal.corefolder?.controllers ?? []) {
     if (control.property === "first") {
       (control as NumberController).max(shown.dimensions[internal.plane] - 1);
@@ -78,7 +87,7 @@ export function showMosaicControls({ internal, shown }: MosaicViewerElement): vo
 }
 
 /** Builds the viewer's controls, or adapts them to another image. */
-export function buildMosaicControls(viewer: MosaicViewerElement): void {
+export function buildMosaicControls(viewer: ControlledMosaic): void {
   const { internal } = viewer;
   const { datgui } = internal;
   const isFirst = datgui.gui === null;

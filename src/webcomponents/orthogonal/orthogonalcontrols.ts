@@ -2,7 +2,7 @@ import type { GUI } from "lil-gui";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { displayModeNames, modeNumber, offeredModes } from "./displaymodes.js";
 import type { OrthogonalControls } from "./orthogonalfields.js";
-import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
+import type { OrthogonalViewer } from "./orthogonalviewer.js";
 import { addViewButtons } from "../viewer/viewbuttons.js";
 
 /** The values of `current`, in place of which come those of a record that makes sense for them. */
@@ -17,7 +17,7 @@ export function mergeControls(current: OrthogonalControls, stored: unknown): Ort
 }
 
 /** The viewer's settings for its controls and saved states. Setting one changes what is shown. */
-function connectControls(viewer: OrthogonalViewerElement): OrthogonalControls {
+function connectControls(viewer: OrthogonalViewer): OrthogonalControls {
   const { internal } = viewer;
   const moveCursor = (axis: number, index: number) =>
     viewer.setcoordinates(internal.slicecoord.with(axis, index));
@@ -75,7 +75,7 @@ function connectControls(viewer: OrthogonalViewerElement): OrthogonalControls {
   };
 }
 
-function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
+function fillCoreFolder(viewer: OrthogonalViewer, folder: GUI): void {
   const { internal, shown } = viewer;
   const data = internal.datgui.data as OrthogonalControls;
   const [columns, rows, slices] = shown.dimensions;
@@ -96,7 +96,7 @@ function fillCoreFolder(viewer: OrthogonalViewerElement, folder: GUI): void {
  * Builds the viewer's controls in its layout, and those of its colormap controller with them. For an
  * image of the same size only the colours' controls change.
  */
-export function buildCoreControls(viewer: OrthogonalViewerElement, sameSize: boolean): void {
+export function buildCoreControls(viewer: OrthogonalViewer, sameSize: boolean): void {
   const { internal } = viewer;
   const { simplemode, datgui, cmapcontroller, layoutcontroller } = internal;
   const isFirst = datgui.gui === null;

@@ -1,13 +1,13 @@
 import { Mesh, MeshBasicMaterial } from "three";
 import * as util from "../../core/qiv_util.js";
 import type { Plane } from "../../core/types.js";
+import { create3cardslice } from "../../coreweb/cardslice.js";
 import type { OverlayMode } from "../../coreweb/colormappayload.js";
 import { createDirectionLetters } from "../../coreweb/directionletters.js";
 import { setSides } from "../../coreweb/patientview.js";
 import { createcrosshair } from "../../coreweb/qiv_3dcrosshairgeometry.js";
 import {
   create2dslice,
-  create3cardslice,
   createOverlaySlice,
   type Qiv2DImageSlice,
   type Qiv_SubViewer,

@@ -3,7 +3,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { DragListeners, DragMode, DraggableLine } from "../page/draggableline.js";
 import { isStripWide, readoutBase, readoutWidth, stripTop } from "../viewer/bottomstrip.js";
 import { ArrowButtons, firstMovieButton } from "./arrowbuttons.js";
-import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
+import type { OrthogonalViewer } from "./orthogonalviewer.js";
 import { createDivider } from "./viewdivider.js";
 import { hasAllLabels, placeArrows } from "./viewlabels.js";
 import { labelFont } from "./viewtexts.js";
@@ -16,7 +16,7 @@ export class ViewHandles {
   private buttons: ArrowButtons | null = null;
   private divider: DraggableLine | null = null;
 
-  constructor(private readonly viewer: OrthogonalViewerElement) {}
+  constructor(private readonly viewer: OrthogonalViewer) {}
 
   private get layout() {
     return this.viewer.internal.layoutcontroller!;

@@ -6,7 +6,7 @@ import { readoutBase, readoutWidth } from "../viewer/bottomstrip.js";
 import { writeLabels } from "../viewer/viewlabel.js";
 import { describeCursor, type ReadableImage } from "./cursorreadout.js";
 import type { PlacedViewport } from "./displaymodes.js";
-import type { OrthogonalViewerElement } from "./qivweb_orthogonalviewerelement.js";
+import type { OrthogonalViewer } from "./orthogonalviewer.js";
 import { isVisible, labelSlices } from "./viewlabels.js";
 
 /** In pixels; a line of figures can still be read where single letters can't. */
@@ -34,7 +34,7 @@ function strokeFrame(
 }
 
 /** The size of an orthogonal viewer's letters on a canvas, in pixels. */
-export function labelFont(viewer: OrthogonalViewerElement, size: SurfaceSize): number {
+export function labelFont(viewer: OrthogonalViewer, size: SurfaceSize): number {
   const scale = viewer.internal.simplemode ? 2 / 3 : viewer.cleararea[1];
   return Math.max(Math.round(getfontsize(size) * scale), smallestLabel);
 }
@@ -44,7 +44,7 @@ export class ViewTexts {
   /** The line on the canvas, for those who have it read out to them. */
   private readonly readout = document.createElement("output");
 
-  constructor(private readonly viewer: OrthogonalViewerElement) {}
+  constructor(private readonly viewer: OrthogonalViewer) {}
 
   paint(context: CanvasRenderingContext2D, size: SurfaceSize): void {
     const { viewer } = this;

@@ -19,10 +19,10 @@ import {
   segmentation,
   type ModuleEntry,
 } from "./modulemenus.js";
-import type { Viewer } from "../viewer/viewer.js";
+import type { ImageChangedObserver, Viewer } from "../viewer/viewer.js";
 import type { SimpleAlgorithmControllerElement } from "./qivweb_simplealgorithmcontrollerelement.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
-import type { ImageChange, ImageChangedObserver } from "../viewer/viewerobservers.js";
+import type { ImageChange } from "../viewer/viewerobservers.js";
 
 declare global {
   interface HTMLElementTagNameMap {

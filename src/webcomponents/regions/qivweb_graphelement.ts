@@ -5,8 +5,8 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import * as fmrimatrixconnectivity from "../../algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
 import type { QivWebDialogElement } from "../page/qivweb_dialogelement.js";
 import { canTakePictures, offerSnapshot } from "../page/snapshotdialog.js";
-import type { Viewer } from "../viewer/viewer.js";
-import type { ImageChangedObserver, ViewerResizeObserver } from "../viewer/viewerobservers.js";
+import type { ImageChangedObserver, Viewer } from "../viewer/viewer.js";
+import type { ViewerResizeObserver } from "../viewer/viewerobservers.js";
 import { chartRegions, regionCSV, regionDataOf, type RegionData } from "./regionchart.js";
 import "./regions.css";
 

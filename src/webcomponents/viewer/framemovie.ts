@@ -1,15 +1,22 @@
 import type { Controller, GUI } from "lil-gui";
-import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+import type { ViewerFields } from "./viewerfields.js";
 
 /** Frames a second. */
 const usualRate = 20;
+
+interface MovieViewer {
+  readonly internal: Pick<ViewerFields, "datgui">;
+  getframe(): number;
+  setframe(frame: number): void;
+  playStopMovie(play?: boolean): void;
+}
 
 /** Shows the frames of a viewer one after another, as fast as the viewer's controls say. */
 export class FrameMovie {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private switch: Controller | null = null;
 
-  constructor(private readonly viewer: BaseViewerElement) {}
+  constructor(private readonly viewer: MovieViewer) {}
 
   start(): void {
     this.viewer.internal.datgui.data.playing = true;

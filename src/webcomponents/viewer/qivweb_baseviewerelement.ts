@@ -16,7 +16,7 @@ import type { Painter } from "../page/sharedcanvas.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 import { paintColorScale } from "./colorscaledrawing.js";
 import { FrameMovie } from "./framemovie.js";
-import type { Viewer } from "./viewer.js";
+import type { ImageChangedObserver, Viewer } from "./viewer.js";
 import { ViewerFields } from "./viewerfields.js";
 import { warnOfGuess, warnOfPlace } from "./placewarning.js";
 import { ShownFiles } from "./shownfiles.js";
@@ -32,7 +32,6 @@ import type {
   CursorState,
   FrameChangedObserver,
   ImageChange,
-  ImageChangedObserver,
   MouseObserver,
   SnapShotController,
   ViewerResizeObserver,
@@ -63,8 +62,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   readonly shown = new ShownImages((image, overlay) => this.mapOverlay(image, overlay));
   readonly internal = new ViewerFields(this.shown);
   private readonly shownFiles = new ShownFiles();
-  readonly links = new ViewerLinks(this);
-  readonly scenes = new ViewerScenes(this);
+  readonly links = new ViewerLinks<BaseViewerElement>(this);
+  readonly scenes: ViewerScenes = new ViewerScenes(this);
   private readonly movie = new FrameMovie(this);
   /** Ends what the element listens to beyond itself. */
   private connection = new AbortController();

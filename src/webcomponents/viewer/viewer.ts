@@ -10,7 +10,7 @@ import type {
   ColormapObserver,
   CursorInMm,
   FrameChangedObserver,
-  ImageChangedObserver,
+  ImageChange,
   MouseObserver,
   ViewerResizeObserver,
 } from "./viewerobservers.js";
@@ -76,6 +76,10 @@ export interface Viewer extends HTMLElement {
   addColormapObserver(observer: ColormapObserver, signal?: AbortSignal): void;
   /** Tells when the viewer has laid itself out for another size. */
   addResizeObserver(observer: ViewerResizeObserver, signal?: AbortSignal): void;
+}
+
+export interface ImageChangedObserver {
+  handleViewerImageChanged(viewer: Viewer, source: ImageChange, colortype: OverlayMode): void;
 }
 
 /** A viewer with a cursor, as tools that paint, mark or look up places need it. */

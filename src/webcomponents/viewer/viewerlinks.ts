@@ -1,13 +1,12 @@
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
-import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
-import type { Viewer } from "./viewer.js";
+import type { ShownImages } from "./shownimages.js";
+import type { ImageChangedObserver, Viewer } from "./viewer.js";
 import type {
   ColormapObserver,
   FrameChangedObserver,
   ImageChange,
-  ImageChangedObserver,
   MouseObserver,
   ViewerResizeObserver,
 } from "./viewerobservers.js";
@@ -57,8 +56,15 @@ export class ObserverList<Observer> {
   }
 }
 
+/** What a viewer needs in order to be linked to others. */
+interface LinkedViewer extends Viewer, MouseObserver, ViewerResizeObserver {
+  readonly shown: ShownImages;
+  updatetransferfunctions(payload: ColorMapControllerPayload): void;
+  removeMouseObserver(observer: MouseObserver): void;
+}
+
 /** Tells others what changes in a viewer, and lets the viewer follow other viewers in turn. */
-export class ViewerLinks {
+export class ViewerLinks<Linked extends LinkedViewer> {
   readonly mouse = new ObserverList<MouseObserver>();
   readonly images = new ObserverList<ImageChangedObserver>();
   readonly frames = new ObserverList<FrameChangedObserver>();
@@ -66,12 +72,12 @@ export class ViewerLinks {
   readonly sizes = new ObserverList<ViewerResizeObserver>();
 
   /** Of two viewers in one layout the first, its master, draws for both. */
-  master: BaseViewerElement | null = null;
-  slave: BaseViewerElement | null = null;
+  master: Linked | null = null;
+  slave: Linked | null = null;
 
-  constructor(private readonly viewer: BaseViewerElement) {}
+  constructor(private readonly viewer: Linked) {}
 
-  get partner(): BaseViewerElement | null {
+  get partner(): Linked | null {
     return this.master ?? this.slave;
   }
 
@@ -82,7 +88,7 @@ export class ViewerLinks {
   }
 
   /** Shares the layout with a second viewer, whose cursor goes with this one's. */
-  addSlave(slave: BaseViewerElement): void {
+  addSlave(slave: Linked): void {
     this.slave = slave;
     this.mouse.add(slave);
     this.sizes.add(slave);

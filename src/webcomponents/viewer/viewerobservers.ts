@@ -1,8 +1,7 @@
-import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
+import type { ColorMapControllerPayload } from "../../coreweb/colormappayload.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
-import type { Viewer } from "./viewer.js";
 
 /** Millimetres from the centre of the image's first voxel along its axes, and the frame. */
 export type CursorInMm = [x: number, y: number, z: number, frame: number];
@@ -33,10 +32,6 @@ export interface MouseObserver {
 }
 
 export type ImageChange = "image" | "overlay";
-
-export interface ImageChangedObserver {
-  handleViewerImageChanged(viewer: Viewer, source: ImageChange, colortype: OverlayMode): void;
-}
 
 export interface FrameChangedObserver {
   handleFrameChanged(frame: number): void;

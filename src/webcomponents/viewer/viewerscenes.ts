@@ -6,7 +6,7 @@ import {
   type Qiv_Viewport,
 } from "../../coreweb/qiv_3dorthographiccameracontrols.js";
 import { drawScene } from "../../coreweb/scenerenderer.js";
-import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
+import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 
 /** What a viewer shows in one of its views: a slice, cards or a volume. */
 export interface SceneObject {
@@ -33,6 +33,14 @@ export interface ViewOptions {
   zoomSpeed: number;
 }
 
+/** A viewer that draws its scenes, perhaps with another one in the same layout. */
+interface DrawingViewer {
+  readonly internal: { layoutcontroller: ViewerLayoutElement | null };
+  readonly links: { master: DrawingViewer | null; slave: DrawingViewer | null };
+  readonly scenes: ViewerScenes;
+  getmaxviewers(): number;
+}
+
 /**
  * The views of a viewer and what stands in them. Draws them on the canvas of the layout when something
  * changed, once in a frame: whoever changes a scene calls `requestDraw`.
@@ -47,7 +55,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
   private isRequested = false;
   private nextPicture: { scale: number; take: (address: string) => void } | null = null;
 
-  constructor(private readonly viewer: BaseViewerElement) {}
+  constructor(private readonly viewer: DrawingViewer) {}
 
   /** A new view with a camera aimed at its subject. */
   createView(subject: ViewSubject, options: ViewOptions): Qiv_SubViewer {
