@@ -1,4 +1,4 @@
-/** The classes of the page elements, under the names by which scripts find them. */
+/** The classes of all page elements, under the names that scripts use. */
 export { AtlasControlElement as AtlasToolElement } from "../webcomponents/regions/qivweb_atlastoolelement.js";
 export { BlobAnalyzerElement } from "../webcomponents/regions/qivweb_blobanalyzerelement.js";
 export { CollectionElement } from "../webcomponents/processing/qivweb_collectionelement.js";

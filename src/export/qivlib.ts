@@ -1,6 +1,6 @@
 /**
- * The library as pages load it: brings all elements to life and publishes `qivaraweb`, through
- * which scripts of a page reach everything else.
+ * The library as pages load it. It defines all elements, and publishes `qivaraweb`, through which a
+ * page's own scripts reach everything else.
  */
 import * as formcontrols from "lil-gui";
 import * as webfileutil from "../coreweb/qiv_webfileutil.js";

@@ -1,4 +1,7 @@
-/** What scripts outside the library work with: data objects, modules, files and preferences. */
+/**
+ * Everything that scripts outside the library work with: data objects, modules, files and
+ * preferences.
+ */
 import { getFixedLoadFileName, type FileHandle } from "../core/qiv_genericio.js";
 import { fileExtension } from "../core/qiv_util.js";
 import type { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
@@ -30,7 +33,9 @@ export * as qivnnutil from "../modules/networks/qiv_nnutil.js";
 export { misacUtil } from "../modules/import/misacutil.js";
 export { QivFileServerClient } from "../cloud/fileserver/qiv_fileserverclient.js";
 
-/** A new module, or null for a name that is none; the log then says which is nearest. */
+/**
+ * Makes a new module. For an unknown name it returns null, and the log suggests the nearest name.
+ */
 export function createModule(modulename: string): BaseModule | null {
   const module = getModule(modulename);
   if (!module) {
@@ -50,7 +55,9 @@ const typesByExtension = new Map([
   ["jsondb", "collection"],
 ]);
 
-/** An object out of a file. Its kind follows from the name of the file unless `objecttype` tells. */
+/**
+ * Loads an object from a file. Its kind follows from the file name unless `objecttype` is given.
+ */
 export function loadObject(filename: FileHandle, objecttype?: string): Promise<QivWebDataObject> {
   const extension = fileExtension(getFixedLoadFileName(filename));
   const load = (type: string) => QivWebDataObjectCollection.loadObject(filename, type);

@@ -4,13 +4,13 @@ export interface ApplicationEntry {
   /** The name of its page without the ending, or a whole web address. */
   url: string;
   description: string;
-  /** The address of a picture from the pages on; may be empty. */
+  /** Address of a picture, relative to the pages; may be empty. */
   picture: string;
-  /** Pixels of the window, before the scale of the display is applied. */
+  /** Size of the window in pixels, before the scale of the display is applied. */
   width?: string;
   height?: string;
-  /** Needs the disk. */
+  /** Set for applications that need the disk. */
   desktoponly?: boolean;
-  /** Not for the launcher. */
+  /** Set for applications that the launcher doesn't show. */
   hide?: boolean;
 }

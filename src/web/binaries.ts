@@ -21,7 +21,7 @@ const link = (address: string, text: string) =>
 
 const fromSources = html`
   <p>
-    Out of the sources, <code>npm run desktop</code> starts the desktop program, and
+    From the sources, <code>npm run desktop</code> starts the desktop program, and
     <code>npm run build</code> makes the library for scripts.
   </p>
 `;

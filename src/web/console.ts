@@ -1,4 +1,4 @@
-/** The desktop's console window: what long jobs of the other windows tell. */
+/** The desktop's console window, which shows what long jobs in other windows report. */
 import { platform } from "#platform";
 import * as genericio from "../core/qiv_genericio.js";
 import { reasonText } from "../core/reasontext.js";
@@ -10,7 +10,7 @@ import "./index.css";
 const [lines, clear, save] = ["lines", "clear", "save"].map((id) => document.getElementById(id)!);
 
 function addLine(line: unknown): void {
-  // Whoever reads further up is left there.
+  // Scroll on only if the reader is at the end.
   const isAtEnd = lines.scrollHeight - lines.scrollTop - lines.clientHeight < 2;
   lines.append(`${line}\n`);
   if (isAtEnd) lines.scrollTop = lines.scrollHeight;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { contentPolicy, webPolicy } from "./contentpolicy.js";
 
-test("only what an installation has is let in beside our own", () => {
+test("besides the program's own files, only hosts that an installation uses are let in", () => {
   expect(webPolicy({ DropboxAppKey: "", GoogleDriveClientID: "x" })).toEqual(contentPolicy);
   const policy = webPolicy({ DropboxAppKey: "key" });
   expect(policy).toContain("script-src 'self' 'wasm-unsafe-eval' https://www.dropbox.com");

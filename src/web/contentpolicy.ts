@@ -1,9 +1,9 @@
 import { buildSettings } from "../core/buildsettings.js";
 
 /**
- * What a page may load and run. It shows scans of patients, and in the desktop program it reaches the
- * disk: nothing runs there that doesn't come with the program, and no script or style is written into
- * the page. Data may come from any address that the user gives.
+ * What a page may load and run. Pages show scans of patients, and in the desktop program they reach
+ * the disk. So they run only code that comes with the program, and no scripts or styles that are
+ * written into the page. Data may come from any address that the user gives.
  */
 export const contentPolicy = [
   "default-src 'none'",
@@ -19,8 +19,8 @@ export const contentPolicy = [
 ];
 
 /**
- * Cloud drives are reached through scripts of their providers, which load when a user picks a file
- * there. Each stands under the name of the key without which the drive isn't offered.
+ * Hosts of the cloud drives, by the name of the key that each drive needs. Their scripts load when
+ * a user picks a file there.
  */
 const driveHosts: Record<string, { script: string; frames: string[] }> = {
   DropboxAppKey: { script: "https://www.dropbox.com", frames: ["https://www.dropbox.com"] },
@@ -35,7 +35,10 @@ const driveHosts: Record<string, { script: string; frames: string[] }> = {
   OneDriveKey: { script: "https://js.live.net", frames: [] },
 };
 
-/** The policy of pages on the web, whose installation has these keys and this player for videos. */
+/**
+ * The policy of pages on the web, for an installation with these keys of cloud drives and this
+ * address of a video player.
+ */
 export function webPolicy(
   keys: Record<string, string>,
   player = buildSettings.introduction,

@@ -1,4 +1,4 @@
-/** The first page: leads to the applications, and keeps a copy of them for those without a network. */
+/** The launcher: opens the applications, and can keep a copy of them for use without a network. */
 import { html, render } from "lit-html";
 import { platform } from "#platform";
 import { buildSettings } from "../core/buildsettings.js";
@@ -31,7 +31,10 @@ function openPage(address: string): void {
 
 type Entry = [name: string, address: string] | null;
 
-/** A menu of links, without those that lead nowhere in this build; null is a line between them. */
+/**
+ * Adds a menu of links. Links without an address in this build are left out; null draws a line
+ * between the others.
+ */
 function addLinks(menubar: HTMLElement, name: string, entries: Entry[]): void {
   const shown = entries.filter((entry) => !entry || entry[1]);
   const clean = shown.filter(
@@ -77,7 +80,10 @@ async function aboutApplication(controls: OfflineControls): Promise<void> {
   });
 }
 
-/** Pages that reach the disk have no frames of others in them: there the browser plays it. */
+/**
+ * Shows the introductory video. On the desktop it opens in the browser, since pages that reach the
+ * disk must not show other sites.
+ */
 function showHelpVideo(): void {
   const { introduction } = buildSettings;
   if (isDesktop) return openPage(introduction);
@@ -114,7 +120,7 @@ async function showVersion(): Promise<void> {
   inform(html`${early} ${isOffline ? html`<strong>Running in offline mode.</strong>` : ""}`);
 }
 
-/** Slides that lead out of the program, before those of the applications. */
+/** Slides that lead to other sites. They come before those of the applications. */
 function createOutsideSlides(): Slide[] {
   const slides = [
     {
@@ -201,7 +207,7 @@ async function start(): Promise<void> {
     }));
   createCarousel(find("#carousel"), [...createOutsideSlides(), ...slides], slideTime);
   const opener = menu.parentElement!.querySelector<HTMLElement>('[data-bs-toggle="dropdown"]')!;
-  // The click must have ended, or it closes the menu again.
+  // Wait until the click has ended, or it closes the menu again.
   find("#openapplications").addEventListener("click", () => setTimeout(() => opener.click(), 10));
   acceptStates();
   void controls.start();

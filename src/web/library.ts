@@ -1,2 +1,2 @@
-/** What every application page runs. */
+/** The script that every application page loads. */
 import "../export/qivlib.js";

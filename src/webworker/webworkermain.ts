@@ -14,13 +14,16 @@ import { dovozavadi_wrapper } from "../wasm/dovozavadi_wrapper.js";
 const send = (message: WorkerMessage, options?: StructuredSerializeOptions) =>
   postMessage(message, options);
 
-/** The page waits for this lock, and gets it when the worker ends in whatever way. */
+/**
+ * The worker holds a lock while it lives. The page waits for the same lock, and gets it when the
+ * worker has ended for any reason.
+ */
 const lock = new Promise<void>((resolve) => {
   const holdForever = () => {
     resolve();
     return new Promise<never>(() => {});
   };
-  // Only pages from a safe address have locks.
+  // Browsers offer locks only for secure addresses.
   if (navigator.locks) navigator.locks.request(self.name, holdForever).catch(resolve);
   else resolve();
 });
@@ -50,7 +53,7 @@ function receive(message: "initialize" | WorkerSettings | ModuleJob): void {
   else console.log("WebWorker: Not a module command");
 }
 
-/** Helpers run the same program. */
+/** Starts a helper, which runs the same program as this worker. */
 const startHelper = (name: string) => new Worker(location.href, { type: "module", name });
 
 setTaskRunner(() => {

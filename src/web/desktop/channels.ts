@@ -1,7 +1,12 @@
-/** Pages have a scheme of their own: those from the disk could not keep anything apart from others. */
+/**
+ * Scheme of the program's own pages. Under file addresses they would share their stores with any
+ * other page on the disk.
+ */
 export const pagesScheme = "qivara";
 export const pagesAddress = `${pagesScheme}://pages`;
 
-/** What the bridge asks of Electron's main process, besides the messages for the shell. */
+/**
+ * Channels for what the bridge asks of Electron's main process, besides the messages for the shell.
+ */
 export const fileDialogChannel = "file-dialog";
 export const toggleToolsChannel = "toggle-devtools";

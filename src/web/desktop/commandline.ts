@@ -1,19 +1,22 @@
 export interface CommandLine {
-  /** The file name of the page to begin with; empty for the launcher. */
+  /** File name of the first page; empty for the launcher. */
   startpage: string;
-  /** The name by which a window is sized that opens without an address. */
+  /** Page whose size is used for a window that opens without an address. */
   toolname: string;
-  /** What the first application is to open. */
+  /** Files for the first application to open. */
   files: string[];
 }
 
-/** Without the switches for the platform, which stand before what they don't concern. */
+/** Removes the switches for the platform, which stand before all other words. */
 function withoutSwitches(words: string[]): string[] {
   const first = words.findIndex((word) => !word.startsWith("-"));
   return first < 0 ? [] : words.slice(first);
 }
 
-/** While developing, the platform's own program runs, and gets the application's folder first. */
+/**
+ * Reads a command line. During development Electron itself is started, and its first word is the
+ * application's folder.
+ */
 export function readCommandLine(words: string[], isDevelopment: boolean): CommandLine {
   const given = withoutSwitches(words.slice(1));
   const [name = "", ...files] = isDevelopment ? withoutSwitches(given.slice(1)) : given;
@@ -23,7 +26,7 @@ export function readCommandLine(words: string[], isDevelopment: boolean): Comman
     : { startpage: `${name}.html`, toolname: name, files };
 }
 
-/** What to tell the user of a script runtime that the program can't run on; else nothing. */
+/** Lines that tell the user that the program can't run on this version of Node; empty if it can. */
 export function complaintAboutRuntime(version: string): string[] {
   const [major, minor] = version.split(".").map(Number);
   const begin = "---- You are using a version of node.js";

@@ -24,7 +24,7 @@ import type {
 } from "./host.js";
 import type { PageFiles } from "./pagefiles.js";
 
-/** Every kind, so that none is forgotten. */
+/** All messages from pages. The type makes sure that none is forgotten. */
 const messages: Record<PageMessage, true> = {
   ping: true,
   "show-devtools": true,
@@ -59,7 +59,7 @@ async function askForFile(
 ): Promise<string | undefined> {
   const request = { title, defaultPath: filename, ...(!directory && { filters }) };
   if (kind === "save") {
-    // Only Linux has to be told that a file which is there already is worth a question.
+    // On Linux the dialog asks before it replaces a file only if it is told to.
     const properties = ["showOverwriteConfirmation" as const, "createDirectory" as const];
     return (await dialog.showSaveDialog({ ...request, properties })).filePath || undefined;
   }
@@ -67,7 +67,10 @@ async function askForFile(
   return (await dialog.showOpenDialog({ ...request, properties })).filePaths[0];
 }
 
-/** Electron would leave such a page open without a word. */
+/**
+ * Asks whether to close a page with unsaved work. Otherwise Electron would keep it open without
+ * saying why.
+ */
 function mayLeaveUnsaved(window: BrowserWindow): boolean {
   const leave = 1;
   const answer = dialog.showMessageBoxSync(window, {
@@ -85,10 +88,10 @@ function mayLeaveUnsaved(window: BrowserWindow): boolean {
 export class ElectronHost implements ShellHost {
   readonly system = process.platform;
   readonly isDevelopment = !app.isPackaged;
-  /** The system, or the dock, ends the program: then no window may stay. */
+  /** True when the system or the dock ends the program. Then all windows must close. */
   private isQuitting = false;
 
-  /** Must be made before the application is ready. */
+  /** Create the host before the application is ready. */
   constructor(private readonly pages: PageFiles) {
     const privileges = { standard: true, secure: true, supportFetchAPI: true, codeCache: true };
     protocol.registerSchemesAsPrivileged([{ scheme: pagesScheme, privileges }]);
@@ -99,7 +102,7 @@ export class ElectronHost implements ShellHost {
     app.on("before-quit", () => (this.isQuitting = true));
   }
 
-  /** Begins to answer what windows load. */
+  /** Starts to answer when windows load files. */
   servePages(): void {
     protocol.handle(pagesScheme, ({ url }) => this.pages.answer(url));
   }

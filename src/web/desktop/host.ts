@@ -1,32 +1,35 @@
 import type { PageMessage, ShellMessage } from "../../core/platform/types.js";
 import type { Display, Place, Size } from "./windowsize.js";
 
-/** A way to one page. */
+/** The connection to one page. */
 export interface PageLink {
-  /** That of the page's window. */
+  /** Number of the page's window. */
   id: number;
   send(message: ShellMessage, payload: unknown): void;
 }
 
 export interface WindowRequest extends Place {
   address: string;
-  /** The most that the user may make of it. */
+  /** Largest size that the user can give the window. */
   most?: Size;
-  /** Starts out of sight, and is only hidden when the user closes it. */
+  /** Set for a window that starts hidden, and that closing only hides again. */
   isKept?: boolean;
   onClosed?(): void;
 }
 
 export interface HostWindow {
   id: number;
-  /** Brings it before all others. */
+  /** Brings the window to the front. */
   show(): void;
   hide(): void;
-  /** Takes over what the page wants to open in windows of its own; without it nothing opens. */
+  /** Sets what happens when the page opens a new window. Without this none opens. */
   routeLinks(open: (address: string) => void): void;
 }
 
-/** "edit" stands for what the system does with text: on macOS its keys work through the menu only. */
+/**
+ * "edit" is the system's own menu for copying and pasting. On macOS the keys for that work only
+ * with this menu.
+ */
 export type MenuEntry =
   | "separator"
   | "edit"
@@ -36,21 +39,21 @@ export type MenuEntry =
 export interface Question {
   title: string;
   message: string;
-  /** The first one is what a careless user should choose. */
+  /** The first button must be the safe choice. */
   buttons: string[];
 }
 
-/** What the shell needs of the platform around it. */
+/** What the shell needs from the platform. */
 export interface ShellHost {
   system: NodeJS.Platform;
-  /** Not installed yet, but started out of the folder where it was built. */
+  /** True if the program runs from the folder where it was built, and not from an installation. */
   isDevelopment: boolean;
   print(line: string): void;
   getDisplay(): Display;
   openWindow(request: WindowRequest): HostWindow;
-  /** Gives an http or https address to the browser of the system. */
+  /** Opens an http or https address in the system's browser. */
   openInBrowser(address: string): void;
-  /** Gives the number of the button; the shell goes on meanwhile. */
+  /** Shows a question, and returns the number of the chosen button. */
   ask(question: Question): Promise<number>;
   setMenus(dock: MenuEntry[], application: MenuEntry[]): void;
   showToolsOfFocusedWindow(): void;

@@ -3,8 +3,8 @@ import path from "node:path";
 import type { DesktopBridge } from "../../core/platform/types.js";
 
 /**
- * Loads packages out of this folder and no other. Left to itself, the platform would go on to all
- * folders above, where other users of the machine may put programs.
+ * Loads packages from this folder only. By default Node would also search all folders above, where
+ * other users of the machine may put programs.
  */
 export function packageLoader(folder: string): (name: string) => unknown {
   const load = createRequire(path.join(folder, "package.json"));
@@ -33,7 +33,7 @@ export function networkLoader(load: (name: string) => unknown): DesktopBridge["l
       console.log("---- No runtime for neural networks is installed beside the program");
       return { nn: null, name: "" };
     }
-    // These register themselves with the runtime.
+    // These packages add themselves to the runtime when they are loaded.
     if (mode > 1 && loads("@tensorflow/tfjs-node-gpu", "gpu")) return { nn, name: "desktop gpu" };
     if (mode > 0 && loads("@tensorflow/tfjs-node", "cpu")) {
       console.log("Loaded the cpu version");

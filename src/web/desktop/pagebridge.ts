@@ -4,7 +4,7 @@ import { networkLoader } from "./networkruntime.js";
 
 type Shell = Pick<DesktopBridge, "dialog" | "ipc" | "desktopshell" | "remote">;
 
-/** What differs between the kinds of windows that the program runs in. */
+/** The parts of the bridge that depend on the kind of window. */
 export interface BridgeParts {
   /** The folder of the application and its pages. */
   qivpath: string;
@@ -25,7 +25,7 @@ export function mayHaveBridge(page: Window, pagesAddress: string): boolean {
 /** Makes the object that pages know as `QIVDESKTOP`. */
 export function createBridge({ qivpath, modules, shell, load }: BridgeParts): DesktopBridge {
   const { filematch, removetree, termcolors } = localMachine(modules);
-  // Every page starts at its usual size; applications then take up the user's choice.
+  // Every page starts at the normal zoom. Applications then set the zoom that the user prefers.
   shell.desktopshell.setZoomFactor(1);
   return {
     version: "1.0",

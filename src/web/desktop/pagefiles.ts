@@ -4,7 +4,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { liesIn } from "../../core/localfiles.js";
 import { contentPolicy } from "../contentpolicy.js";
 
-/** Only a header can keep a page out of the frames of others. */
+/** Only a header can keep other sites from showing a page in a frame. */
 const policyHeader = [...contentPolicy, "frame-ancestors 'none'"].join("; ");
 
 const contentTypes: Record<string, string> = {
@@ -20,18 +20,18 @@ const contentTypes: Record<string, string> = {
 };
 
 /**
- * The files of the program as its windows address them: by an origin of their own, followed by the
- * path on the disk.
+ * Serves the program's files to its windows. Their addresses are an origin of the program's own,
+ * followed by the path on the disk.
  */
 export class PageFiles {
   constructor(
     /** Scheme and host, without a slash behind them. */
     private readonly origin: string,
-    /** Holds the pages and all that they load. */
+    /** Folder with the pages and all that they load. */
     readonly folder: string,
   ) {}
 
-  /** The address of a file, whose path may be given from the application's folder on. */
+  /** Address of a file. Its path may be relative to the application's folder. */
   addressOf(file: string): string {
     return this.origin + pathToFileURL(path.resolve(this.folder, file)).pathname;
   }
@@ -47,7 +47,7 @@ export class PageFiles {
     return this.fileAt(address)?.endsWith(".html") ?? false;
   }
 
-  /** Null for what no window may load. */
+  /** The file at an address; null when windows may not load it. */
   private fileAt(address: string): string | null {
     if (!address.startsWith(`${this.origin}/`)) return null;
     try {
@@ -58,7 +58,7 @@ export class PageFiles {
     }
   }
 
-  /** What a window gets when it loads the address. */
+  /** Answers a window that loads the address. */
   async answer(address: string): Promise<Response> {
     const file = this.fileAt(address);
     const headers = {
@@ -69,7 +69,7 @@ export class PageFiles {
     try {
       if (file) return new Response(await fs.promises.readFile(file), { headers });
     } catch {
-      // As if it had never been there.
+      // Answer as if the file did not exist.
     }
     return new Response("There is no such file.", { status: 404 });
   }

@@ -28,10 +28,10 @@ if (mayHaveBridge(window, pagesAddress)) {
       desktopshell: webFrame,
       remote: { toggleDevTools: () => ipcRenderer.send(toggleToolsChannel) },
     },
-    // `npm run desktop` names those of the checkout.
+    // `npm run desktop` sets this to the packages of the working copy.
     load: packageLoader(process.env.QIVARA_PACKAGES ?? path.join(__dirname, "node_modules")),
   });
-  // Files that the user drops are read where they lie.
+  // Dropped files get their path, so that they are read directly from the disk.
   Object.defineProperty(File.prototype, "path", {
     get(this: File) {
       return webUtils.getPathForFile(this);

@@ -4,7 +4,10 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-/** As much of Electron as the program needs to start, after its documentation. */
+/**
+ * Stands in for the part of Electron that the program needs to start, as its documentation
+ * describes it.
+ */
 const electron = vi.hoisted(() => ({
   folder: "",
   hasLock: true,
@@ -82,7 +85,7 @@ test("a second start hands its command line to the first one, whose pages stay",
   await import("./qivdesktop.js");
   expect(electron.quit).toHaveBeenCalled();
   expect(electron.addresses).toHaveLength(1);
-  // Electron gives the words in an order of its own.
+  // Electron changes the order of the words, so the program passes its own copy.
   app.emit("second-instance", {}, ["--switch"], "/", structuredClone(electron.lockData));
   expect(electron.addresses).toEqual(["index.html", "viewer.html"]);
 });

@@ -13,7 +13,7 @@ if (complaint.length > 0) {
   process.exit(1);
 }
 
-/** What a start of the program tells the one that runs already. */
+/** What a second start of the program passes to the one that is running. */
 interface Start {
   words: string[];
   folder: string;
@@ -42,8 +42,8 @@ function startProgram({ words, folder }: Start): void {
   });
 }
 
-// Two programs at once could not share the store of their pages. The platform may change the order of
-// the words that it hands over by itself.
+// Only one program runs at a time, since two could not share the store of their pages. The command
+// line is passed as data, because Electron may change the order of the words that it passes itself.
 const start: Start = { words: process.argv, folder: process.cwd() };
 if (app.requestSingleInstanceLock(start)) startProgram(start);
 else app.quit();

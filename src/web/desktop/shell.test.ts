@@ -59,7 +59,7 @@ function start(words: string[], system: NodeJS.Platform = "linux") {
   const pages = new PageFiles("qivara://pages", path.join(folder, "app"));
   const shell = new Shell(host, pages, ["qivara", ...words], folder);
   shell.start();
-  /** What a page tells, that of the first window unless another one is given; gives the answers. */
+  /** Sends a message from the page of the window `id`, and returns the answers. */
   const tell = (message: PageMessage, payload = "", id = 0) => {
     const answers: unknown[] = [];
     const sender = { id, send: (...answer: unknown[]) => void answers.push(answer) };
@@ -75,7 +75,7 @@ function start(words: string[], system: NodeJS.Platform = "linux") {
 test("the start page is one of the program's own, and else the launcher opens", () => {
   expect(start(["viewer"]).names()).toEqual(["viewer.html"]);
   expect(start([path.join(folder, "app/viewer.html")]).names()).toEqual(["viewer.html"]);
-  // Somebody may have put a page beside a scan, and would get at the disk with it.
+  // Somebody may have put this page beside a scan. If it opened, it could reach the disk.
   fs.writeFileSync(path.join(folder, "scan.nii.gz.html"), "");
   for (const other of [path.join(folder, "scan.nii.gz"), "../scan.nii.gz", "scan.nii.gz", "mine"]) {
     expect(start([other]).names(), other).toEqual(["index.html"]);
@@ -85,7 +85,7 @@ test("the start page is one of the program's own, and else the launcher opens", 
   expect(lines).toContainEqual(
     expect.stringMatching(/^\[\d\d:\d\d:\d\d\] The starting file= wrong.html {2}does not/),
   );
-  // It takes the size of the page that was meant.
+  // The launcher takes the size of the page that was meant.
   expect(windows[0]).toMatchObject({ width: 1024, height: 900 });
   expect(start([]).windows[0]).toMatchObject({ width: 650, height: 600 });
 });
@@ -128,7 +128,7 @@ test("the files of a command line go to the application that it opens", () => {
   expect(tell("arguments", "", 2)).toEqual([]);
   expect(tell("arguments")).toHaveLength(1);
 
-  // Whoever starts the program once more gives the command in another folder.
+  // The program is started a second time, from another folder.
   shell.startAgain(["qivara", "editor", "../elsewhere.nii"], path.join(folder, "app"));
   expect(names()).toEqual(["viewer.html", "index.html", "editor.html", "editor.html"]);
   const late = [["arguments-reply", [path.join(folder, "elsewhere.nii")]]];
@@ -146,7 +146,7 @@ test("lines of long jobs go to the console from its first use on", () => {
   tell("show-console");
   const [, console] = windows;
   expect(console).toMatchObject({ width: 800, height: 500, isVisible: true });
-  // Its page is still loading.
+  // The page of the console is still loading.
   tell("console-line", "meanwhile");
   const received = tell("console-ready");
   tell("console-line", "late");
@@ -163,7 +163,7 @@ test("lines of long jobs go to the console from its first use on", () => {
   expect(lines.at(-1)).toBe("orphan");
   tell("show-console");
   expect(windows).toHaveLength(3);
-  // The console alone keeps no program alive.
+  // The program ends although the console window is still there.
   windows[0].onClosed!();
   expect(windows[2].isVisible).toBe(false);
   expect(host.exit).toHaveBeenCalledWith(0);
@@ -173,7 +173,7 @@ test("on macOS the program may go on without windows, and its menus open new one
   const { host, windows, menus, names } = start(["viewer"], "darwin");
   const [dock, application] = menus;
   const [main] = application;
-  // Without it no key copies or pastes there.
+  // Without this menu no key copies or pastes on macOS.
   expect(application).toContain("edit");
   const entry = (entries: MenuEntry[], label: string) =>
     entries.find((entry) => typeof entry === "object" && entry.label === label) as unknown as {

@@ -7,16 +7,16 @@ import type { HostWindow, MenuEntry, PageLink, ShellHost } from "./host.js";
 import type { PageFiles } from "./pagefiles.js";
 import { pageNameOf, placeWindow, sizeOfPage, type Size } from "./windowsize.js";
 
-/** The list of windows keeps this place for the launcher. */
+/** Place of the launcher in the list of windows. */
 const launcher = 0;
 const newSlot = -1;
 
-/** The process behind the windows of the desktop program: opens them, and hears what pages say. */
+/** Opens the windows of the desktop program, and handles the messages of their pages. */
 export class Shell {
   private readonly windows: (HostWindow | null)[] = [null];
-  /** Files of a command line, which the next application is to open. */
+  /** Files of a command line that the next application will open. */
   private waitingFiles: string[] = [];
-  /** What each window was opened for, by its number. */
+  /** Files that each window was opened with, by the number of the window. */
   private readonly filesOfWindows = new Map<number, string[]>();
   private readonly tools: ApplicationEntry[];
   private readonly commandLine: CommandLine;
@@ -27,9 +27,9 @@ export class Shell {
   constructor(
     private readonly host: ShellHost,
     private readonly pages: PageFiles,
-    /** The command line, from the name of the program on. */
+    /** Words of the command line, beginning with the name of the program. */
     words: string[],
-    /** Where the command was given. */
+    /** Folder in which the command was given. */
     private readonly workingFolder: string,
   ) {
     const list = fs.readFileSync(path.join(pages.folder, "images/tools.json"), "utf8");
@@ -46,7 +46,10 @@ export class Shell {
     if (this.host.system === "darwin") this.createMenus();
   }
 
-  /** The program was started once more, and its windows open here: they share what they store. */
+  /**
+   * Opens a window for a second start of the program. It opens here, so that all windows share
+   * their store.
+   */
   startAgain(words: string[], workingFolder: string): void {
     this.open(readCommandLine(words, this.host.isDevelopment), workingFolder);
   }
@@ -85,7 +88,9 @@ export class Shell {
     return sizeOfPage(name, this.tools, this.host.getDisplay());
   }
 
-  /** Opens a window in the slot, or in a new one, and gives the slot's number. */
+  /**
+   * Opens a window in the slot, or in a new one if that is negative, and returns the slot's number.
+   */
   createWindow(slot: number, address = ""): number {
     const size = this.getHeightWidth(pageNameOf(address, this.commandLine.toolname));
     const index = slot < 0 ? this.windows.length : slot;
@@ -112,7 +117,9 @@ export class Shell {
     return index;
   }
 
-  /** Lets the page in this slot open further windows, and the browser of the system. */
+  /**
+   * Lets the page in this slot open further windows and, for web addresses, the system's browser.
+   */
   attachWindow(slot: number): void {
     this.windows[slot]?.routeLinks((address) => this.openLink(address));
   }
@@ -134,20 +141,22 @@ export class Shell {
     else this.attachWindow(this.createWindow(leadsToLauncher ? launcher : newSlot, address));
   }
 
-  /** A file or a script at this address could do to the machine what it likes. */
+  /** Opens web addresses only, since a file or a script could do anything to the machine. */
   private openOutside(address: string): void {
     if (/^https?:\/\//i.test(address)) this.host.openInBrowser(address);
     else this.log(`Refused to open ${address}`);
   }
 
-  /** Stands hidden from its first use on, and keeps its text until the program ends. */
+  /**
+   * Opens the console window. Closing only hides it, so it keeps its text until the program ends.
+   */
   createConsole(): HostWindow {
     const address = this.pages.addressOf("console.html");
     return this.host.openWindow({
       address,
       ...{ width: 800, height: 500 },
       isKept: true,
-      // Somebody may keep the program from ending after this window has gone.
+      // The user may still keep the program from ending after this window has closed.
       onClosed: () => (this.console = this.consolePage = null),
     });
   }
@@ -224,7 +233,10 @@ export class Shell {
   }
 }
 
-/** A name from a command line is meant from where the command was given, if that leads anywhere. */
+/**
+ * Finds a file of a command line in the folder where the command was given. Names that lead nowhere
+ * stay as they are.
+ */
 function locate(file: string, workingFolder: string): string {
   const whole = path.resolve(workingFolder, file);
   return fs.existsSync(whole) ? whole : file;

@@ -38,14 +38,14 @@ test.each([
   expect(pageNameOf(address, "unnamed")).toBe(name);
 });
 
-test("windows stay within reach, and applications beside each other", () => {
+test("windows stay on the screen, and don't cover each other exactly", () => {
   const screen = { width: 1440, height: 860 };
   for (let i = 0; i < 50; i++) {
     const { x, y, ...size } = placeWindow({ width: 800, height: 850 }, screen, false);
     expect(size).toEqual({ width: 800, height: 850 });
     expect(x).toBeGreaterThanOrEqual(100);
     expect(x).toBeLessThanOrEqual(110);
-    // It would reach below the screen.
+    // The window would reach below the screen.
     expect(y).toBeUndefined();
   }
   expect(placeWindow({ width: 1440, height: 860 }, screen, true)).toEqual({

@@ -1,6 +1,6 @@
 import type { ApplicationEntry } from "../applicationlist.js";
 
-/** In pixels. */
+/** A size in pixels. */
 export interface Size {
   width: number;
   height: number;
@@ -8,7 +8,7 @@ export interface Size {
 
 /** The part of the main display that windows may cover. */
 export interface Display extends Size {
-  /** 1 where the system tells none. */
+  /** Scale factor of the display; 1 where the system gives none. */
   scale: number;
 }
 
@@ -27,7 +27,7 @@ function wantedSize(name: string, tools: ApplicationEntry[], display: Display): 
   });
   const tool = tools.find(({ url }) => url === name);
   if (tool) return scaled(Number(tool.width || 700), Number(tool.height || 900));
-  // The pages that check the program show long tables.
+  // The pages with tests show long tables.
   if (name.indexOf("test") > 0) return { width: display.width, height: display.height };
   if (name.includes("index")) return scaled(650, 600);
   return { width: 1024, height: 900 };
@@ -43,12 +43,15 @@ export function sizeOfPage(name: string, tools: ApplicationEntry[], display: Dis
 }
 
 export interface Place extends Size {
-  /** Pixels from the corner of the display; left out where the system is to choose. */
+  /**
+   * Distance from the corner of the display in pixels. It is missing where the system chooses the
+   * place.
+   */
   x?: number;
   y?: number;
 }
 
-/** Keeps the edges of a window in reach, and lets no window cover another one exactly. */
+/** Keeps a window on the screen, and moves it a little so that it covers no other one exactly. */
 export function placeWindow(size: Size, screen: Size, isLauncher: boolean): Place {
   const width = Math.min(size.width, screen.width - 10);
   const height = Math.min(size.height, screen.height - 10);

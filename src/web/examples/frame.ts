@@ -1,15 +1,20 @@
-/** What the example pages share: they use the library as any other page can, through `qivaraweb`. */
+/**
+ * Shared by the example pages, which use the library as any other page can, through `qivaraweb`.
+ */
 import { refuseFiles } from "../../coreweb/toolkit/page.js";
 import "./examples.css";
 
-/** Where the examples take their data from; by default the program's own images. */
+/** Data for the examples. */
 export const exampleData = {
   image: "images/MNI_T1_2mm_stripped_ras.nii.gz",
-  /** The folder of a network, with images to run it on. */
+  /** Folder with a neural network and images to run it on. */
   model: "test/examplemodel",
 };
 
-/** The desktop can show the console itself. */
+/**
+ * Prepares the page. The desktop program opens the console itself, so the hint about it is removed
+ * there.
+ */
 export function prepareExample(): void {
   refuseFiles();
   qivaraweb.setDarkMode(false);
@@ -18,7 +23,7 @@ export function prepareExample(): void {
   document.querySelector("#hint")!.remove();
 }
 
-/** Null on a page without a viewer. */
+/** The viewer of the page; null if it has none. */
 export function findViewer() {
   return document.querySelector("qivweb-orthogonalviewer");
 }

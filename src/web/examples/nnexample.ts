@@ -6,7 +6,7 @@ type Image = InstanceType<typeof qivaraweb.QivWebImage>;
 
 const { createModule, getEnvironment, loadObject, webutil } = qivaraweb;
 
-/** Time in which the page shows the image before the network takes its time, in milliseconds. */
+/** Milliseconds for which the page shows the image before the network starts. */
 const pause = 1000;
 
 async function runNetwork(sample: string): Promise<void> {

@@ -1,4 +1,4 @@
-/** Which applications the launcher offers, and how it opens them. */
+/** Lists the applications that the launcher offers, and opens them. */
 import list from "../../images/tools.json";
 import { createWindowFeatures } from "./windowfeatures.js";
 import type { ApplicationEntry } from "../applicationlist.js";
@@ -19,7 +19,7 @@ export function listApplications(isDesktop: boolean, entries = tools): Applicati
     });
 }
 
-/** The launcher was installed by the browser and has a window of its own. */
+/** Whether the browser has installed the launcher, which then has a window of its own. */
 export function isInstalled(): boolean {
   const isStandalone = (navigator as { standalone?: boolean }).standalone === true;
   return isStandalone || matchMedia("(display-mode: standalone)").matches;

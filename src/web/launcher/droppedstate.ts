@@ -6,7 +6,7 @@ import { readApplicationDocument } from "../../webcomponents/application/applica
 import { inform } from "./inform.js";
 
 async function openState(file: File): Promise<void> {
-  // A large file and a slow server take their time.
+  // Say this first: a large file or a slow server takes time.
   inform(`Opening ${file.name} ...`);
   let bytes: Uint8Array;
   try {
@@ -35,7 +35,7 @@ async function openState(file: File): Promise<void> {
 
 export function acceptStates(): void {
   const { body } = document;
-  // The window may reach further down than the page.
+  // Listen on the window, which may reach further down than the page.
   const handle = (type: "dragover" | "dragleave" | "drop", act: (event: DragEvent) => unknown) =>
     window.addEventListener(type, (event) => {
       event.preventDefault();

@@ -1,7 +1,7 @@
 import type { Content } from "../../coreweb/toolkit/content.js";
 import { createAlert } from "../../coreweb/toolkit/alerts.js";
 
-/** Says one thing at a time: what the launcher has said before, also of a failure, may be over. */
+/** Shows a message in place of all earlier ones, also of failures, since those may be outdated. */
 export function inform(text: Content, isFailure = false): void {
   for (const alert of document.querySelectorAll(".qivalert")) alert.remove();
   createAlert(text, isFailure);

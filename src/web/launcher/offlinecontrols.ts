@@ -9,9 +9,9 @@ import { eventOf, recordFile, type WorkerCommand } from "../offline/workertexts.
 import { isInstalled } from "./applicationlinks.js";
 import { inform } from "./inform.js";
 
-/** A build counts as newer from so many milliseconds on. */
+/** Builds whose times differ by no more than this count as the same, in milliseconds. */
 const sameBuild = 1000;
-/** Time after the start of the page in which nobody is asked anything, in milliseconds. */
+/** Milliseconds after the start in which the page asks the user nothing. */
 const quietTime = 2000;
 
 interface InstallOffer extends Event {
@@ -19,7 +19,7 @@ interface InstallOffer extends Event {
   userChoice: Promise<{ outcome: "accepted" | "dismissed" }>;
 }
 
-/** Whether the page comes from where browsers allow such a worker. */
+/** Whether browsers allow a service worker for this page. */
 function canHaveWorker(): boolean {
   if (import.meta.env.DEV || platform.environment === "desktop" || !navigator.serviceWorker)
     return false;
@@ -32,7 +32,7 @@ const when = ({ date, time }: BuildRecord) => `${date} (${time})`;
 
 export class OfflineControls {
   readonly hasWorker = canHaveWorker();
-  /** Its active worker changes when a new version of it takes over. */
+  /** The registered service worker. Its `active` worker changes when a new version takes over. */
   private registration: ServiceWorkerRegistration | null = null;
   private latestVersion: BuildRecord | null = null;
   private hasOfferedUpdate = false;
@@ -42,7 +42,7 @@ export class OfflineControls {
   private isInstalling = false;
   private debug = false;
 
-  /** `buttons` are those that choose between online and offline, in this order. */
+  /** `buttons` switch to online and to offline mode, in this order. */
   constructor(
     private readonly helpMenu: HTMLElement,
     private readonly buttons: HTMLButtonElement[],
@@ -72,7 +72,8 @@ export class OfflineControls {
     const { serviceWorker } = navigator;
     serviceWorker.addEventListener("message", ({ data }) => this.receive(String(data)));
     serviceWorker.startMessages();
-    // Registering waits for the server, which may be silent. Browsers look for a newer worker anyway.
+    // Registering again would wait for the server, which may not answer. Browsers look for a newer
+    // worker anyway.
     this.registration =
       (await serviceWorker.getRegistration("./")) ??
       (await serviceWorker.register("./qivweb-sw.js", { scope: "./" }));
@@ -115,7 +116,10 @@ export class OfflineControls {
     return (this.latestVersion?.absolutetime ?? 0) - absolutetime > sameBuild;
   }
 
-  /** The user may have asked for the version before, and may be getting the latest one by now. */
+  /**
+   * Offers an update, unless the user has had that offer before and may be loading the new version
+   * already.
+   */
   private async checkForLatestVersion(): Promise<void> {
     if ((await this.doesNewVersionExist()) && !this.hasOfferedUpdate) await this.offerUpdate();
   }

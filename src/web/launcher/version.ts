@@ -1,6 +1,6 @@
 import type { BuildRecord } from "../../wasm/qivdate.js";
 
-/** 1.1.0a9 is one, 1.1.0 is not. */
+/** Whether a build comes before a release: 1.1.0a9 does, 1.1.0 doesn't. */
 export function isPreRelease({ version }: BuildRecord): boolean {
   return version.indexOf("a") > 1 || version.indexOf("b") > 1;
 }

@@ -1,7 +1,7 @@
 /**
- * The caching worker of the web edition. Every request of its pages passes through here: it is
- * answered by the network or, without one, out of a complete copy of a build that the user may keep.
- * Each build has a cache of its own, so that an update never mixes two of them.
+ * The caching worker of the web edition. It answers every request of its pages, from the network
+ * or, without one, from a complete copy of a build that the user may keep. Each build has a cache
+ * of its own, so that an update never mixes two of them.
  */
 import { reasonText } from "../../core/reasontext.js";
 import { getTime } from "../../core/qiv_util.js";
@@ -16,7 +16,7 @@ import {
   type WorkerEvent,
 } from "./workertexts.js";
 
-/** What the worker needs of its global scope; the types of pages don't know it. */
+/** The part of the worker's global scope that is used here. The types for pages don't have it. */
 interface WorkerScope {
   location: Location;
   clients: {
@@ -47,12 +47,12 @@ const aliases = [folder, `${folder}#`, `${mainPage}#`];
 const cachePrefix = "qivweb";
 
 /**
- * Milliseconds until a server counts as unreachable that takes requests and says nothing, as behind a
- * private network that is down.
+ * Milliseconds after which a silent server counts as unreachable. Behind a private network that is
+ * down, requests are accepted and never answered.
  */
 const longestSilence = 4000;
 
-/** A copy on its way, which can be stopped. */
+/** The update that is running, which can be stopped. */
 let update: { stopper: AbortController; end: Promise<void> } | null = null;
 let isOffline = false;
 let debug = false;
@@ -61,7 +61,7 @@ function log(...values: unknown[]): void {
   console.log(`qivweb-sw: ${getTime()}.`, ...values);
 }
 
-/** Pages may answer, which only the log shows. */
+/** Tells all open pages of an event. If they answer, the log shows it. */
 async function tell(event: WorkerEvent, details = ""): Promise<void> {
   for (const page of await scope.clients.matchAll()) {
     const { port1, port2 } = new MessageChannel();
@@ -70,7 +70,7 @@ async function tell(event: WorkerEvent, details = ""): Promise<void> {
   }
 }
 
-/** An address that no cache on the way has an answer for. */
+/** Address of a file with the time behind it, so that no cache answers in the server's place. */
 const fresh = (name: string) => `${new URL(name, folder).href}?t=${Date.now()}`;
 
 const cacheOf = ({ absolutetime }: BuildRecord) => `${cachePrefix}-${absolutetime}`;
@@ -79,7 +79,7 @@ async function ownCaches(): Promise<string[]> {
   return (await caches.keys()).filter((name) => name.startsWith(cachePrefix));
 }
 
-/** Lets go of the copies of older builds, which pages that are still open may need. */
+/** Removes the copies of older builds, unless pages are still open, which may need them. */
 async function removeOldCopies(): Promise<void> {
   const open = await scope.clients.matchAll({ includeUncontrolled: true });
   if (open.length > 0 || update) return;
@@ -88,8 +88,8 @@ async function removeOldCopies(): Promise<void> {
 }
 
 /**
- * Many hosts lead from the name of a page to a shorter one. Browsers refuse such an answer where a
- * page is to be opened, so this one no longer tells of its way.
+ * Loads a file. Many hosts redirect a page to a shorter name, and browsers refuse a redirected
+ * answer when they open a page. So the answer is copied, which removes that mark.
  */
 async function load(address: string, signal?: AbortSignal): Promise<Response> {
   const answer = await fetch(address, { signal });
@@ -139,7 +139,7 @@ async function readFresh<Content>(name: string, signal: AbortSignal): Promise<Co
   return (await answer.json()) as Content;
 }
 
-/** Stores the build that the server has now, and then takes it in place of the copy so far. */
+/** Stores the build that the server has now. It replaces the old copy only when it is complete. */
 async function populateCache(signal: AbortSignal): Promise<void> {
   const build = await readFresh<BuildRecord>(recordFile, signal);
   const { internal, external } = await readFresh<OfflineList>(listFile, signal);
@@ -176,7 +176,7 @@ async function updateCache(): Promise<void> {
     () => tell("complete"),
     (error: unknown) => {
       log("The copy was not completed:", reasonText(error));
-      // Whoever has stopped it is told that there is none.
+      // `cleanCache` stopped the update, and tells the pages itself.
       if (stopper.signal.aborted) return;
       stopper.abort();
       return tell("incomplete");
@@ -211,7 +211,10 @@ async function obey({ name = "" as never, data }: Partial<WorkerCommand>): Promi
 
 // Requests
 
-/** The names of built files hold a digest: under one name there is only ever one content. */
+/**
+ * Whether an address is that of a built file. Its name contains a digest, so its content never
+ * changes.
+ */
 const isBuiltFile = (address: string) =>
   address.startsWith(`${folder}assets/`) && /-[\w-]{8}\.\w+$/.test(address.split("?")[0]);
 
@@ -222,7 +225,10 @@ async function findCopy(address: string): Promise<Response | undefined> {
   return answer ?? (isBuiltFile(address) ? caches.match(address, options) : undefined);
 }
 
-/** Tells people where they are; programs know by the status that these are not their data. */
+/**
+ * A page that tells people about the missing network. Programs see by the status that it isn't
+ * their data.
+ */
 function makeFallback(address: string): Response {
   const escaped = address.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
   const text = `<!doctype html>
@@ -241,10 +247,12 @@ function makeFallback(address: string): Response {
   return new Response(text, { status: 503, headers: { "Content-Type": "text/html" } });
 }
 
-/** What stands before a server says by these codes that it can't reach it. */
+/** Whether a gateway answers, because it can't reach the server behind it. */
 const isFromGateway = ({ status }: Response) => status >= 502 && status <= 504;
 
-/** Fails as without a network when nobody answers, or only somebody in the server's place. */
+/**
+ * Fails when no answer comes in time, or only one from a gateway, just as if there were no network.
+ */
 async function answerInTime(ask: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
   const stopper = new AbortController();
   const timer = setTimeout(() => stopper.abort(), longestSilence);
@@ -291,7 +299,7 @@ async function answer(request: Request): Promise<Response> {
   return makeFallback(address);
 }
 
-/** The browser stops a resting worker; each start goes online again. */
+/** Starts in online mode. Browsers stop a worker that has nothing to do, so this runs often. */
 async function start(): Promise<void> {
   try {
     const cache = await getCacheState();
@@ -302,7 +310,10 @@ async function start(): Promise<void> {
   }
 }
 
-/** A command may be what wakes the worker: it must find the state as the last run has left it. */
+/**
+ * Settles when the worker has started. Commands wait for this, as a command may be what starts the
+ * worker.
+ */
 const started = start();
 scope.addEventListener("install", (event) => event.waitUntil(scope.skipWaiting()));
 scope.addEventListener("activate", (event) => event.waitUntil(scope.clients.claim()));
@@ -311,7 +322,7 @@ scope.addEventListener("message", (event) =>
 );
 scope.addEventListener("fetch", (event) => {
   const { request } = event;
-  // Other hosts, and whatever changes something, are no business of a copy.
+  // The copy can only answer requests that read files of this site.
   if (!request.url.startsWith(folder) || request.method !== "GET") return;
   if (request.mode === "navigate") event.waitUntil(removeOldCopies());
   event.respondWith(answer(request));

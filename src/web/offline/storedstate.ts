@@ -1,4 +1,7 @@
-/** What the caching worker keeps in the store of the pages: whether it has a copy, and of which build. */
+/**
+ * The state of the caching worker, in the store of the pages: whether it has a copy, and of which
+ * build.
+ */
 import * as dbase from "../../core/qivweb_dbase.js";
 import type { BuildRecord } from "../../wasm/qivdate.js";
 
@@ -25,7 +28,7 @@ export async function getCacheState(): Promise<CacheState> {
   return (await read("cache", "empty")) === "full" ? "full" : "empty";
 }
 
-/** Whether the copy answers first, although there may be a network. */
+/** Whether pages are loaded from the copy, even if there is a network. */
 export async function getOfflineMode(): Promise<boolean> {
   return (await read("mode", "online")) === "offline";
 }

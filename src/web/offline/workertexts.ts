@@ -1,44 +1,44 @@
-/** What the launcher and the caching worker tell each other. */
+/** Messages between the launcher and the caching worker. */
 
-/** Sent as JSON; the worker takes part in no other way of speaking. */
+/** A command for the worker, which is sent as JSON. */
 export interface WorkerCommand {
   name: "updateCache" | "clearCache" | "goOnline" | "goOffline" | "debugon" | "debugoff";
   data?: string;
 }
 
 /**
- * What the worker tells all open pages. These are plain texts, since pages of others may read them too:
- * they must stay as they are.
+ * Messages of the worker to all open pages. These texts must stay as they are, since other people's
+ * pages may read them too.
  */
 export const workerTexts = {
-  /** Comes with the number of files so far, and of all. */
+  /** The number of stored files and of all files follows: "3/120". */
   stored: "Updating Cache. Downloaded file ",
   complete: "Cache Updated",
   incomplete: "Not all files could be stored",
   cleaned: "Cleaned Cache. Disabled offline capabilities",
   online: "Going Online",
   offline: "Going Offline.",
-  /** Offline for want of a network. */
+  /** The worker goes offline because there is no network. */
   cutOff: "Going Offline. No network connection",
-  /** Online, since there is no copy to work from. */
+  /** The worker stays online because there is no copy. */
   nothingStored: "Going Onlineempty cache",
 };
 
 export type WorkerEvent = keyof typeof workerTexts;
 
-/** What has happened by a text of the worker; nothing for a text that it doesn't have. */
+/** The event that a message of the worker stands for; undefined for any other text. */
 export function eventOf(text: unknown): WorkerEvent | undefined {
   if (String(text).startsWith(workerTexts.stored)) return "stored";
   const events = Object.keys(workerTexts) as WorkerEvent[];
   return events.find((event) => workerTexts[event] === text);
 }
 
-/** Names the files of a build, from the folder of the pages on. */
+/** Lists the files of a build, relative to the folder of the pages. */
 export const listFile = "pwacache.json";
 export const recordFile = "qivdate.json";
 
 export interface OfflineList {
   internal: string[];
-  /** Files of other hosts; none since the system brings all that it needs. */
+  /** Files of other hosts. There are none, since the system brings all that it needs. */
   external: string[];
 }

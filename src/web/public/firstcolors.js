@@ -3,5 +3,5 @@ try {
   const theme = localStorage.getItem("qivtheme");
   if (theme) document.documentElement.dataset.bsTheme = theme;
 } catch {
-  // A page that may keep nothing starts dark.
+  // Where the browser allows no store, the page starts dark.
 }
