@@ -327,9 +327,10 @@ test("what the user has set holds for the next pages too", async () => {
   const theme = () => page.locator("html").getAttribute("data-bs-theme");
   expect(await theme()).toBe("light");
   // Nobody has chosen the colours of an example.
-  await page.goto(pageUrl("viewer.html"));
+  await page.goto(pageUrl("binaries.html"));
   expect(await theme()).toBe("dark");
 
+  await page.goto(pageUrl("viewer.html"));
   await page.getByRole("button", { name: "Close" }).click();
   await changePreferences(page, () => choose(page, "Help", "Toggle Dark/Bright Mode"));
   await choose(page, "Help", "Set Image Orientation On Load");
