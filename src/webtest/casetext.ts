@@ -6,10 +6,10 @@ export interface ModuleCase {
   command: string;
   /** The stored result and how close the module has to come to it, as flags with their values. */
   test: string;
-  /** False when the comparison must find a difference, which shows that it looks. */
+  /** False when the comparison must fail, which proves that it can. */
   result: boolean;
   dopython: boolean;
-  /** False for work that only the page itself can do. */
+  /** False for a task that only the page itself can do. */
   webworker?: boolean;
 }
 
@@ -50,7 +50,10 @@ export function readCommand({ command }: ModuleCase): { modulename: string; flag
   return { modulename, flags: pairUp(words) };
 }
 
-/** Dashes count nowhere in this text, so names of stored results have none. */
+/**
+ * Reads how a result is judged. Dashes are dropped from the whole text, so the names of stored
+ * results have none.
+ */
 export function readCriterion({ test }: ModuleCase): Criterion {
   const values = new Map(pairUp(splitWords(withoutDashes(test))));
   const type = values.get("test_type") ?? "image";
@@ -64,7 +67,7 @@ export function readCriterion({ test }: ModuleCase): Criterion {
   };
 }
 
-/** Not every kind of result can be compared in every way. */
+/** The wanted metric, or another one if that doesn't suit the kind of result. */
 function chooseMetric(type: ComparedType, wanted: string): string {
   switch (type) {
     case "image":

@@ -1,24 +1,24 @@
-/** What the forms of all check pages have. */
+/** Functions for the forms of all check pages. */
 import { islocal } from "./qiv_gettestdata.js";
 
-/** A part of the page that is there for certain, by default a field. */
+/** Finds a part of the page that certainly exists, by default a field. */
 export const find = <Kind extends HTMLElement = HTMLInputElement>(selector: string) =>
   document.querySelector<Kind>(selector)!;
 
-/** The box is of use only where there are two kinds of data to choose from. */
+/** Offers the public data only where there are other data too. */
 export function showDataChoice(): void {
   find<HTMLLabelElement>("#publicdatalabel").hidden = !islocal();
 }
 
-/** The numbers of the first and last case, as near to what was asked for as there are cases. */
+/** The numbers of the first and the last case, limited to the cases that exist. */
 export function clampRange(first: number, last: number, count: number): [number, number] {
   const end = count - 1;
   return [Math.min(Math.max(first || 0, 0), end), last >= 0 && last <= end ? last : end];
 }
 
 /**
- * Shows the numbers, and keeps what is typed between those of the first and the last case. A field
- * may be emptied.
+ * Shows the numbers in the form, and limits what users type to the cases that exist. A field may be
+ * empty.
  */
 export function fillRange(range: readonly number[], count: number): void {
   [find("#first"), find("#last")].forEach((field, i) => {
@@ -30,7 +30,7 @@ export function fillRange(range: readonly number[], count: number): void {
   });
 }
 
-/** Keeps the page's buttons from starting a second run while there is one. */
+/** Disables the page's buttons during a run, so that nobody starts a second one. */
 export async function runAlone(run: () => Promise<void>): Promise<void> {
   const buttons = [...document.querySelectorAll<HTMLButtonElement>("button.qivrun")];
   if (buttons.some((button) => button.disabled)) return;

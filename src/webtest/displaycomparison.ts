@@ -1,4 +1,4 @@
-/** Compares pictures of viewers with those that are stored. */
+/** Compares pictures of viewers with stored ones. */
 import type { ComparisonResult } from "../core/types.js";
 import type { SnapshotElement } from "../webcomponents/snapshot/qivweb_snapshotelement.js";
 
@@ -7,7 +7,7 @@ export interface PictureComparison extends ComparisonResult {
   dim: string;
 }
 
-/** How alike pictures have to be; less so when one was scaled. */
+/** Least correlation of two pictures that count as the same. A scaled picture may differ more. */
 const likeness = { same: 0.94, scaled: 0.9 };
 
 function scaleTo(picture: CanvasImageSource, width: number, height: number): HTMLCanvasElement {
@@ -33,7 +33,7 @@ export async function comparePictures(
     const scaled = snapshots.createQivWebImageFromCanvas(scaleTo(picture, width, height));
     return scaled.compareWithOther(stored, "cc", likeness.scaled);
   };
-  // A viewer without any size draws nothing that could be scaled.
+  // A viewer of size 0 draws nothing that could be scaled.
   const isEmpty = picture.width === 0 || picture.height === 0;
   const comparison = isEmpty ? { testresult: false, value: -1 } : compare();
   return { ...comparison, dim: `(resized) ${dim}` };

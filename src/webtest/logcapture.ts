@@ -11,7 +11,7 @@ function describe(value: unknown): string {
   return ` { ${members.join("")} } `;
 }
 
-/** From now on, or no longer, all lines of the log are collected too. */
+/** Starts or stops collecting the lines of the log, which still appear in the console. */
 export function replacesystemprint(on = true): void {
   if (on === Boolean(log)) return;
   if (log) {

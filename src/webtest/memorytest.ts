@@ -8,7 +8,7 @@ import { disableServer, getDataFolder, startReport } from "./moduletests.js";
 
 const cycles = 22;
 const blocksPerCycle = 100;
-/** In milliseconds; lets the page show how far the test is. */
+/** Milliseconds before each cycle, in which the page can show the progress. */
 const pause = 10;
 
 /** Standard deviation of a Gaussian that is one voxel wide at half of its height. */

@@ -23,7 +23,7 @@ test.each(cases)("$command $test: $result", async (testcase) => {
 
 const moduleNames = [...new Set(cases.map((testcase) => readCommand(testcase).modulename))];
 
-test.each(moduleNames)("%s is found when it does nothing", async (modulename) => {
+test.each(moduleNames)("the checks notice when %s does nothing", async (modulename) => {
   const { prototype } = moduleindex.getModule(modulename)!.constructor;
   vi.spyOn(prototype, "directInvokeAlgorithm").mockImplementation(async function (
     this: ReturnType<typeof moduleindex.getModule>,
@@ -49,7 +49,7 @@ test.each(moduleNames)("%s is found when it does nothing", async (modulename) =>
 
 const base = { result: true, dopython: true };
 
-test("cases are read with all the freedom that their texts have", () => {
+test("cases are read however they are written", () => {
   const command = "SmoothImage  -i\ta.nii.gz --shift -5  --paramfile p.param ";
   expect(readCommand({ ...base, command, test: "" })).toEqual({
     modulename: "SmoothImage",

@@ -1,4 +1,6 @@
-/** Runs the cases of the module checks, one at a time, and compares what comes out. */
+/**
+ * Runs the cases of the module checks, one at a time, and compares the results with stored ones.
+ */
 import * as genericio from "../core/qiv_genericio.js";
 import { reasonText } from "../core/reasontext.js";
 import type { ComparisonResult } from "../core/types.js";
@@ -23,7 +25,7 @@ import {
 /** The addresses of folders, each with a "/" at its end. */
 export interface CaseFolders {
   data: string;
-  /** Network models come from here, also when a file server has the other data. */
+  /** Folder of the network models, which never come from a file server. */
   models: string;
 }
 
@@ -38,7 +40,7 @@ export interface CaseComparison extends Criterion, Pick<ComparisonResult, "testr
   modulename: string;
 }
 
-/** Says in which step a case failed. */
+/** Does a step of a case. If that fails, the error names the step. */
 async function attempt<Result>(step: string, work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();
@@ -47,7 +49,7 @@ async function attempt<Result>(step: string, work: () => Promise<Result>): Promi
   }
 }
 
-/** The item of a description that a flag names, short or long. */
+/** Finds the item of a description that a flag names by its short or its long name. */
 function findItem<Item extends { varname: string; shortname?: string }>(
   items: Item[],
   name: string,
@@ -89,7 +91,7 @@ function readTask(
   return task;
 }
 
-/** Adds what a parameter file says about parameters that have no value yet. */
+/** Adds the values in a parameter file, for parameters that have no value yet. */
 export async function loadparamfile(
   paramfile: string,
   modulename: string,
@@ -110,7 +112,9 @@ export async function loadparamfile(
   console.log(`.... Parameters of ${modulename} completed from ${paramfile}`);
 }
 
-/** Runs the module of a case, here or by `runInBackground`, and gives it with its outputs. */
+/**
+ * Runs the module of a case, here or by `runInBackground`, and returns the module with its outputs.
+ */
 export async function execute_test(
   testcase: ModuleCase,
   folders: CaseFolders,
@@ -152,7 +156,7 @@ const loadedTypes: Record<Criterion["type"], string> = {
   nn: "image",
 };
 
-/** Which of a module's outputs is compared. */
+/** The output of a module that is compared. */
 export function getResult(module: BaseModule, { type }: Criterion): QivWebDataObject {
   const name = type === "registration" ? "resliced" : "output";
   const output = module.getOutputObject(name);
@@ -170,7 +174,7 @@ export async function execute_compare(
   const { type, metric, threshold, target } = criterion;
   console.log(`==== Comparing ${type} using ${metric} and threshold=${threshold}`);
   const stored = await QivWebDataObjectCollection.loadObject(data + target, loadedTypes[type]);
-  // Files of this kind hold a chain of grids.
+  // Files of this kind hold a chain of grids. The first one counts.
   const expected =
     type === "gridtransform" && stored instanceof QivWebComboTransformation
       ? stored.getGridTransformation(0)

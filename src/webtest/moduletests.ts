@@ -25,13 +25,13 @@ import { withTimeLimit } from "./timelimit.js";
 /** How long a job in the background may take, in milliseconds. */
 const longestJob = 120_000;
 
-/** Where the cases' files lie: all on a web site, or `data` on a file server. */
+/** Folders of the cases' files. All are on the web site, or `data` is on a file server. */
 const folders: CaseFolders = { data: "", models: "" };
-/** On the file server; chosen once for the page's life. */
+/** Folder on the file server. The user is asked for it once, until the page is loaded again. */
 let serverFolder = "";
 let controller: WebWorkerController | null = null;
 
-/** Empties the report and gives what writes to its end. */
+/** Empties the report, and returns a function that writes to its end. */
 export function startReport(): (content: TemplateResult) => void {
   const place = find<HTMLElement>("#report");
   place.replaceChildren();
@@ -41,7 +41,7 @@ export function startReport(): (content: TemplateResult) => void {
   };
 }
 
-/** The address of the folder with the data of the web site that the user chose. */
+/** Address of the folder with the data, on the web site that the user chose. */
 export function getDataFolder(): string {
   const folder = getbase(find("#publicdata").checked);
   console.log("++++ Test Data Directory=", folder);
@@ -96,7 +96,7 @@ const runInBackground: BackgroundRunner = async (modulename, inputs, parameters)
       console.log(`wwww Received ${name}: ${output?.getDescription()}`);
     return outputs;
   } catch (error) {
-    // It may be at work for ever.
+    // Stop the worker, which might go on for ever.
     controller!.stop();
     throw error;
   } finally {
@@ -154,7 +154,10 @@ async function runCase(
 
 let hasOpenedTools = false;
 
-/** They show what the algorithms print. The desktop can only toggle them: once is enough. */
+/**
+ * Opens the developer tools, which show what the algorithms print. The desktop program can only
+ * toggle them, so this must happen only once.
+ */
 function openDeveloperTools(): void {
   if (!hasOpenedTools) platform.shell?.toggleDevTools();
   hasOpenedTools = true;
@@ -175,7 +178,8 @@ export async function run_tests(
   folders.data = folders.models = getDataFolder();
   openDeveloperTools();
   if (worker) startWorker();
-  // The user may close the dialog of the file server, which then never answers.
+  // Wait for the file server before the buttons are disabled: it never answers if the user closes
+  // its dialog.
   if (fileServer) await enableServer();
   else disableServer();
   await runAlone(() => runRange(cases, first, last, testname, worker));
@@ -252,7 +256,10 @@ async function runRange(
     write(report.outcomeLists(outcomes));
 }
 
-/** The links let a single case run; the desktop program opens no pages by address. */
+/**
+ * A line in the list of cases, with a link that runs this case. The desktop program can't open
+ * pages by their address, so it has no links.
+ */
 function listedCase(
   number: number,
   { command }: ModuleCase,

@@ -22,30 +22,33 @@ declare global {
   }
 }
 
-/** What a viewer has to look like; the files lie in the folder with the data for displays. */
+/** A check of what a viewer shows. Its files lie in the folder with the data for displays. */
 interface DisplayCase {
-  /** A state with images. */
+  /** State of the application with its images. */
   base: string;
-  /** A state without images, which is loaded upon the first; may be empty. */
+  /** State without images, which is loaded after the first one; may be empty. */
   state: string;
   /** The stored picture, a PNG file. */
   comparison: string;
   /** The tab that the case shows. */
   viewer?: number;
-  /** False when the picture must differ, which shows that the comparison looks. */
+  /** False when the pictures must differ, which proves that the comparison can fail. */
   result: boolean;
 }
 
-/** Where alerts stand, in pixels from the top: below the viewers, which they would cover. */
+/**
+ * Distance of alerts from the top of the page in pixels: they appear below the viewers, and don't
+ * cover them.
+ */
 const alertTops = { overlay: 920, connviewer: 870 };
 
-/** By these a user would change what the viewers show. */
+/** Events by which a user could change what the viewers show. */
 const blockedEvents = ["contextmenu", "dragstart", "dragover", "drop"];
 
 /** How long a picture may take, in milliseconds. */
 const longestPicture = 30_000;
 
-/** Takes the place of what the last case showed. */
+/** A small image that replaces what the last case showed. */
 function createPlaceholder(): QivWebImage {
   const image = new QivWebImage();
   image.createImage({ type: "float", dimensions: [2, 2, 2], numframes: 2 });
@@ -53,7 +56,7 @@ function createPlaceholder(): QivWebImage {
   return image;
 }
 
-/** No copy of a cache will do; on a disk there are none. */
+/** Puts the time behind a web address, so that no cache answers in the server's place. */
 const uncached = (address: string) =>
   address.startsWith("http") ? `${address}?time=${Date.now()}` : address;
 
@@ -73,13 +76,16 @@ function showPicture(name: "gold" | "result", number: number, address: string): 
  */
 export class DisplayRegressionElement extends HTMLElement {
   private cases: DisplayCase[] = [];
-  /** Connections are drawn by one viewer, which starts with images of its own. */
+  /**
+   * True for cases of the connectivity viewer, which has one viewer and starts with images of its
+   * own.
+   */
   private connectivity = false;
   private application!: ViewerApplicationElement;
   private connection = new AbortController();
 
   connectedCallback(): void {
-    // Before the application greets its user.
+    // Set this before the application shows its welcome message.
     webutil.setAlertTop(alertTops[this.getList()]);
     showDataChoice();
     this.connection = new AbortController();
@@ -106,7 +112,7 @@ export class DisplayRegressionElement extends HTMLElement {
     const list = this.getList();
     this.connectivity = list === "connviewer";
     this.application = requirePartner(this, "qiv-application");
-    // No other page needs the lists.
+    // Load the lists here, since no other page needs them.
     this.cases = (await import("../../test/webtestdata/displaytests.json"))[list];
     fillRange([0, this.cases.length - 1], this.cases.length);
     find("#runmultiple").addEventListener("click", () => runAlone(() => this.runTests(true)));
@@ -170,7 +176,7 @@ export class DisplayRegressionElement extends HTMLElement {
     return testresult ? "passed" : "intentionallyfailed";
   }
 
-  /** Shows the states, and takes a picture of the viewer that is in view then. */
+  /** Loads the states, and takes a picture of the viewer that is then visible. */
   async takePicture(
     base: string,
     state: string,

@@ -67,14 +67,12 @@ function initialize(cases: ModuleCase[]): void {
 async function startFunction(): Promise<void> {
   if (platform.environment === "desktop") find("#consolenote").remove();
   setAutoColorMode();
-  // No other page needs the list.
+  // Load the list here, since no other page needs it.
   const { testlist } = await import("../../test/module_tests.json");
   initialize(testlist);
 }
 
-/**
- * Brings the controls of the page with the module checks to life. It shows nothing of its own.
- */
+/** Runs the controls of the page with the module checks. The element itself shows nothing. */
 export class RegressionTestElement extends HTMLElement {
   connectedCallback(): void {
     refuseFiles();

@@ -1,4 +1,4 @@
-/** What the module checks write on their page. */
+/** Texts that the module checks write to their page. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { ModuleCase } from "./casetext.js";
 import type { CaseComparison } from "./modulecases.js";
@@ -39,7 +39,7 @@ function comparisonText(comparison: CaseComparison): TemplateResult {
   `;
 }
 
-/** How a case ended; what failed stands out. */
+/** Tells how a case ended, with failures in red. */
 export function outcome(comparison: CaseComparison, wanted: boolean): TemplateResult {
   const text = comparisonText(comparison);
   if (comparison.testresult !== wanted)
@@ -61,7 +61,7 @@ export function details(log: string): TemplateResult {
   `;
 }
 
-/** The numbers of the cases, by how they ended. */
+/** Numbers of the cases, grouped by how they ended. */
 export interface Outcomes {
   passed: number[];
   intentionallyfailed: number[];

@@ -6,18 +6,21 @@ interface PageOrigin {
 }
 
 interface Choice {
-  /** The public data even where there are others. */
+  /** Takes the public data, even where there are others. */
   isPublic: boolean;
-  /** The data for displays rather than for modules. */
+  /** Takes the data for displays rather than for modules. */
   isDisplay: boolean;
 }
 
-/** Whether the page comes from this machine or its neighbours. */
+/** Whether the page comes from this machine or the local network. */
 export function isNearby({ scope, isDesktop }: PageOrigin): boolean {
   return !isDesktop && ["localhost", "127.0.0.1", "192.168"].some((place) => scope.includes(place));
 }
 
-/** The pages of a working copy lie in one of these folders of it, beside the folder "test". */
+/**
+ * Ends of addresses under which a working copy serves its pages. Its folder "test" lies beside
+ * these folders.
+ */
 const pageFolders = ["/build/web/", "/web/"];
 
 /** The folder with the data of the checks; only that for modules ends with a "/". */
@@ -27,6 +30,6 @@ export function findTestData(page: PageOrigin, site: string, choice: Choice): st
   if (isNearby(page) && folder && !choice.isPublic)
     return `${page.scope.slice(0, -folder.length)}/test${suffix}`;
   if (site) return `${site}/test${suffix}`;
-  // The desktop program has the data in its own folder, from which plain names count.
+  // The desktop program has the data in its own folder, where relative names start.
   return page.isDesktop ? `test${suffix}` : `${new URL(page.scope).origin}/test${suffix}`;
 }

@@ -1,4 +1,7 @@
-/** Gives up waiting after so many milliseconds, with a failure that says what was missing. */
+/**
+ * Waits for `work`, but no more than `limit` milliseconds. Then it fails, and says what was
+ * `missing`.
+ */
 export async function withTimeLimit<Result>(
   work: Promise<Result>,
   limit: number,
