@@ -1,6 +1,6 @@
 /**
- * Markup that shows an object and its history. Names and comments come from files, so each piece of
- * text is escaped before a tag is put around it.
+ * Makes the markup that shows an object and its history. Names and comments come from files, so
+ * every text is escaped before it goes between tags.
  */
 import type { JsonValue } from "../core/types.js";
 
@@ -17,17 +17,20 @@ const entities: Record<string, string> = {
   "'": "&#39;",
 };
 
-/** Markup that shows the text as it is written. */
+/** Escapes a text, so that it is shown exactly as it is written. */
 export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => entities[sign]);
 }
 
-/** Line breaks come as such or, from JSON that was packed twice, as a backslash and an "n". */
+/**
+ * Turns line breaks into markup. In JSON that was packed twice, a line break is a backslash and an
+ * "n".
+ */
 function escapeText(text: string): string {
   return escapeMarkup(text).replace(/\\n|\r?\n/g, "<BR>");
 }
 
-/** Module logs draw lines of 35 equals signs. */
+/** Logs of modules contain lines of 35 equals signs, which become rules. */
 function escapeComment(value: Comment): string {
   return escapeText(String(value)).replaceAll("=".repeat(35), "<HR>");
 }
@@ -36,7 +39,7 @@ function isRecord(value: Comment): value is CommentRecord {
   return typeof value === "object" && value !== null;
 }
 
-/** Below the third level the records are written as plain words. */
+/** Writes a record as plain words, for records below the third level. */
 function wordsOf(value: Comment): string {
   if (!isRecord(value)) return escapeComment(value);
   return escapeComment(JSON.stringify(value).replace(/[{}"]/g, "").replace(/[:,]/g, " "));

@@ -1,6 +1,9 @@
 import type { ComparisonResult } from "../core/types.js";
 
-/** By the largest difference of two numbers ("maxabs") or by the root of all squared ones. */
+/**
+ * Compares two lists by their largest difference ("maxabs"), or by the root of the sum of the
+ * squared differences.
+ */
 export function compareNumbers(
   ours: ArrayLike<number>,
   theirs: ArrayLike<number>,

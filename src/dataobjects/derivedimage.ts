@@ -1,8 +1,8 @@
 import { QivWebImage, type CloneOptions } from "./qivweb_image.js";
 
 /**
- * An image of zeros that has the place of `input` in world space and goes on with its comments, for
- * what is computed from it.
+ * Makes an image of zeros for a result that is computed from `input`. It has the input's place in
+ * world space and its comments.
  */
 export function deriveImage(input: QivWebImage, options: CloneOptions = {}): QivWebImage {
   const result = new QivWebImage();
@@ -13,8 +13,8 @@ export function deriveImage(input: QivWebImage, options: CloneOptions = {}): Qiv
 }
 
 /**
- * For results that hold no intensities of their input any more, but labels for example: other
- * programs would scale and show them as the header says of the intensities.
+ * Resets the intensity settings in the header. Use it for results that hold labels or the like:
+ * other programs would scale and show them like the input's intensities.
  */
 export function forgetIntensities(result: QivWebImage): QivWebImage {
   const { struct } = result.getHeader();
@@ -22,7 +22,10 @@ export function forgetIntensities(result: QivWebImage): QivWebImage {
   return result;
 }
 
-/** For results that hold intensities of `source`, but lie in world space like another image. */
+/**
+ * Copies the intensity settings from the header of `source`. Use it for results that hold
+ * intensities of `source` but were derived from another image.
+ */
 export function takeIntensities(result: QivWebImage, source: QivWebImage): QivWebImage {
   const { scl_slope, scl_inter, cal_min, cal_max } = source.getHeader().struct;
   Object.assign(result.getHeader().struct, { scl_slope, scl_inter, cal_min, cal_max });

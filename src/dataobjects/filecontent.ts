@@ -1,6 +1,6 @@
 import { reasonText } from "../core/reasontext.js";
 
-/** Runs a parser that answers false or fails; either way the failure then names the file. */
+/** Runs a parser. If it returns false or throws, fails with a message that names the file. */
 export function expectContent(filename: string, kind: string, parse: () => boolean): void {
   let reason = "";
   try {

@@ -2,14 +2,14 @@ import type { Vec3 } from "../core/types.js";
 import type { ControlPoints } from "./gridmapping.js";
 import type { QivWebImage } from "./qivweb_image.js";
 
-/** Low and high voxel index along x, y and z, both included. */
+/** The first and the last voxel index along x, y and z. */
 export type VoxelBounds = [number, number, number, number, number, number];
 
 function clamp(value: number, low: number, high: number): number {
   return Math.min(Math.max(value, low), high);
 }
 
-/** Calls back for every control point, in the order of the field. */
+/** Calls `visit` for every control point, in the order of the field. */
 function forEachControlPoint(dimensions: Vec3, visit: (index: Vec3, number: number) => void): void {
   const index: Vec3 = [0, 0, 0];
   let number = 0;
@@ -48,7 +48,10 @@ export function takeNearestDisplacements(
   });
 }
 
-/** A lattice with control points some `cps` millimetres apart over the extent of another one. */
+/**
+ * Lays out a lattice over the extent of another one, with control points about `cps` millimetres
+ * apart.
+ */
 export function layOutLattice(
   other: Pick<ControlPoints, "dimensions" | "spacing">,
   cps: number,
@@ -65,18 +68,20 @@ export function layOutLattice(
 }
 
 export interface GradientOptions {
-  /** Step of the differences, in millimetres. */
+  /** How far displacements are changed to measure the slope, in millimetres. */
   stepsize: number;
   imgbounds: Readonly<VoxelBounds>;
-  /** Millimetres a voxel. */
+  /** The size of a voxel in millimetres. */
   imgspa: ArrayLike<number>;
-  /** Half the width of the region that a control point moves, in control-point spacings. */
+  /**
+   * Half the width of the region that a control point affects, in distances between control points.
+   */
   windowsize: number;
 }
 
 /**
- * Writes the direction in which the cost grows fastest, as a vector of length 1, and gives the
- * steepness. The grid ends with the displacements `params`.
+ * Writes the direction in which the cost grows fastest into `grad`, as a vector of length 1.
+ * Returns the slope in this direction. Afterwards the grid has the displacements `params`.
  */
 export function computeCostGradient(
   grid: ControlPoints,

@@ -12,9 +12,11 @@ export interface ControlPoints {
   readonly dispfield: Float32Array;
 }
 
-/** Weights of the four (or two) control points around a place, along x, then y, then z. */
+/**
+ * The weights of the four (or two) control points around a place, first along x, then y, then z.
+ */
 const weights = new Float64Array(12);
-/** Where these control points lie in the field. */
+/** The offsets of these control points in the field. */
 const offsets = new Int32Array(12);
 
 function clamp(index: number, last: number): number {
@@ -22,8 +24,8 @@ function clamp(index: number, last: number): number {
 }
 
 /**
- * Adds the displacement of the cubic B-spline. Outside the lattice the border's control points
- * are repeated while the weights go on, so the displacement ripples there.
+ * Adds the displacement of the cubic B-spline. Outside the lattice, the control points at the
+ * border are repeated but the weights keep changing, so the displacement ripples there.
  */
 export function mapBySpline(grid: ControlPoints, X: ArrayLike<number>, TX: PointOutput): void {
   const { dimensions, dispfield } = grid;
@@ -66,7 +68,9 @@ export function mapBySpline(grid: ControlPoints, X: ArrayLike<number>, TX: Point
   }
 }
 
-/** Adds the displacement between the eight control points around the place. */
+/**
+ * Adds the displacement, interpolated linearly between the eight control points around the place.
+ */
 export function mapLinearly(grid: ControlPoints, X: ArrayLike<number>, TX: PointOutput): void {
   const { dimensions, dispfield } = grid;
   let stride = 1;

@@ -2,7 +2,9 @@ import type { VoxelArray } from "../core/types.js";
 import { forEachBlock } from "../core/voxelblocks.js";
 import type { ImageState } from "./imagestate.js";
 
-/** What is not a number counts as 0, as it does when an image is loaded. */
+/**
+ * The largest difference between two lists. NaN counts as 0, as it does when an image is loaded.
+ */
 function largestDifference(a: Float64Array, b: Float64Array): number {
   let largest = 0;
   for (let i = 0; i < a.length; i++) {
@@ -18,7 +20,10 @@ function squaredDifferences(a: Float64Array, b: Float64Array): number {
   return sum;
 }
 
-/** The largest difference of two voxels at the same place; `progress` gets the voxel reached. */
+/**
+ * The largest difference between two images' voxels. `progress` gets the index of the voxel
+ * reached.
+ */
 export function maximumDistance(
   a: VoxelArray,
   b: VoxelArray,
@@ -32,7 +37,7 @@ export function maximumDistance(
   return largest;
 }
 
-/** The square root of the sum of all squared differences. */
+/** The root of the sum of all squared differences. */
 export function euclideanDistance(a: VoxelArray, b: VoxelArray): number {
   let sum = 0;
   forEachBlock([a, b], ([x, y]) => {
@@ -42,8 +47,8 @@ export function euclideanDistance(a: VoxelArray, b: VoxelArray): number {
 }
 
 /**
- * Whether the voxels of two images lie at the same places. Their sizes may differ by `threshold`, in
- * millimetres, and by a tenth: voxels of microscopes are smaller than usual thresholds.
+ * Whether two images have the same grid. The voxel sizes may differ by `threshold` in millimetres,
+ * but at most by a tenth, as voxels of microscopes are smaller than usual thresholds.
  */
 export function isSameGrid(
   a: ImageState,

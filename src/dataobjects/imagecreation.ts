@@ -1,4 +1,4 @@
-/** New images of zeros, and images around the voxels of other files. */
+/** Creates images of zeros, and images from the voxels of other files. */
 import type { QivHeader } from "../core/qiv_header.js";
 import * as util from "../core/qiv_util.js";
 import { findVoxelType } from "../core/voxeltypes.js";
@@ -15,14 +15,17 @@ import { readHead } from "./niftireader.js";
 import type { ImportedStack } from "./stackimport.js";
 
 export interface CloneOptions {
-  /** A voxel type by name ("short" and "sshort" alike) or NIfTI-1 code; "same" keeps the input's. */
+  /**
+   * The voxel type as a name ("short" or "sshort") or a NIfTI-1 code. "same" keeps that of the
+   * input.
+   */
   type?: string | number | null;
-  /** 1 to 9999; 0 keeps the input's. */
+  /** From 1 to 9999; 0 keeps the number of the input. */
   numframes?: number | null;
   numcomponents?: number | null;
-  /** Counts along x, y, z and, if given, frames and components. */
+  /** The number of voxels along x, y and z; frames and components may follow. */
   dimensions?: ArrayLike<number> | "same" | null;
-  /** Millimetres along x, y and z. */
+  /** The voxel size in millimetres along x, y and z. */
   spacing?: ArrayLike<number> | "same" | null;
 }
 
@@ -57,7 +60,10 @@ function newState(type: string | number): ImageState {
   return state;
 }
 
-/** 10 × 10 × 10 signed 16-bit voxels of 1 mm unless told otherwise, the first one at 0, 0, 0. */
+/**
+ * Creates an image. Unless told otherwise it has 10 × 10 × 10 signed 16-bit voxels of 1 mm, and the
+ * first one lies at 0, 0, 0.
+ */
 export function createdState(options: CreateOptions): ImageState {
   const state = newState(options.type ?? "short");
   changeGeometry(state, {
@@ -82,7 +88,7 @@ export function clonedState(input: ImageState, options: CloneOptions): ImageStat
   changeType(state, options.type);
   changeGeometry(state, options);
   const isSameSeries = [3, 4].every((axis) => state.dimensions[axis] === input.dimensions[axis]);
-  // One frame of a series is no series: programs tell that by the number of axes.
+  // A single frame is not a series. Other programs tell this by the number of axes.
   const { dim } = state.header.struct;
   const lastAxis = dim.findLastIndex((count) => count > 1);
   if (!isSameSeries) dim[0] = Math.max(lastAxis, 3);
@@ -96,11 +102,11 @@ export function stateFromHeader(header: QivHeader): ImageState {
   return state;
 }
 
-/** The voxels of the stack become those of the image, in another order if one is asked for. */
+/** Makes an image from a stack and its voxels, which are reordered if `request` asks for it. */
 export function stateFromStack(stack: ImportedStack, request = "None"): ImageState {
   const state = newState(stack.type);
   changeDimensions(state, stack.dimensions);
-  // The stack's directions are those of its slide.
+  // The axes of a stack are those of its slide, not of a patient.
   markPlaceUnknown(state.header.struct);
   placeVoxels(state, stack.affine);
   orientVoxels(state, stack.voxels, request);

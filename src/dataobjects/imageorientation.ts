@@ -1,4 +1,4 @@
-/** How the voxel axes of an image lie in world space, and how its voxels are reordered. */
+/** Works out how the voxel axes of an image lie in world space, and reorders its voxels. */
 import type { NiftiFields } from "../core/niftifields.js";
 import * as util from "../core/qiv_util.js";
 import type { Dimensions, Vec3, VoxelArray } from "../core/types.js";
@@ -10,25 +10,29 @@ import type { ImageState, Orientation, Spacing } from "./imagestate.js";
 export type Rows = [x: number[], y: number[], z: number[]];
 
 /**
- * Stands in a field that programs leave alone. The matrix of such a header says in which order the
- * voxels are, but the file that they came from didn't tell where they belong in the patient.
+ * A mark for headers of images whose place in the patient is unknown, because their file didn't
+ * tell it. Their matrix only says in which order the voxels are. The mark is kept in a field that
+ * other programs ignore.
  */
 const placeUnknown = [..."place unknown"].map((letter) => letter.charCodeAt(0));
 
-/** For each world axis 1 where the voxels of a standard orientation run against it. */
+/** For each standard orientation, 1 for the world axes along which the voxels run backwards. */
 const standardFlips: Record<string, Vec3> = { RAS: [0, 0, 0], LPS: [1, 1, 0], LAS: [1, 0, 0] };
 
-/** Headers of flat images often hold 0 for the axis that they lack. */
+/**
+ * The voxel size on an axis. Headers of flat images often hold 0 for their missing axis, which
+ * becomes 1.
+ */
 function usableSpacing(pixdim: number): number {
   return Math.abs(pixdim) || 1;
 }
 
-/** Millimetres along x, y and z as the header has them. */
+/** The voxel size in millimetres along x, y and z, exactly as in the header. */
 function exactSpacing(state: ImageState): number[] {
   return state.header.struct.pixdim.slice(1, 4).map(usableSpacing);
 }
 
-/** Whether a spacing is that of a record, which may have come by way of 32-bit floats. */
+/** Whether a spacing equals a recorded one, apart from rounding to 32-bit floats. */
 function isSameSpacing(spacing: number, recorded: number): boolean {
   return Math.fround(spacing) === Math.fround(recorded);
 }
@@ -74,19 +78,25 @@ function isMarked({ db_name }: NiftiFields): boolean {
   return placeUnknown.every((code, i) => db_name[i] === code);
 }
 
-/** Whether the header was told where the voxels lie, and didn't only get a matrix from us. */
+/**
+ * Whether the header says where the voxels lie in the patient. A matrix that we have added doesn't
+ * count.
+ */
 function knowsPlace(struct: NiftiFields): boolean {
   return (struct.qform_code > 0 || struct.sform_code > 0) && !isMarked(struct);
 }
 
-/** Whether the header says how this program has turned the voxels, but not where they lie. */
+/**
+ * Whether the header only says how this program has reordered the voxels, not where they lie in the
+ * patient.
+ */
 export function knowsOnlyOrder({ header }: ImageState): boolean {
   return isMarked(header.struct);
 }
 
 /**
- * Where the voxels lie in the scanner, or in the template to which an image was registered: voxel
- * indices to millimetres. Null when the header doesn't tell.
+ * The matrix from voxel indices to millimetres in the scanner, or in the template to which the
+ * image was registered. Null if the header doesn't tell.
  */
 export function placeInScanner({ header, spacing }: ImageState): Rows | null {
   const { struct } = header;
@@ -102,15 +112,16 @@ export function placeInScanner({ header, spacing }: ImageState): Rows | null {
 }
 
 /**
- * The name of the order of the voxels by their place in the scanner. Where a header holds two matrices
- * that disagree, it isn't the image's orientation, which follows the other one.
+ * The orientation of the voxels in the scanner, such as "RAS". If the quaternion and the matrix of
+ * a header disagree, this follows the matrix, while the image's own orientation follows the
+ * quaternion.
  */
 export function orientationByPlace(state: ImageState): string | null {
   const rows = placeInScanner(state);
   return rows && matchAxes(rows, state.spacing).name;
 }
 
-/** Makes the quaternion say the same as the rows, whose voxel axes stand at right angles. */
+/** Writes the quaternion that matches the rows. Their voxel axes must be at right angles. */
 function writeQuaternion(struct: NiftiFields, rows: Rows): void {
   const [x, y, z] = [0, 1, 2].map((voxel) => {
     const column = rows.map((row) => row[voxel]);
@@ -123,7 +134,7 @@ function writeQuaternion(struct: NiftiFields, rows: Rows): void {
     0;
   struct.pixdim[0] = isRightHanded ? 1 : -1;
   const w = isRightHanded ? z : z.map((value) => -value);
-  // Each row is the quaternion, times four of its elements in turn: the largest is the most exact.
+  // Each row is a multiple of the quaternion. The longest one is the most exact.
   const multiples = [
     [1 + x[0] + y[1] + w[2], y[2] - w[1], w[0] - x[2], x[1] - y[0]],
     [y[2] - w[1], 1 + x[0] - y[1] - w[2], x[1] + y[0], w[0] + x[2]],
@@ -136,7 +147,10 @@ function writeQuaternion(struct: NiftiFields, rows: Rows): void {
   [struct.qoffset_x, struct.qoffset_y, struct.qoffset_z] = rows.map((row) => row[3]);
 }
 
-/** Voxel indices to millimetres. A header with a quaternion and a matrix means the quaternion. */
+/**
+ * The matrix from voxel indices to millimetres. If a header has a quaternion and a matrix, the
+ * quaternion is used.
+ */
 function affineRows(struct: NiftiFields): Rows {
   if (struct.qform_code > 0) return quaternionRows(struct);
   if (struct.sform_code > 0) return [struct.srow_x, struct.srow_y, struct.srow_z];
@@ -148,7 +162,7 @@ function affineRows(struct: NiftiFields): Rows {
   ];
 }
 
-/** The rows as the record keeps them: row r, column c at r + 4c. */
+/** The rows in the form of the record: row r, column c is at r + 4c. */
 function toMatrix(rows: Rows): Float32Array {
   const matrix = new Float32Array(16);
   rows.forEach((row, r) => row.forEach((value, c) => (matrix[r + 4 * c] = value)));
@@ -161,8 +175,9 @@ function nameOf(invaxis: Vec3, invflip: Vec3): string {
 }
 
 /**
- * Gives each world axis the voxel axis that runs most along it. The vertical axis chooses first;
- * what an oblique image leaves of the other axes is made as long as before.
+ * Finds, for each world axis, the voxel axis that runs most nearly along it. The vertical axis
+ * chooses first. In oblique images, the remaining parts of the other axes are scaled to their
+ * former length.
  */
 function matchAxes(rows: Rows, spacing: Spacing): Omit<Orientation, "IJKToRAS"> {
   const rest = rows.map((row) => row.slice(0, 3).map((value, voxel) => value / spacing[voxel]));
@@ -197,7 +212,7 @@ function updateCounts(state: ImageState): void {
   state.volsize = x * y * z * frames * components;
 }
 
-/** Rounds to thousandths; what is too small for that stays as it is. */
+/** Rounds a spacing to thousandths of a millimetre, unless that gives 0. */
 function roundedSpacing(pixdim: number): number {
   const spacing = usableSpacing(pixdim);
   return util.scaledround(spacing, 1000) || spacing;
@@ -220,8 +235,8 @@ export function parseHeaderAndComputeOrientation(state: ImageState): void {
 }
 
 /**
- * Sets the spacing along x, y and z in millimetres. The record keeps it rounded; when a value of
- * the record comes back, the header stays as exact as it was.
+ * Sets the spacing along x, y and z in millimetres. The record keeps it rounded. If a rounded value
+ * is set again, the header keeps its exact one.
  */
 export function changeSpacing(state: ImageState, spacing: ArrayLike<number>): void {
   const exact = exactSpacing(state);
@@ -234,8 +249,8 @@ export function changeSpacing(state: ImageState, spacing: ArrayLike<number>): vo
 }
 
 /**
- * A spacing in millimetres for those who measure the image by its record, where the voxels are a
- * little larger or smaller than in world space.
+ * Converts a spacing for callers that measure the image by its record. There, voxels are slightly
+ * larger or smaller than in world space.
  */
 export function toRecordedSpacing(state: ImageState, spacing: number[]): number[] {
   const exact = exactSpacing(state);
@@ -246,8 +261,8 @@ export function toRecordedSpacing(state: ImageState, spacing: number[]): number[
 }
 
 /**
- * Corrects the spacing of an image that was made out of `input` by its record. Over a whole image
- * of small voxels it would add up to some of them.
+ * Corrects the spacing of an image that was computed from the rounded spacing of `input`. With
+ * small voxels, the rounding error would add up to several voxels across the image.
  */
 export function refineSpacing(state: ImageState, input: ImageState): void {
   const spacing = exactSpacing(input).map(
@@ -258,8 +273,8 @@ export function refineSpacing(state: ImageState, input: ImageState): void {
 }
 
 /**
- * Takes over how another image lies in world space. The spacing stays; where both record the same,
- * the other's header may know it more exactly.
+ * Copies the position and orientation of another image, but not its spacing. If both have the same
+ * rounded spacing, the exact one of the other image is used.
  */
 export function copyOrientation(state: ImageState, other: ImageState): void {
   const exact = exactSpacing(other);
@@ -270,7 +285,7 @@ export function copyOrientation(state: ImageState, other: ImageState): void {
   parseHeaderAndComputeOrientation(state);
 }
 
-/** Sets three to five counts; the voxels are the caller's to renew. */
+/** Sets three to five dimensions. The caller has to replace the voxels. */
 export function changeDimensions(state: ImageState, dimensions: ArrayLike<number>): void {
   const counts = Array.from(dimensions);
   if (counts.length < 3 || counts.length > 5) {
@@ -283,7 +298,7 @@ export function changeDimensions(state: ImageState, dimensions: ArrayLike<number
   updateCounts(state);
 }
 
-/** Lets the rows alone say how the voxels lie in world space. */
+/** Sets the position and orientation to these rows, and removes the quaternion. */
 export function placeVoxels(state: ImageState, rows: Rows): void {
   const { struct } = state.header;
   if (!knowsPlace(struct)) markPlaceUnknown(struct);
@@ -294,7 +309,7 @@ export function placeVoxels(state: ImageState, rows: Rows): void {
 }
 
 /**
- * Gives the first voxel the place that `voxel` has now, for an image that was cut out there. It may
+ * Moves the first voxel to the place of `voxel`, for an image that was cut out there. `voxel` may
  * lie between voxels or outside the image.
  */
 export function moveFirstVoxel(state: ImageState, voxel: ArrayLike<number>): void {
@@ -313,8 +328,8 @@ export function moveFirstVoxel(state: ImageState, voxel: ArrayLike<number>): voi
 }
 
 /**
- * Places an image where it was cut out of another, at an index on the axis that it stands across.
- * The other two axes lie in the slice, in their order.
+ * Places a slice where it was cut out of a volume: at `index` on the axis `across`. The slice has
+ * the other two axes in the same order.
  */
 export function placeSlice(
   slice: ImageState,
@@ -334,7 +349,7 @@ export function placeSlice(
   moveFirstVoxel(slice, [0, 0, index]);
 }
 
-/** Puts the first three dimensions and spacings into the order of the world axes. */
+/** Reorders the first three dimensions and spacings like the world axes. */
 export function permuteHeaderDimensionsSpacing(state: ImageState): void {
   const { axis } = state.orient;
   const { dimensions, spacing, header } = state;
@@ -348,10 +363,9 @@ export function permuteHeaderDimensionsSpacing(state: ImageState): void {
 }
 
 /**
- * Fills `output` with the voxels in the order of "RAS", "LPS" or "LAS" (any other name means RAS)
- * and makes header and record agree: no voxel moves in world space. `offset` says where
- * the input's first voxel lies, in voxels. `output` may be the input: that
- * takes memory for one frame only.
+ * Fills `output` with the voxels in the order "RAS", "LPS" or "LAS"; other names mean RAS. Adjusts
+ * the header and the record, so that no voxel moves in world space. `offset` is the index of the
+ * input's first voxel. If `output` is the input, this needs extra memory for only one frame.
  */
 export function permuteDataToMatchDesiredOrientation(
   state: ImageState,
@@ -402,7 +416,7 @@ export function permuteDataToMatchDesiredOrientation(
   };
 }
 
-/** For each new voxel axis the one whose place it takes, and perhaps from its other end. */
+/** For each new voxel axis, the old axis that it replaces, and whether it runs backwards. */
 type Turn = { voxel: number; count: number; isBackwards: boolean };
 
 function turnRow(row: number[], turns: Turn[]): number[] {
@@ -413,12 +427,16 @@ function turnRow(row: number[], turns: Turn[]): number[] {
   return [...steps, ends.reduce((sum, end) => sum + end, row[3])];
 }
 
-/** The codes of slice orders that are each other's from the other end; 0 says that it is unknown. */
+/**
+ * For each code of a slice order, the code of the same order seen from the other end. 0 means
+ * unknown.
+ */
 const mirroredOrders = [0, 2, 1, 4, 3, 6, 5];
 
 /**
- * Keeps what is known of the scan with its axes: two bits each for the axes of frequency, phase and
- * slices, counted from 1. Programs correct the timing of the slices by it.
+ * Adjusts what the header says about the scan to the new order of the axes. It names the axes of
+ * frequency, phase and slices with two bits each, counted from 1. Other programs need this to
+ * correct the timing of the slices.
  */
 function turnScanOrder(struct: NiftiFields, turns: Turn[]): void {
   const { dim_info, slice_code, slice_start, slice_end } = struct;
@@ -432,7 +450,10 @@ function turnScanOrder(struct: NiftiFields, turns: Turn[]): void {
   struct.slice_end = count - 1 - slice_start;
 }
 
-/** Describes the new order of the voxels. Gives the turned `affine`, which the letters follow. */
+/**
+ * Adjusts the header to the new order of the voxels. Returns the reordered `affine`, which decides
+ * the orientation's name.
+ */
 function turnHeader(struct: NiftiFields, affine: Rows, turns: Turn[]): Rows {
   const turned = affine.map((row) => turnRow(row, turns)) as Rows;
   const hasBoth = struct.qform_code > 0 && struct.sform_code > 0;
@@ -447,12 +468,12 @@ function turnHeader(struct: NiftiFields, affine: Rows, turns: Turn[]): Rows {
   return turned;
 }
 
-/** Whether the request leaves the voxels as they are stored. */
+/** Whether this orientation leaves the voxels as they are stored. */
 export function keepsOrder(state: ImageState, orientation: string): boolean {
   return orientation === "None" || orientation === state.orient.name;
 }
 
-/** Puts the voxels into the order that is asked for, in their own memory. */
+/** Reorders the voxels in place, if needed. */
 export function orientVoxels(state: ImageState, voxels: VoxelArray, orientation: string): void {
   if (keepsOrder(state, orientation)) return;
   permuteDataToMatchDesiredOrientation(state, voxels, 0, voxels, orientation);

@@ -2,7 +2,7 @@ import { QivHeader } from "../core/qiv_header.js";
 import type { Dimensions, Vec3, VoxelArray } from "../core/types.js";
 import { voxelTypes, type VoxelType } from "../core/voxeltypes.js";
 
-/** Along x, y and z in millimetres, then for frames and components. */
+/** The spacing in millimetres along x, y and z, then for frames and components. */
 export type Spacing = [x: number, y: number, z: number, frames: number, components: number];
 
 /**
@@ -10,25 +10,28 @@ export type Spacing = [x: number, y: number, z: number, frames: number, componen
  * front) and z (up).
  */
 export interface Orientation {
-  /** Voxel indices to millimetres; row r, column c at r + 4c. None before a header was read. */
+  /**
+   * The matrix from voxel indices to millimetres; row r, column c is at r + 4c. Null before a
+   * header was read.
+   */
   IJKToRAS: Float32Array | null;
-  /** For each world axis the voxel axis that runs along it. */
+  /** For each world axis, the voxel axis that runs along it. */
   axis: Vec3;
-  /** For each world axis 1 when that voxel axis runs against it, else 0. */
+  /** For each world axis, 1 if that voxel axis runs backwards, else 0. */
   flip: Vec3;
-  /** For each voxel axis the world axis along which it runs. */
+  /** For each voxel axis, the world axis along which it runs. */
   invaxis: Vec3;
   invflip: Vec3;
-  /** For i, j and k the direction in which the index grows, such as "RAS" or "LPS". */
+  /** The directions in which the indices i, j and k grow, such as "RAS" or "LPS". */
   name: string;
 }
 
-/** What an image holds, for the functions that stand beside the class. */
+/** The content of an image, for the functions in the files beside the class. */
 export interface ImageState {
   dimensions: Dimensions;
-  /** Steps in the voxel array for one step along each axis. */
+  /** The distance in the voxel array between neighbours on each axis. */
   offsets: Dimensions;
-  /** Smallest and largest voxel; equal ends say that they are to be computed anew. */
+  /** The smallest and the largest voxel. If they are equal, they have to be computed anew. */
   range: [min: number, max: number];
   spacing: Spacing;
   imgdata: VoxelArray | null;
@@ -36,7 +39,7 @@ export interface ImageState {
   _rawdata: Uint8Array | null;
   rawsize: number;
   volsize: number;
-  /** The last load put the voxels into another order. */
+  /** Whether the voxels were reordered when the image was loaded. */
   forcedorientationchange: boolean;
   orient: Orientation;
   header: QivHeader;
@@ -67,7 +70,7 @@ export function emptyState(): ImageState {
   };
 }
 
-/** Zeros for all voxels of the record. */
+/** Allocates the voxels for a record, all of them 0. */
 function createVoxels({ imginfo, volsize, dimensions }: ImageState): VoxelArray {
   try {
     return new imginfo.array(volsize);
@@ -80,7 +83,7 @@ function createVoxels({ imginfo, volsize, dimensions }: ImageState): VoxelArray 
   }
 }
 
-/** Takes voxels that fit the record; without any given, they are zeros. */
+/** Sets the voxels, which must fit the record. Without `voxels`, they become 0. */
 export function setVoxels(state: ImageState, voxels: VoxelArray = createVoxels(state)): void {
   state.imgdata = voxels;
   state._rawdata = new Uint8Array(voxels.buffer, voxels.byteOffset, voxels.byteLength);
@@ -88,7 +91,7 @@ export function setVoxels(state: ImageState, voxels: VoxelArray = createVoxels(s
   state.range = [0, 0];
 }
 
-/** All that describes an image, in several lines for the log. */
+/** Describes an image in several lines for the log. */
 export function describeState(state: ImageState, comment: string): string {
   const { dimensions, spacing, orient, range, header, imginfo, imgdata } = state;
   const { datatype, bitpix } = header.struct;

@@ -4,7 +4,7 @@ import { sampleImage } from "../../test/sampleimage.js";
 import { readImageText, writeImageText } from "./imagetext.js";
 import { QivWebImage } from "./qivweb_image.js";
 
-/** Too large for one piece when it is coded, and for the short way back. */
+/** This image is too large to be encoded in one piece, or to be read at once. */
 const image = sampleImage((i, j, k) => (i * 7919 + j * 104729 + k * 1299709) % 30011, {
   dimensions: [120, 120, 40],
   spacing: [1, 2, 3],
@@ -23,7 +23,7 @@ test("a text that is made beside the page is the same document", async () => {
     expect(read.getCommentList()).toEqual(image.getCommentList());
   }
   await expect(readImageText(text.replace("QivImage", "QivMatrix"))).rejects.toThrow(
-    "something else",
+    "does not hold an image",
   );
 });
 
@@ -41,7 +41,7 @@ test("long comments are not taken for voxels", async () => {
 test.each<[string, (packed: Buffer) => Uint8Array, string]>([
   ["damaged", (packed) => packed.fill(0, 10_000, 10_008), "damaged or incomplete"], // prettier-ignore
   ["truncated", (packed) => packed.subarray(0, packed.length / 2), "failed to read"],
-  ["longer than it says", (packed) => gzipSync(Buffer.concat([gunzipSync(packed), Buffer.alloc(1e6)])), "holds more than it says"], // prettier-ignore
+  ["longer than it says", (packed) => gzipSync(Buffer.concat([gunzipSync(packed), Buffer.alloc(1e6)])), "is longer than its header says"], // prettier-ignore
 ])("an image that is %s fails", async (_kind, damage, reason) => {
   vi.spyOn(console, "log").mockImplementation(() => {});
   const record = JSON.parse((await writeImageText(image)).join("")) as { data: string };

@@ -1,6 +1,6 @@
 /**
- * Images as the texts that stand for them in JSON documents, packed and unpacked beside the page,
- * which goes on meanwhile. `serializeToJSON` and `parseFromJSON` do the same at once.
+ * Converts images to and from texts for JSON documents, without blocking the page.
+ * `serializeToJSON` and `parseFromJSON` do the same in one go.
  */
 import { platform } from "#platform";
 import { openBlob } from "../core/blobfiles.js";
@@ -21,14 +21,17 @@ export async function writeImageText(image: QivWebImage): Promise<TextInPieces> 
 }
 
 interface LongRecord {
-  /** All but the voxels, which are an empty text here. */
+  /** The document without its voxels: here they are an empty text. */
   record: JsonRecord;
-  /** Where the voxels stand in the document. */
+  /** The position of the voxels in the document. */
   start: number;
   end: number;
 }
 
-/** Parts a document from its voxels, a long text under "data"; comments may have such texts, too. */
+/**
+ * Separates a document from its voxels, the long text under "data". Comments may contain such a
+ * text, too.
+ */
 function findData(text: string): LongRecord | null {
   const key = '"data":"';
   for (let at = text.indexOf(key); at >= 0; at = text.indexOf(key, at + 1)) {
@@ -45,18 +48,19 @@ export async function readImageText(text: string): Promise<QivWebImage> {
   const image = new QivWebImage();
   const found = findData(text);
   if (!found) {
-    if (!image.parseFromJSON(text)) throw new Error("The text holds something else than an image.");
+    if (!image.parseFromJSON(text)) throw new Error("The text does not hold an image.");
     return image;
   }
   const { record, start, end } = found;
   if (record.qivformat !== image.jsonformatname)
-    throw new Error("The text holds something else than an image.");
+    throw new Error("The text does not hold an image.");
   const filename = String(record.filename ?? "");
   const packed = await takeWithPauses(bytesOfBase64(text, start, end));
   const file = await openBlob(packed, filename, platform.codec);
   try {
     image.takeFile(await readNIFTI(file, "None"));
-    if ((await file.read(1)).length > 0) throw new Error(`${filename} holds more than it says.`);
+    if ((await file.read(1)).length > 0)
+      throw new Error(`${filename} is longer than its header says.`);
   } finally {
     await file.close();
   }

@@ -39,7 +39,7 @@ test("slices show the same half of a head in the same order, however it is store
 
 test("a voxel stays at its place in the scanner, as long as both grids have it", () => {
   const placed = { ...ras, place: [[2, 0, 0, 5], [0, 1.5, 0, 0], [0, 0, 1, 0]] } as KeptGrid; // prettier-ignore
-  // Turned by a quarter around the long axis of the patient, with other slices.
+  // A quarter turn around the patient's long axis, with other slices.
   const turned = { ...ras, place: [[0, -1.5, 0, 35], [2, 0, 0, 0], [0, 0, 1, -4]] } as KeptGrid; // prettier-ignore
   expect(carryVoxel([10, 8, 7], placed, turned)).toEqual([6, 7, 11]);
   expect(carryVoxel([6, 7, 11], turned, placed)).toEqual([10, 8, 7]);

@@ -5,16 +5,16 @@ import type { QivWebImage } from "./qivweb_image.js";
 import { apply, combine, invert, isVoxelMatrix, type VoxelMatrix } from "./voxelmatrix.js";
 
 /**
- * How the voxels of an image lie. Viewer states and transformations note it, since their places count
- * in it.
+ * Describes how the voxels of an image lie. Viewer states and transformations store it with their
+ * coordinates, which depend on it.
  */
 export interface KeptGrid {
-  /** Where the voxel axes lead in the patient, such as "LPS". */
+  /** The directions of the voxel axes in the patient, such as "LPS". */
   orientation: string;
-  /** Along each axis the number of voxels, and their size in millimetres. */
+  /** The number of voxels along each axis, and their size in millimetres. */
   dimensions: Vec3;
   spacing: Vec3;
-  /** Voxel indices to millimetres in the scanner; null where neither header nor state tells. */
+  /** The matrix from voxel indices to millimetres in the scanner; null if unknown. */
   place: VoxelMatrix | null;
 }
 
@@ -26,7 +26,7 @@ export function gridOf(image: QivWebImage): KeptGrid {
   return { orientation: image.getOrientationName(), dimensions, spacing, place };
 }
 
-/** Reads a record, perhaps of a file. */
+/** Reads and checks a record, which may come from a file. */
 export function readGrid(value: unknown): KeptGrid | null {
   const { orientation, dimensions, spacing, place } = (value ?? {}) as Record<string, unknown>;
   const isVector = (numbers: unknown) =>
@@ -54,7 +54,7 @@ export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
   );
 }
 
-/** The corners of a grid's outermost voxels, or with a `margin` of 0 their centres. */
+/** The outer corners of a grid. With a `margin` of 0, the centres of the voxels in the corners. */
 export function cornersOf({ dimensions }: KeptGrid, margin = 0.5): Vec3[] {
   return Array.from({ length: 8 }, (_, corner) => {
     return dimensions.map((count, axis) =>
@@ -63,7 +63,7 @@ export function cornersOf({ dimensions }: KeptGrid, margin = 0.5): Vec3[] {
   });
 }
 
-/** Whether any part of two grids lies at the same place, when `matrix` leads from the one to the other. */
+/** Whether two grids overlap when `matrix` maps the voxels of the first to those of the second. */
 export function doGridsMeet(from: KeptGrid, to: KeptGrid, matrix: VoxelMatrix): boolean {
   const isApart = (one: KeptGrid, other: KeptGrid, way: VoxelMatrix) => {
     const corners = cornersOf(one).map((corner) => apply(way, corner));
@@ -75,14 +75,14 @@ export function doGridsMeet(from: KeptGrid, to: KeptGrid, matrix: VoxelMatrix): 
   return !isApart(from, to, matrix) && !isApart(to, from, invert(matrix));
 }
 
-/** The axis of one grid that runs along an axis of another, in whichever direction. */
+/** Finds the axis of `inGrid` that runs along an axis of `of`, forwards or backwards. */
 export function axisAlong(axis: number, of: KeptGrid, inGrid: KeptGrid): number {
   return [...inGrid.orientation].map(axisOf).indexOf(axisOf(of.orientation[axis]));
 }
 
 /**
- * Leads from the voxels of one grid to those of another with their centres together. The voxel axes lie
- * upon each other in their order, or with `byOrientation` as they run in the patient.
+ * The matrix that maps voxels between two grids, centre on centre. The axes correspond in their
+ * order, or with `byOrientation` by their directions in the patient.
  */
 export function bringCentresTogether(
   from: KeptGrid,
@@ -100,9 +100,9 @@ export function bringCentresTogether(
 }
 
 /**
- * Whether two grids that no header places can lie upon each other, because they fill boxes of one size.
- * Where only one of them has no place, nothing says which of its sides is left unless both run the same
- * way.
+ * Whether two grids without a common place can be laid on each other, because they cover boxes of
+ * the same size. If only one of them has a place, both must also have the same orientation:
+ * otherwise left and right would be a guess.
  */
 export function fillSameBox(one: KeptGrid, other: KeptGrid): boolean {
   const isOnePlaced = (one.place === null) !== (other.place === null);
@@ -111,17 +111,18 @@ export function fillSameBox(one: KeptGrid, other: KeptGrid): boolean {
     const along = axisAlong(axis, other, one);
     const [count, otherCount] = [one.dimensions[along], other.dimensions[axis]];
     const difference = count * one.spacing[along] - otherCount * other.spacing[axis];
-    // To a hundredth of a millimetre for each voxel.
+    // Whether two grids have the same size, give or take a hundredth of a millimetre for each
+    // voxel.
     return Math.abs(difference) <= 0.01 * Math.max(count, otherCount);
   });
 }
 
-/** Millimetres from the first voxel. */
+/** The centre of a grid, in millimetres from its first voxel. */
 function centreOf({ dimensions, spacing }: KeptGrid): number[] {
   return dimensions.map((count, axis) => 0.5 * (count - 1) * spacing[axis]);
 }
 
-/** How far a place lies from the centre of its grid, along the axes of another grid of the patient. */
+/** The vector from a grid's centre to a place, along the axes of another grid. */
 export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: KeptGrid): number[] {
   const centre = centreOf(from);
   return [0, 1, 2].map((axis) => {
@@ -131,29 +132,38 @@ export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: Kep
   });
 }
 
-/** The voxel that lies at the same place in the scanner; null where places don't tell, or lead outside. */
+/**
+ * Finds the voxel at the same place in the scanner. Null if a place is unknown, or if it lies
+ * outside the other grid.
+ */
 function carryInScanner(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] | null {
   const matrix = leadByPlaces(from, to);
   const placed = matrix && apply(matrix, voxel).map(Math.round);
   return placed?.every((index, axis) => index >= 0 && index < to.dimensions[axis]) ? placed : null;
 }
 
-/** Whether `carryVoxel` has nothing to go by but the centres of two boxes that differ. */
+/**
+ * Whether `carryVoxel` can only guess, by laying the centres of two different boxes on each other.
+ */
 export function isGuess(voxel: readonly number[], from: KeptGrid, to: KeptGrid): boolean {
   if (carryInScanner(voxel, from, to)) return false;
   return !fillSameBox(from, to) || leadByPlaces(from, to) !== null;
 }
 
 /**
- * The voxel of one grid that lies in the patient where a voxel of another does. Where their places
- * don't tell, or lead outside, the centres of both lie together.
+ * Finds the voxel of `to` at the same place in the patient as a voxel of `from`. If the places in
+ * the scanner are unknown, or the place lies outside, the centres of both grids are laid on each
+ * other.
  */
 export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] {
   const centred = () => apply(bringCentresTogether(from, to, true), voxel).map(Math.round);
   return carryInScanner(voxel, from, to) ?? centred();
 }
 
-/** Slices across an axis of one grid that show the patient where those of another did, in their order. */
+/**
+ * Converts a selection of slices from one grid to another, so that it shows the same part of the
+ * patient in the same order.
+ */
 export function carrySlices(
   { first, increment }: { first: number; increment: number },
   axis: number,

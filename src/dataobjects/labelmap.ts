@@ -1,13 +1,13 @@
 import { blockLength, forEachBlock, integerLimits } from "../core/voxelblocks.js";
 import type { QivWebImage } from "./qivweb_image.js";
 
-/** Blocks of the first frame that are looked at, spread evenly over it. */
+/** How many blocks of the first frame are looked at. They are spread evenly over it. */
 const blocksSeen = 2000;
 
 /**
- * Whether the voxels look like numbers of regions rather than intensities: whole numbers from 0 on that
- * seldom change from one voxel to the next. Neighbours within a region are equal in nine of ten cases
- * even where it is small, those in a scan of 200 grey levels in one of ten.
+ * Whether the voxels look like numbers of regions rather than intensities: whole numbers from 0 on
+ * that rarely change from one voxel to the next. Even in small regions, nine of ten neighbours are
+ * equal. In a scan with 200 grey levels it is one of ten.
  */
 export function holdsLabels(image: QivWebImage): boolean {
   const { voxels } = image;

@@ -1,12 +1,12 @@
-/** The text forms of matrices: lists of rows, or a flat list for a vector. */
+/** Reads and writes matrices as texts. A matrix is a list of rows, a vector a flat list. */
 import * as util from "../core/qiv_util.js";
 
 const magicLine = "#tamvoMatrix File";
 
-/** Texts of rows with the numbers of their lines, which count from 1. */
+/** A line's text and its number, which counts from 1. */
 type Line = [text: string, number: number];
 
-/** The lines that hold something. */
+/** All lines that are not blank. */
 function linesOf(text: string): Line[] {
   const lines = text.split("\n").map((line, i): Line => [line, i + 1]);
   return lines.filter(([line]) => line.trim() !== "");
@@ -16,12 +16,15 @@ function readCells(cells: string[], line: number): number[] {
   return util.numbersIn(cells, `Line ${line}`);
 }
 
-/** One row a line, cells between commas; an empty cell gives NaN. */
+/** Reads a row from each line, with commas between the cells. An empty cell becomes NaN. */
 function parseCSV(text: string): number[][] {
   return linesOf(text).map(([line, number]) => readCells(line.split(","), number));
 }
 
-/** One row a line, cells between any blanks, tabs and commas; lines that begin with # are comments. */
+/**
+ * Reads a row from each line, with blanks, tabs or commas between the cells. Lines that begin with
+ * # are comments.
+ */
 function parseColumns(text: string): number[][] {
   const lines = linesOf(text).filter(([line]) => !line.startsWith("#"));
   return lines.map(([line, number]) => readCells(util.splitFields(line), number));
@@ -42,11 +45,14 @@ export function parseMatrFile(text: string): number[][] {
   if (values.length < rows) throw new Error(`The file ends before row ${values.length + 1}.`);
   const bad = values.findIndex((row) => row.length !== columns);
   if (bad >= 0)
-    throw new Error(`Row ${bad + 1} has ${values[bad].length} numbers in place of ${columns}.`);
+    throw new Error(`Row ${bad + 1} has ${values[bad].length} numbers instead of ${columns}.`);
   return values.map((row, i) => readCells(row, i + 6));
 }
 
-/** The rows of a text file; null when its extension or its content says that it is a document. */
+/**
+ * Reads the rows of a text file. Null if its extension or its content shows that it is a JSON
+ * document.
+ */
 export function parseRows(text: string, extension: string): number[][] | null {
   if (extension === "csv") return parseCSV(text);
   if (extension === "matr") return parseMatrFile(text);

@@ -11,13 +11,13 @@ export const pairReason =
   "This is one file of a pair, .hdr and .img. Please convert the pair to a single .nii file.";
 
 interface HeadLayout {
-  /** Where the voxels begin: the header and its extensions, in bytes. */
+  /** The size of the header with its extensions, in bytes. The voxels follow. */
   length: number;
-  /** The file is big-endian. */
+  /** Whether the file is big-endian. */
   swapped: boolean;
 }
 
-/** Says what else than a NIfTI-1 file these first bytes belong to, if they do. */
+/** Fails if the first bytes show that this is not a NIfTI-1 file, and says what it is instead. */
 function refuseOthers(start: Uint8Array): void {
   if (start[0] === 0x1f && start[1] === 0x8b) {
     throw new Error('The file is packed, but its name does not end in ".gz".');
@@ -30,12 +30,15 @@ function refuseOthers(start: Uint8Array): void {
   }
   const mark = start.length >= headerBytes - 4 ? view.getUint32(344) : 0;
   if (mark === 0x6e693100) throw new Error(pairReason);
-  // Some programs leave one of the two out.
+  // Some programs write only one of these two marks.
   const isnifti = mark === 0x6e2b3100 || headerSizes.includes(348);
   if (!isnifti) throw new Error("This is not a NIfTI file.");
 }
 
-/** Big-endian files are known by the place of their voxels, which makes no sense little-endian. */
+/**
+ * Finds out where the voxels begin. In big-endian files this position makes no sense when read as
+ * little-endian, which gives them away.
+ */
 function readLayout(start: Uint8Array): HeadLayout {
   refuseOthers(start);
   if (start.length < headerBytes) throw new Error("The file is too short for an image.");
@@ -49,14 +52,16 @@ function readLayout(start: Uint8Array): HeadLayout {
   return { length, swapped };
 }
 
-/** Refuses what would lead to an image without voxels, or to one that lies nowhere. */
+/** Refuses headers of images that would have no voxels, or no place. */
 function checkGrid(struct: NiftiFields): void {
   const { dim, pixdim, qform_code, sform_code, srow_x, srow_y, srow_z } = struct;
   const axis = dim.findIndex((count, i) => i > 0 && i <= Math.max(dim[0], 1) && count === 0);
   if (axis > 0) throw new Error(`The header says that the image has no voxels along axis ${axis}.`);
   const spacing = pixdim.slice(1, 6).filter((_, i) => i < 3 || dim[i + 1] > 1);
   if (!spacing.every(Number.isFinite)) {
-    throw new Error(`The header gives a spacing of ${spacing.join(", ")}: these are no lengths.`);
+    throw new Error(
+      `The header gives a spacing of ${spacing.join(", ")}, which is not a valid size.`,
+    );
   }
   const { quatern_b, quatern_c, quatern_d, qoffset_x, qoffset_y, qoffset_z } = struct;
   const quaternion = [quatern_b, quatern_c, quatern_d, qoffset_x, qoffset_y, qoffset_z];
@@ -65,11 +70,11 @@ function checkGrid(struct: NiftiFields): void {
     ...(sform_code > 0 ? [srow_x, srow_y, srow_z].flat() : []),
   ];
   if (!place.every(Number.isFinite)) {
-    throw new Error("The header says where the voxels lie in numbers that are none.");
+    throw new Error("The header's numbers for where the voxels lie are not valid.");
   }
 }
 
-/** An image without voxels; `rawsize` says how many bytes of them belong to it. */
+/** Reads an image's header, without its voxels. `rawsize` is their size in bytes. */
 export function readHead(head: Uint8Array, swapped = false): ImageState {
   const state = emptyState();
   const { header } = state;
@@ -85,7 +90,7 @@ export function readHead(head: Uint8Array, swapped = false): ImageState {
   return state;
 }
 
-/** How large a NIfTI-1 file is, by its header. */
+/** Reads from the header how large a NIfTI-1 file is. */
 export const announcedSize: SizeReader = {
   needed: headerBytes,
   read(start) {
@@ -94,7 +99,7 @@ export const announcedSize: SizeReader = {
   },
 };
 
-/** `bytes` become the voxels, unless they are to be put into another order. */
+/** Sets the voxels. They are used in place, without a copy, unless they have to be reordered. */
 function takeVoxels(state: ImageState, bytes: Bytes, swapped: boolean, orientation: string): void {
   const { imginfo, rawsize } = state;
   if (bytes.length === 0 && keepsOrder(state, orientation)) {
@@ -109,7 +114,9 @@ function takeVoxels(state: ImageState, bytes: Bytes, swapped: boolean, orientati
   setVoxels(state, voxels);
 }
 
-/** Reads a whole NIfTI-1 file; `orientation` is "None" or the one that the voxels shall have. */
+/**
+ * Reads a whole NIfTI-1 file. `orientation` is that of the result; "None" keeps the stored order.
+ */
 export function parseNIFTI(file: Uint8Array, orientation: string): ImageState {
   const { length, swapped } = readLayout(file);
   const state = readHead(file.subarray(0, length), swapped);
@@ -119,8 +126,9 @@ export function parseNIFTI(file: Uint8Array, orientation: string): ImageState {
 }
 
 /**
- * The same from an open file. The voxels go from there straight to their place, so that a large
- * image is in memory only once. Nothing is allocated that the file is too short to fill.
+ * Reads an image from an open NIfTI-1 file. The voxels are read straight into their place, so that
+ * a large image is in memory only once. No memory is allocated for voxels that the file is too
+ * short to hold.
  */
 export async function readNIFTI(file: OpenedFile, orientation: string): Promise<ImageState> {
   if (file.remaining === Infinity) return parseNIFTI(await file.readRest(), orientation);

@@ -1,20 +1,20 @@
 import type { Bytes, VoxelArray } from "../core/types.js";
 import { QivWebImage } from "./qivweb_image.js";
 
-/** An image whose voxels are kept as runs of equal ones: of an objectmap almost nothing is left. */
+/** An image stored as runs of equal voxels. This makes an objectmap very small. */
 export interface PackedImage {
   filename: string;
   head: Bytes;
-  /** How many voxels there are. */
+  /** The number of voxels. */
   length: number;
   values: VoxelArray;
-  /** Voxels in each run. */
+  /** The number of voxels in each run. */
   lengths: Uint32Array;
 }
 
 type VoxelArrayClass = new (length: number) => VoxelArray;
 
-/** Null when the packed image would take more than `mostBytes`. */
+/** Packs an image. Null if the result would need more than `mostBytes`. */
 export function packImage(image: QivWebImage, mostBytes: number): PackedImage | null {
   const { voxels } = image;
   const kind = voxels.constructor as VoxelArrayClass;
@@ -24,7 +24,7 @@ export function packImage(image: QivWebImage, mostBytes: number): PackedImage | 
   let count = 0;
   for (let start = 0, end = 0; start < voxels.length; start = end) {
     const value = voxels[start];
-    // What is no number equals nothing, itself included.
+    // NaN doesn't even equal itself.
     do end++;
     while (end < voxels.length && voxels[end] === value);
     if (count === most) return null;

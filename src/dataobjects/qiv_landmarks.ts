@@ -4,7 +4,7 @@ import type { JsonRecord, Vec3 } from "../core/types.js";
 import { UndoStack } from "./qiv_undostack.js";
 import { isVoxelMatrix, type VoxelMatrix } from "./voxelmatrix.js";
 
-/** A change of one point, by index: what is there now, and for changes what was there before. */
+/** A change of one point: its index, the new value, and the old one for moves and renames. */
 type Edit =
   | ["add", index: number, point: Vec3, name: string]
   | ["delete", index: number, point: Vec3, name: string]
@@ -22,19 +22,19 @@ function isPoint(point: unknown): point is Vec3 {
 export class LandmarkSet {
   points: Vec3[] = [];
   names: string[] = [];
-  /** "#" and six hexadecimal digits. */
+  /** The colour, such as "#ffff00". */
   color = "#ffff00";
   filename = "PointSet.ljson";
-  /** Factor on the size of the markers. */
+  /** A factor for the size of the markers. */
   size = 2;
-  /** Where x, y and z lead in the patient, such as "RAS"; null when nobody said so. */
+  /** The directions of x, y and z in the patient, such as "RAS"; null if unknown. */
   orientation: string | null = null;
-  /** Leads from x, y and z to millimetres in the scanner; null when nobody said so. */
+  /** The matrix from x, y and z to millimetres in the scanner; null if unknown. */
   place: VoxelMatrix | null = null;
   private readonly undostack: UndoStack<Edit> | null;
   private isReplaying = false;
 
-  /** Remembers no edits when `undosize` is 0. */
+  /** With `undosize` 0 there is no undo. */
   constructor(undosize = 0) {
     this.undostack = undosize > 0 ? new UndoStack<Edit>(undosize) : null;
   }
@@ -47,7 +47,7 @@ export class LandmarkSet {
     return this.points.length === 0;
   }
 
-  /** The points and their names as a text; how they are shown is no part of it. */
+  /** The points and their names as a text, without colour and size. */
   getContent(): string {
     return JSON.stringify([this.points, this.names]);
   }
@@ -60,7 +60,10 @@ export class LandmarkSet {
     this.insertpoint(this.points.length, point);
   }
 
-  /** Inserts before the point at `index`; as everywhere, a negative index means the last point. */
+  /**
+   * Inserts a point before the one at `index`. Here and in other methods, a negative index means
+   * the last point.
+   */
   insertpoint(index: number, point: Vec3, name?: string): void {
     const place = index === this.points.length ? index : this.resolve(index);
     if (place === null) return;
@@ -98,7 +101,10 @@ export class LandmarkSet {
     this.replace([], []);
   }
 
-  /** Measures the points, and those of the edits, in another way. They stay where they are. */
+  /**
+   * Converts the coordinates of all points, and of those in the undo history, to another system.
+   * The points stay at their places.
+   */
   remeasure(convert: (point: Vec3) => Vec3): void {
     this.points = this.points.map(convert);
     this.undostack?.replaceEach((edit) => {
@@ -110,8 +116,9 @@ export class LandmarkSet {
   }
 
   /**
-   * Measures the points in the directions of another orientation, along an image whose first and last
-   * voxels are `lengths` apart. Without an orientation of their own they count as measured so.
+   * Converts the coordinates to another orientation of the image. `lengths` are the distances
+   * between its first and last voxels. Points without a known orientation are taken to have this
+   * one already.
    */
   reorient(orientation: string, lengths: Vec3): void {
     const before = [...(this.orientation ?? orientation)];
@@ -139,7 +146,7 @@ export class LandmarkSet {
     return JSON.stringify({ qivformat: documentKind, points, names, color, size, ...known });
   }
 
-  /** The older text form: points alone, to a hundredth of a millimetre. */
+  /** Writes the older text form: only the points, rounded to a hundredth of a millimetre. */
   legacyserialize(): string {
     const points = this.points.map((point) =>
       point.map((value) => util.scaledround(value, 100)).join(" "),
@@ -158,7 +165,10 @@ export class LandmarkSet {
     return lines.join("\n") + "\n";
   }
 
-  /** Reads either form, by the file's extension. A refused file leaves the set as it is. */
+  /**
+   * Reads a file of either form, which its extension tells. If the file is refused, the set stays
+   * as it is.
+   */
   deserialize(text: string, filename: string): void {
     if (util.fileExtension(filename) === "land") {
       this.legacydeserialize(text, filename);

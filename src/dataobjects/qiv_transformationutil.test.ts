@@ -47,7 +47,7 @@ describe("transformation files", () => {
     expect(data.getFilename()).toBe(file);
     expect(data.constructor).toBe(saved.constructor);
     expect(data.compareWithOther(saved, "maxabs", 0.0006).testresult).toBe(true);
-    // People also rename files.
+    // People rename files, so the extension may be another one.
     const otherName = name.endsWith(".matr") ? "other.grd" : "other.matr";
     const text = readFileSync(file, "utf8");
     const renamed = transformationutil.parseTransformationFromText(text, otherName);
@@ -107,7 +107,7 @@ describe("the transformation that two headers imply", () => {
   }
 
   const upright = image([20, 30, 10], [2, 2, 2], [[2, 0, 0, -9], [0, 2, 0, 4], [0, 0, 2, 6]]); // prettier-ignore
-  // Slices along x, tilted by the angle of a 3-4-5 triangle, y running backwards.
+  // The slices are stacked along x and tilted by the angle of a 3-4-5 triangle; y runs backwards.
   const tilted = image([12, 24, 40], [4, 1, 2], [[0, 0, 2, 3], [3.2, -0.6, 0, 5], [-2.4, -0.8, 0, 8]]); // prettier-ignore
 
   function mapped(transformation: QivWebLinearTransformation, point: number[]): number[] {

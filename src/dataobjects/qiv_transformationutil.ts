@@ -1,4 +1,4 @@
-/** Makes, reads and writes transformations for those who don't know, or care, of which kind. */
+/** Creates, reads and writes transformations, for callers that needn't know their kind. */
 import { determinant, inverse, Matrix } from "ml-matrix";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";
@@ -41,8 +41,9 @@ function parseRecord(text: string): JsonRecord | null {
 }
 
 /**
- * False when the text is no document at all, null when it holds no transformation. What the text is
- * decides, since people save transformations of each kind under all endings.
+ * Reads a transformation of any kind. False if the text can't be read, null if it holds no
+ * transformation. The content decides, as people save all kinds of transformations with all
+ * extensions.
  */
 export function parseTransformationFromText(
   text: string,
@@ -87,7 +88,7 @@ export async function loadTransformation(
 }
 
 /**
- * Writes JSON or the older text form, as the file's extension tells.
+ * Saves a transformation as JSON or in the older text form. The file's extension decides.
  * @public
  */
 export function saveTransformation(
@@ -97,7 +98,7 @@ export function saveTransformation(
   return transformation.save(file);
 }
 
-/** From the image's own millimetres to those of the scanner. */
+/** The matrix from an image's own millimetres to those of the scanner. */
 function scannerMatrix(image: QivWebImage, usetranslation: boolean): Matrix {
   const { sform_code, srow_x, srow_y, srow_z } = image.getHeader().struct;
   const { IJKToRAS } = image.getOrientation();
@@ -113,14 +114,15 @@ function scannerMatrix(image: QivWebImage, usetranslation: boolean): Matrix {
   const matrix = new Matrix([...rows, [0, 0, 0, 1]]);
   const volume = Math.abs(determinant(matrix));
   if (!(volume > 1e-6 && volume < Infinity)) {
-    throw new Error(`The header of ${image.getFilename()} tells no usable orientation.`);
+    throw new Error(`The header of ${image.getFilename()} gives no usable orientation.`);
   }
   return matrix;
 }
 
 /**
- * Where the headers say that the reference's places lie in the target. Without `usetranslation`
- * only their orientations count, and centre goes to centre.
+ * The transformation from the reference to the target that follows from their headers. Without
+ * `usetranslation`, only the orientations are taken from the headers, and centre is mapped to
+ * centre.
  */
 export function computeHeaderTransformation(
   reference: QivWebImage,
@@ -144,7 +146,7 @@ export function computeHeaderTransformation(
   return result;
 }
 
-/** First the registration, then the header's transformation. */
+/** Joins two transformations. The registration acts first, then that of the headers. */
 export function computeCombinedTransformation(
   registration: QivWebLinearTransformation,
   header: QivWebLinearTransformation,
@@ -157,7 +159,9 @@ export function computeCombinedTransformation(
   return result;
 }
 
-/** Whether a registration has no start that is worth keeping. */
+/**
+ * Whether an initial transformation is missing, or so close to the identity that it can be ignored.
+ */
 export function isTransformIdentityOrNULL(
   transformation?: QivWebBaseTransformation | null | 0 | false,
 ): boolean {

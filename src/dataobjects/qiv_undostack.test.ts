@@ -7,7 +7,7 @@ function filled(records: Iterable<string>, ...options: number[]): UndoStack<stri
   return stack;
 }
 
-/** What a sequence of undos (u) and redos (r) gives, with "-" for nothing. */
+/** The results of a sequence of undos (u) and redos (r); "-" means nothing. */
 function walk(stack: UndoStack<string>, steps: string): string {
   const records = Array.from(steps, (step) => (step === "u" ? stack.getUndo() : stack.getRedo()));
   return records.map((record) => record ?? "-").join("");

@@ -4,27 +4,29 @@ import type { VoxelArray } from "../core/types.js";
 const MAXSIZE = 100;
 const smallest = 10;
 
-/** What happened, as a list or a text; only the owner of the stack knows how to undo it. */
+/**
+ * A record of what happened, as a list or a text. Only the owner of the stack knows how to undo it.
+ */
 export type UndoRecord = readonly unknown[] | VoxelArray | string;
 
 /**
- * A bounded history of records, oldest first. A new record takes the place of those undone, so that
- * nothing can be redone after it.
+ * A history with a limited number of records, oldest first. A new record replaces those that were
+ * undone, so they can't be redone any more.
  */
 export class UndoStack<Entry extends UndoRecord = UndoRecord> {
   private records: Entry[] = [];
-  /** How many of the records are done; the others were undone last. */
+  /** How many of the records are done. Those after them were undone. */
   private done = 0;
-  /** Something was undone or redone last, so that there may be more to redo. */
+  /** Whether undo or redo was used last. Only then can there be something to redo. */
   private walking = false;
-  /** The slot of the record that was given last. */
+  /** The index of the record that undo or redo returned last. */
   private lastWalked = 0;
   private readonly offset: 0 | 1;
 
   /**
-   * `size`: 10 to 200 records. `shift`: how many of the oldest go at once when the stack is full, up
-   * to a third. `offset` 1: undoing gives the record before the one undone, for owners that record
-   * what they have come to rather than what they did.
+   * `size` is 10 to 200 records. `shift` is how many of the oldest records are dropped at once when
+   * the stack is full, up to a third. With an `offset` of 1, undo returns the record before the one
+   * undone. This is for owners that record states, not changes.
    */
   constructor(
     private size = MAXSIZE,
@@ -35,7 +37,7 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     this.initialize();
   }
 
-  /** Empties the stack; sizes that aren't given stay. */
+  /** Empties the stack. `size` and `shift` stay the same if they aren't given. */
   initialize(size?: number, shift?: number): void {
     this.size = util.range(size || this.size, smallest, 2 * MAXSIZE);
     this.shift = util.range(shift || this.shift, 1, Math.round(this.size / 3));
@@ -44,12 +46,12 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     this.resetundoredoflags();
   }
 
-  /** Ends undoing and redoing: nothing can be redone until something is undone again. */
+  /** Ends undoing and redoing. Nothing can be redone until something is undone again. */
   resetundoredoflags(): void {
     this.walking = false;
   }
 
-  /** Keeps a copy of the record; lists inside it are shared. */
+  /** Adds a copy of the record. Lists inside it are shared, not copied. */
   addOperation(record: Entry): void {
     if (typeof record !== "string" && !Array.isArray(record) && !ArrayBuffer.isView(record)) {
       const reason = (record ?? null) === null ? "null" : `${record} not a string or an array`;
@@ -102,14 +104,14 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
   }
 
   /**
-   * Puts another record in the place of the one that undoing or redoing has just given, for owners
-   * that exchange what is recorded with what is there.
+   * Replaces the record that undo or redo has just returned. This is for owners that swap the
+   * recorded state with the current one.
    */
   replaceLastWalked(record: Entry): void {
     this.records[this.lastWalked] = record;
   }
 
-  /** Puts another record in the place of each, for owners whose records have come to mean something else. */
+  /** Converts all records, for owners whose records need another form. */
   replaceEach(change: (record: Entry) => Entry): void {
     this.records = this.records.map(change);
   }
@@ -122,7 +124,7 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
   }
 
   /**
-   * A copy of the record in a slot, counted from the oldest; an empty list for an empty slot.
+   * A copy of the record at an index, counted from the oldest; an empty list if there is none.
    * @public
    */
   getCopyOfElement(slot: number): Entry {
@@ -130,7 +132,7 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
   }
 
   /**
-   * All slots, the empty ones too, for the log.
+   * All records, including empty slots, as a text for the log.
    * @public
    */
   getElementsAsString(): string {

@@ -7,7 +7,7 @@ import { gridOf, readGrid, type KeptGrid } from "./keptgrid.js";
 import { QivWebDataObject } from "./qivweb_dataobject.js";
 import type { QivWebImage } from "./qivweb_image.js";
 
-/** Where results are written: three numbers. */
+/** An array for a result of three numbers. */
 export type PointOutput = Vec3 | number[] | Float64Array;
 
 function nameOf(file: FileHandle): string {
@@ -15,12 +15,12 @@ function nameOf(file: FileHandle): string {
   return "name" in file ? file.name : file.filename;
 }
 
-/** Whether a text is a document, and not one of the older text forms. */
+/** Whether a text is a JSON document, not one of the older text forms. */
 export function isDocument(text: string): boolean {
   return text.trimStart().startsWith("{");
 }
 
-/** A list of at least `count` numbers out of a document. */
+/** Reads a list of at least `count` numbers from a document. */
 export function readNumbers(value: unknown, count: number, what: string): number[] {
   if (!Array.isArray(value) || value.length < count || !value.every(Number.isFinite)) {
     throw new Error(`The transformation's ${what} is not a list of numbers.`);
@@ -28,7 +28,7 @@ export function readNumbers(value: unknown, count: number, what: string): number
   return value as number[];
 }
 
-/** The images between which a transformation leads, as they lay when it was found. */
+/** The grids of the two images between which a transformation was found. */
 export interface JoinedGrids {
   reference: KeptGrid;
   target: KeptGrid;
@@ -38,7 +38,7 @@ export function joinGrids(reference: QivWebImage, target: QivWebImage): JoinedGr
   return { reference: gridOf(reference), target: gridOf(target) };
 }
 
-/** Of a transformation that leads the other way. */
+/** The grids for the inverse transformation. */
 export function swapGrids(joined: JoinedGrids | null): JoinedGrids | null {
   return joined && { reference: joined.target, target: joined.reference };
 }
@@ -50,14 +50,14 @@ function readJoinedGrids(value: unknown): JoinedGrids | null {
 }
 
 /**
- * Maps a place in the reference image to the place in the target image where the same tissue
- * lies, both in millimetres: voxel index times spacing, without the header's origin.
+ * Maps a place in the reference image to the place of the same tissue in the target image. Both are
+ * in millimetres: voxel index times spacing, without the header's origin.
  */
 export abstract class QivWebBaseTransformation extends QivWebDataObject {
-  /** The file extension, without the dot, that asks for the older text form. */
+  /** The file extension of the older text form, without the dot. */
   legacyextension = "";
   override extension = ".qivxform";
-  /** Null when nobody knows, as with older files. `leadThrough` makes use of it. */
+  /** Null if unknown, as with older files. `leadThrough` uses this. */
   joinedGrids: JoinedGrids | null = null;
 
   override getObjectType(): "transform" {
@@ -83,7 +83,10 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
     );
   }
 
-  /** Writes the block where the caller has made room; gives the number of bytes written. */
+  /**
+   * Writes the block into memory that the caller has allocated. Returns the number of bytes
+   * written.
+   */
   serializeWasmInPlace(library: LibraryModule, address: number): number {
     throw new Error(`serializeWasmInPlace not defined${String(library)} ${address}`);
   }
@@ -97,13 +100,13 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
     throw this.notImplemented("transformPoint", String(X), String(TX));
   }
 
-  /** Like `transformPoint`, but the result counts in voxels of the target's spacing. */
+  /** Like `transformPoint`, but gives the result in voxels of the target's spacing. */
   transformPointToVoxel(X: ArrayLike<number>, TX: PointOutput, spacing: ArrayLike<number>): void {
     this.transformPoint(X, TX);
     for (let axis = 0; axis < 3; axis++) TX[axis] /= spacing[axis];
   }
 
-  /** To be called before many calls of `transformPointToVoxel` with one target spacing. */
+  /** Call this before many calls of `transformPointToVoxel` with the same spacing. */
   optimize(_spacing: ArrayLike<number>): void {}
 
   computeDisplacement(X: ArrayLike<number>, U: PointOutput): void {
@@ -114,7 +117,9 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
     U[2] -= z;
   }
 
-  /** Takes the transformation of a file over; a file of another kind changes nothing. */
+  /**
+   * Loads the transformation from a file. A file of another kind is refused, and changes nothing.
+   */
   override async load(file: FileHandle): Promise<void> {
     const { data, filename } = await genericio.read(file);
     const loaded = this.emptyLikeThis();
@@ -126,7 +131,7 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
     this.setFilename(filename);
   }
 
-  /** Gives the name under which the file was written. */
+  /** Saves the transformation. Returns the name of the file. */
   override async save(file: FileHandle): Promise<string> {
     const name = await genericio.write(file, this.serializeToText(file));
     console.log(`++++\t saved transformation in ${name}`);
@@ -151,7 +156,7 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
       : this.parseFromJSON(text);
   }
 
-  /** A new object to read a file into, with those settings that no file carries. */
+  /** Makes an object into which a file is read. It has the settings that files don't hold. */
   protected emptyLikeThis(): this {
     return new (this.constructor as new () => this)();
   }

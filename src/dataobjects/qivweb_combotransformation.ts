@@ -21,7 +21,7 @@ function newGrid(): QivWebGridTransformation {
   return new QivWebGridTransformation([4, 4, 4], [2, 2, 2], [0, 0, 0], true);
 }
 
-/** Grids, the last one first, and then a linear transformation. */
+/** A combined transformation: grids, of which the last acts first, then a linear transformation. */
 export class QivWebComboTransformation extends QivWebBaseTransformation {
   override jsonformatname = "QivComboTransformation";
   override legacyextension = "grd";
@@ -63,7 +63,7 @@ export class QivWebComboTransformation extends QivWebBaseTransformation {
     };
   }
 
-  /** Grids that are here already stay, and act after the new ones. */
+  /** Adds the grids of a document. Existing grids stay, and act after the new ones. */
   override parseFromDictionary(record: JsonRecord): boolean {
     const linear = new QivWebLinearTransformation(0);
     linear.parseFromDictionary(readRecord(record.linear));
@@ -128,20 +128,20 @@ export class QivWebComboTransformation extends QivWebBaseTransformation {
     this.linear.transformPointToVoxel(TX, TX, spacing);
   }
 
-  /** Takes over a copy of the linear transformation; the grids stay. */
+  /** Copies the linear transformation into this one. The grids stay. */
   initialize(linear?: QivWebLinearTransformation | null): void {
     if (linear) this.setLinearTransformation(linear);
   }
 
   /**
-   * The linear part itself: changes to it change the combo.
+   * The linear part itself, not a copy.
    * @public
    */
   getLinearTransformation(): QivWebLinearTransformation {
     return this.linear;
   }
 
-  /** The grid at the index or, beyond the ends of the list, the first or last one. */
+  /** The grid at an index. An index outside the list means the first or the last grid. */
   getGridTransformation(index = 0): QivWebGridTransformation | null {
     return this.grids[util.range(index, 0, this.grids.length - 1)] ?? null;
   }

@@ -10,9 +10,12 @@ function textOf(value: unknown): string {
   return typeof value === "object" && value !== null ? value.constructor.name : String(value);
 }
 
-/** What files, viewers, modules, the worker and the processing library pass among each other. */
+/**
+ * The base of all data that are passed between files, viewers, modules, workers and the processing
+ * library.
+ */
 export abstract class QivWebDataObject {
-  /** The kind of document, under `qivformat` in every file. */
+  /** The type of the document. Every file holds it under `qivformat`. */
   jsonformatname = "";
   commentlist: Comment[] = [];
   filename = "";
@@ -34,7 +37,7 @@ export abstract class QivWebDataObject {
     throw this.notImplemented("getObjectType");
   }
 
-  /** A line for people; some kinds say more when it may be `pretty`. */
+  /** A description in one line. With `pretty` some types give more details. */
   getDescription(_pretty = false): string {
     return `Object ${this.constructor.name}`;
   }
@@ -88,12 +91,15 @@ export abstract class QivWebDataObject {
     return true;
   }
 
-  /** Packs the object into library memory; a text goes as the text itself. */
+  /** Packs the object into library memory. A text is passed as it is. */
   serializeWasm(library: LibraryModule): number | string {
     throw this.notImplemented("serializeWASM", library);
   }
 
-  /** Fills the object from a block in library memory: 1 when the block holds its kind, else 0. */
+  /**
+   * Reads the object from a block in library memory. Returns 1, or 0 if the block holds something
+   * else.
+   */
   deserializeWasm(
     library: LibraryModule,
     address: number,
@@ -130,7 +136,7 @@ export abstract class QivWebDataObject {
     this.commentlist = Array.isArray(comments) ? [...comments] : [comments];
   }
 
-  /** Markup for the information dialog; everything that the object holds is escaped. */
+  /** Markup for the information dialog. All texts of the object are escaped. */
   getDetailedDescription(name = ""): string {
     const heading = name || this.getObjectType();
     return describeInDetail(heading, this.getDescription(true), this.commentlist);

@@ -92,7 +92,7 @@ test("a document is read as far as it can be", () => {
   ]);
   expect(copy.compareWithOther(copy).testresult).toBe(false);
   expect(() => copy.parseFromDictionary({ ...record, numitems: 9 })).toThrow(
-    "4 items in place of 9",
+    "4 items instead of 9",
   );
   expect(copy.getNumberOfItems()).toBe(3);
 });

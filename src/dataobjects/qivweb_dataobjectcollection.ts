@@ -9,7 +9,7 @@ import { QivWebMatrix } from "./qivweb_matrix.js";
 import { QivWebTextObject } from "./qivweb_textobject.js";
 
 export interface CollectionItem {
-  /** Null when the file's entry could not be read. */
+  /** Null if this entry of the file could not be read. */
   data: QivWebDataObject | null;
   metadata: JsonValue;
 }
@@ -34,8 +34,8 @@ function createObject(type: string): QivWebDataObject | null {
 }
 
 /**
- * An ordered list of data objects of any kind, each with a note. It is one file, and it carries the
- * inputs and outputs of the background worker's jobs.
+ * An ordered list of data objects of any type, each with metadata. It can be saved as one file.
+ * Jobs of the background worker use it for their inputs and outputs.
  */
 export class QivWebDataObjectCollection extends QivWebDataObject {
   override jsonformatname = "QivDataObjectCollection";
@@ -67,7 +67,10 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     return `loaded collection from ${filename}`;
   }
 
-  /** Modules write beside their inputs, so a file must not name the folders of what it holds. */
+  /**
+   * Removes the folders from the objects' file names. Modules write their results beside their
+   * inputs, and a loaded file must not decide where that is.
+   */
   private forgetFolders(): void {
     for (const { data } of this.itemlist) {
       data?.setFilename(genericio.getBaseName(data.getFilename(), true));
@@ -95,7 +98,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     const count = Math.max(Number(record.numitems) || 0, 0);
     const entries = Array.isArray(record.itemlist) ? (record.itemlist as unknown[]) : [];
     if (entries.length < count)
-      throw new Error(`The collection holds ${entries.length} items in place of ${count}.`);
+      throw new Error(`The collection holds ${entries.length} items instead of ${count}.`);
     this.itemlist = entries.slice(0, count).map((entry) => {
       const { type, data, metadata } = (entry ?? {}) as JsonRecord;
       return {
@@ -106,7 +109,10 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     return super.parseFromDictionary(record);
   }
 
-  /** Alike when all pairs of items are; `value` is the sum of theirs. */
+  /**
+   * Compares the collections item by item. All pairs must match; `value` is the sum of their
+   * values.
+   */
   override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
     const result = { ...noComparison };
     if (!(other instanceof QivWebDataObjectCollection)) return result;
@@ -159,7 +165,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     return this.itemlist[i]?.metadata ?? null;
   }
 
-  /** Does nothing when there is no item `i`. */
+  /** Replaces item `i`. Does nothing if there is no such item. */
   setItem(i: number, data: QivWebDataObject, metadata: JsonValue = {}): void {
     if (this.itemlist[i]) this.itemlist[i] = { data, metadata };
   }
@@ -169,7 +175,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     return this.itemlist;
   }
 
-  /** A new object of the kind that `type` names, or null when the text does not hold one. */
+  /** Reads an object of this type from a text. Null if the text doesn't hold one. */
   static parseObject(text: string, type: string): QivWebDataObject | null {
     try {
       if (type === "transformation" || type === "transform")
@@ -184,7 +190,7 @@ export class QivWebDataObjectCollection extends QivWebDataObject {
     return null;
   }
 
-  /** A new object of the kind that `type` names, read from a file; an unknown name means an image. */
+  /** Loads an object of this type from a file. An unknown type means an image. */
   static async loadObject(file: FileHandle, type: string): Promise<QivWebDataObject> {
     if (type.includes("transform")) return (await loadTransformation(file)).data;
     const object = createObject(type) ?? new QivWebImage();

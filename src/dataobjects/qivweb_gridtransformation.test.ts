@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { QivWebGridTransformation } from "./qivweb_gridtransformation.js";
 import { QivWebImage } from "./qivweb_image.js";
 
-/** Displacements between -5 and 5 mm without any order. */
+/** Fills a grid with irregular displacements between -5 and 5 mm. */
 function fill(grid: QivWebGridTransformation): QivWebGridTransformation {
   grid.getDisplacementField().forEach((_, e, field) => (field[e] = (((e * 7919) % 101) - 50) / 10));
   return grid;
@@ -128,7 +128,8 @@ describe("fitting a grid to a displacement field", () => {
     const grid = new QivWebGridTransformation([4, 4, 4], [10, 10, 10], [-20, 2.5, 0]);
     grid.initializeFromDisplacementField(field, true);
     const values = grid.getDisplacementField();
-    // The first control points lie outside; a place halfway between voxels takes the upper one.
+    // The first control points lie outside the image. A place halfway between two voxels takes the
+    // upper one.
     const voxel = (i: number, j: number, k: number, c: number) => i + 8 * (j + 9 * (k + 10 * c));
     expect(values[3 + 4 * 1 + 16 * 2]).toBe(-voxel(2, 3, 4, 0));
     expect(values[0 + 4 * 3 + 16 * 3 + 128]).toBe(-voxel(0, 7, 6, 2));

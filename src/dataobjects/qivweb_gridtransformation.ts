@@ -26,7 +26,7 @@ import type { QivWebImage } from "./qivweb_image.js";
 const readNumber = (field = "") => util.numberIn(field) ?? NaN;
 
 export const legacyGridTitle = "#tamvoBaseGridTransform2 File";
-/** Lines before the control points in the older text form. */
+/** The number of lines before the control points in the older text form. */
 const legacyHeadLines = 10;
 const headerBytes = 40;
 const fewestControlPoints = 4;
@@ -46,7 +46,7 @@ function countOf([x, y, z]: Vec3): number {
   return x * y * z;
 }
 
-/** Unpacks so many numbers and no more, whatever the packed data hold. */
+/** Unpacks `count` numbers. Stops if the packed data hold more. */
 function unpackField(text: unknown, count: number): Float32Array {
   const announced = { needed: 0, read: () => 4 * count };
   const bytes = genericio.fromzbase64(typeof text === "string" ? text : "", true, announced);
@@ -56,7 +56,9 @@ function unpackField(text: unknown, count: number): Float32Array {
   return new Float32Array(bytes.buffer);
 }
 
-/** Displacements on a lattice of control points, with a cubic B-spline or a line between them. */
+/**
+ * Displacements on a lattice of control points. Between these it is a cubic B-spline, or linear.
+ */
 export class QivWebGridTransformation extends QivWebBaseTransformation implements ControlPoints {
   override jsonformatname = "QivGridTransformation";
   override legacyextension = "grd";
@@ -66,7 +68,7 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
   dispfield: Float32Array = new Float32Array(0);
   linearinterpmode = false;
 
-  /** With `nonewfield` the grid moves nothing until a reader gives it a field. */
+  /** With `nonewfield` the grid has no displacements until a file is read. */
   constructor(
     dimensions?: ArrayLike<number>,
     spacing?: ArrayLike<number>,
@@ -136,7 +138,7 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
     return 1;
   }
 
-  /** Only the displacements count, not where their control points lie. */
+  /** Compares only the displacements, not the positions of their control points. */
   override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
     if (!(other instanceof QivWebGridTransformation)) {
       return { testresult: false, value: null, metric: "maxabs" };
@@ -167,8 +169,8 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
   }
 
   /**
-   * What is not given stays, except for the way between control points: that is a B-spline unless
-   * `linearinterpmode` is set. The displacements become 0, or with `nonewfield` stay.
+   * Changes the values that are given. The interpolation becomes a B-spline, or linear with
+   * `linearinterpmode`. The displacements become 0, unless `nonewfield` is set.
    */
   initialize(
     dimensions?: ArrayLike<number> | null,
@@ -218,7 +220,7 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
     return this.parseFromLines(text.split("\n"), filename, offset);
   }
 
-  /** The same for a text that was split already. */
+  /** Reads the older text form from lines, beginning at `offset`. */
   parseFromLines(lines: readonly string[], filename: string, offset: number): boolean {
     const line = (number: number) => (lines[offset + number] ?? "").trim();
     const numbers = (number: number) => line(number).split(" ", 3).map(readNumber);
@@ -245,13 +247,13 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
     return true;
   }
 
-  /** How many lines `legacySerialize` writes. */
+  /** The number of lines that `legacySerialize` writes. */
   getNumberOfLegacyLines(): number {
     return legacyHeadLines + this.getNumberOfControlPoints();
   }
 
   /**
-   * The field itself: changes to it change the grid.
+   * The displacements themselves, not a copy.
    * @public
    */
   getDisplacementField(): Float32Array {
@@ -266,13 +268,16 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
     };
   }
 
-  /** Gives every control point the displacement, or its inverse, of the nearest voxel. */
+  /**
+   * Gives every control point the displacement of the nearest voxel, or with `inverse` its
+   * opposite.
+   */
   initializeFromDisplacementField(image: QivWebImage, inverse = false): void {
     takeNearestDisplacements(this, image, inverse);
   }
 
   /**
-   * Lays control points some `cps` millimetres apart over the extent of the other grid.
+   * Lays out control points about `cps` millimetres apart over the extent of another grid.
    * @public
    */
   initializeFromOtherGrid(other: QivWebGridTransformation, image: QivWebImage, cps: number): void {
@@ -283,8 +288,8 @@ export class QivWebGridTransformation extends QivWebBaseTransformation implement
   }
 
   /**
-   * The steepest direction of a cost, which is asked only for the voxels near each control point;
-   * see `computeCostGradient`.
+   * Finds the direction in which a cost grows fastest. It is only evaluated for the voxels near
+   * each control point; see `computeCostGradient`.
    * @public
    */
   computeGradientForOptimization(

@@ -18,7 +18,7 @@ interface Expected {
   type: string;
   spacing: number[];
   comments: unknown[];
-  /** What another program makes of the file, as stored and put into other orders. */
+  /** How another program reads the file, in the stored order and in others. */
   orders: Record<string, { dimensions: number[]; affine: number[]; sha256: string }>;
 }
 const expected = JSON.parse(readFileSync(join(fixtures, "expected.json"), "utf8")) as Record<
@@ -53,7 +53,7 @@ function affineOf(image: QivWebImage): number[] {
   return [0, 1, 2].flatMap((row) => [0, 1, 2, 3].map((column) => matrix[row + 4 * column]));
 }
 
-/** Quaternions of 32-bit numbers leave some micrometres open. */
+/** Quaternions of 32-bit numbers are exact to some micrometres. */
 function expectNear(values: ArrayLike<number>, wanted: number[], tolerance = 2e-3) {
   expect(values.length).toBe(wanted.length);
   wanted.forEach((value, i) => expect(Math.abs(values[i] - value)).toBeLessThan(tolerance));

@@ -49,10 +49,13 @@ import { importNRRD, importTIFF } from "./stackimport.js";
 export type { CloneOptions, CreateOptions } from "./imagecreation.js";
 export type { ImageState, Orientation, Spacing } from "./imagestate.js";
 
-/** "RAS", "LPS" or "LAS"; "None" keeps the stored order; nothing asks the user's preferences. */
+/**
+ * The orientation for a loaded image: "RAS", "LPS" or "LAS". "None" keeps the stored order; no
+ * value means the user's preference.
+ */
 export type OrientationOption = string | boolean | null;
 
-/** What an image needs of the processing library's wrapper. */
+/** The function of the processing library that images need. */
 export interface QuaternionSource {
   niftiMat44ToQuaternionWASM(matrix: QivWebMatrix): QivWebMatrix;
 }
@@ -97,12 +100,12 @@ export class QivWebImage extends QivWebDataObject {
     return this.internal.rawsize;
   }
 
-  /** The voxels themselves, not a copy; null while the image holds none. See also `voxels`. */
+  /** The voxels themselves, not a copy; null if the image has none. See also `voxels`. */
   getImageData(): VoxelArray | null {
     return this.internal.imgdata;
   }
 
-  /** The voxels themselves, for whoever can do nothing without them: fails when there are none. */
+  /** The voxels themselves, not a copy. Fails if the image has none. */
   get voxels(): VoxelArray {
     if (!this.internal.imgdata) throw new Error(`The image ${this.filename} has no voxels.`);
     return this.internal.imgdata;
@@ -127,7 +130,7 @@ export class QivWebImage extends QivWebDataObject {
     return [low, x - 1 - low, low, y - 1 - low, low, z - 1 - low];
   }
 
-  /** Extent in millimetres. */
+  /** The extent of the image in millimetres. */
   getImageSize(): Vec3 {
     const { dimensions, spacing } = this.internal;
     return [0, 1, 2].map((axis) => dimensions[axis] * spacing[axis]) as Vec3;
@@ -150,7 +153,7 @@ export class QivWebImage extends QivWebDataObject {
     return this.internal.header.createHeaderRawData(keepextensions);
   }
 
-  /** To be called after writing voxels, when the range was asked for before. */
+  /** Call this after changing voxels, if the range was used before. */
   computeIntensityRange(): void {
     const { imgdata } = this.internal;
     this.internal.range = imgdata ? rangeOf(imgdata) : [0, 0];
@@ -162,7 +165,9 @@ export class QivWebImage extends QivWebDataObject {
     return [...this.internal.range];
   }
 
-  /** The voxel at i, j, k and frame. A place outside the image gives some other voxel of it. */
+  /**
+   * The value of the voxel at i, j, k and frame. A place outside the image gives some other voxel.
+   */
   getVoxel(coords: ArrayLike<number>): number {
     const { offsets, volsize } = this.internal;
     const frame = coords[3] ?? 0;
@@ -170,20 +175,24 @@ export class QivWebImage extends QivWebDataObject {
     return this.voxels[util.range(place, 0, volsize - 1)];
   }
 
-  /** Starts over with an empty header. */
+  /** Replaces the header by an empty one. */
   initialize(): void {
     this.internal.header = new QivHeader();
     this.internal.header.initializenifti();
   }
 
-  /** Becomes an image of zeros: 10 × 10 × 10 signed 16-bit voxels of 1 mm unless told otherwise. */
+  /**
+   * Turns this into an image of zeros. Unless told otherwise, it has 10 × 10 × 10 signed 16-bit
+   * voxels of 1 mm.
+   */
   createImage(options: CreateOptions = {}): void {
     this.internal = createdState(options);
   }
 
   /**
-   * Becomes an image of zeros with the header and geometry of `input`, changed as the options say.
-   * The comments are those that stand in the input's header. Null when the input has no voxels.
+   * Turns this into an image of zeros with the header and geometry of `input`, except for the given
+   * options. The comments are taken from the input's header. Returns null if the input has no
+   * voxels.
    */
   cloneImage(input: QivWebImage, options: CloneOptions = {}): void | null {
     if (!input.internal.imgdata) {
@@ -195,7 +204,7 @@ export class QivWebImage extends QivWebDataObject {
   }
 
   /**
-   * Becomes an image of zeros with a copy of `header`.
+   * Turns this into an image of zeros with a copy of `header`.
    * @public
    */
   createFromHeader(header: QivHeader): true {
@@ -209,7 +218,7 @@ export class QivWebImage extends QivWebDataObject {
   }
 
   /**
-   * Adds a quaternion to a header that has only the rows of the matrix.
+   * Adds a quaternion if the header has only a matrix.
    * @public
    */
   addQuaternionCode(library: QuaternionSource): void {
@@ -225,13 +234,17 @@ export class QivWebImage extends QivWebDataObject {
     struct.pixdim.splice(0, 4, handedness, spacingX, spacingY, spacingZ);
   }
 
-  /** Reads NIfTI-1, TIFF or NRRD, by the file's name. A failed load leaves the image as it was. */
+  /**
+   * Loads a NIfTI-1, TIFF or NRRD file, which its name tells. If that fails, the image stays as it
+   * was.
+   */
   override async load(file: FileHandle, wanted?: OrientationOption): Promise<void> {
     const request = userpreferences.sanitizeOrientationOnLoad(
       wanted || userpreferences.getImageOrientationOnLoad(),
     );
     const opened = await genericio.open(file);
-    // What was chosen in a dialog is known only now, and signed addresses come without passwords.
+    // A file chosen in a dialog is known only now, and only now are passwords gone from signed
+    // addresses.
     const isNamedNow = typeof file === "string" || "filters" in file;
     const filename = genericio.getFixedLoadFileName(isNamedNow ? opened.filename : file);
     const source = isNamedNow ? opened.filename : filename;
@@ -289,33 +302,33 @@ export class QivWebImage extends QivWebDataObject {
     return genericio.write(asImageFile(target), content, true);
   }
 
-  /** All that a NIfTI-1 file says before its voxels, with the comments. */
+  /** Everything in a NIfTI-1 file before its voxels, including the comments. */
   serializeHead(): Bytes {
     const { header } = this.internal;
     header.setExtensionsFromArray(this.commentlist);
     return header.createHeaderRawData(true).data;
   }
 
-  /** Becomes the image that `serializeHead` tells of, with these voxels and no copy of them. */
+  /** Turns this into the image that `serializeHead` has described. The voxels are not copied. */
   takeParts(head: Bytes, voxels: VoxelArray | null): void {
     const state = readHead(head);
     if (voxels) setVoxels(state, voxels);
     this.takeFile(state);
   }
 
-  /** A whole NIfTI-1 file, with the comments in its header. */
+  /** The image as a whole NIfTI-1 file, with the comments in its header. */
   serializeToNII(): Bytes {
     if (this.debug) console.log(this.printinfo("written"));
     return joinBytes([this.serializeHead(), this.internal._rawdata ?? new Uint8Array(0)]);
   }
 
-  /** Becomes the image in the bytes of a NIfTI-1 file. */
+  /** Reads the image from the bytes of a NIfTI-1 file. */
   parseNII(file: Uint8Array | ArrayBuffer, wanted?: OrientationOption): void {
     const bytes = file instanceof Uint8Array ? file : new Uint8Array(file);
     this.takeFile(parseNIFTI(bytes, userpreferences.sanitizeOrientationOnLoad(wanted)));
   }
 
-  /** Becomes the image that was read from a file. */
+  /** Turns this into the image that was read from a file. */
   takeFile(state: ImageState): void {
     const comments = state.header.parseExtensionsToArray();
     this.internal = state;
@@ -323,7 +336,10 @@ export class QivWebImage extends QivWebDataObject {
     if (this.debug) console.log(this.printinfo("read"));
   }
 
-  /** Pages become frames, all of them unless told otherwise. "RAS" turns them; else they lie as LPS. */
+  /**
+   * Reads a TIFF file. Its pages become frames; `pages` limits their number. Voxels are stored as
+   * LPS, or as RAS if `request` says so.
+   */
   parseTIFF(
     file: Uint8Array,
     filename: string | { name?: string },
@@ -352,7 +368,7 @@ export class QivWebImage extends QivWebDataObject {
     this.commentlist = [];
   }
 
-  /** What a document says of the image beside its voxels. */
+  /** The part of a document that describes the image without its voxels. */
   describeRecord(): JsonRecord {
     return super.serializeToDictionary();
   }
@@ -364,7 +380,9 @@ export class QivWebImage extends QivWebDataObject {
     };
   }
 
-  /** Keeps the stored order of the voxels unless another is `wanted`. */
+  /**
+   * Reads the image from a document. The voxels keep their stored order unless `wanted` is given.
+   */
   override parseFromDictionary(record: JsonRecord, wanted: OrientationOption = ""): boolean {
     if (typeof record.data !== "string") throw new Error("The record holds no image.");
     this.parseNII(genericio.fromzbase64(record.data, true, announcedSize), wanted);
@@ -379,7 +397,10 @@ export class QivWebImage extends QivWebDataObject {
     return packStructure(library, this.voxels, dimensions, spacing);
   }
 
-  /** With a reference image the result takes its place in world space and its comments. */
+  /**
+   * Reads the image from library memory. With a reference image, it takes over the reference's
+   * place in world space and its comments.
+   */
   override deserializeWasm(
     library: LibraryModule,
     address: number,
@@ -409,7 +430,9 @@ export class QivWebImage extends QivWebDataObject {
     return 1;
   }
 
-  /** Compares voxels by place: "cc" (squared correlation), "ssd" or "maxabs". */
+  /**
+   * Compares the voxels of two images. `method` is "cc" (squared correlation), "ssd" or "maxabs".
+   */
   override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
     if (!(other instanceof QivWebImage)) {
       const names = [other, this].map((object) => (object as object | null)?.constructor.name);
@@ -430,7 +453,7 @@ export class QivWebImage extends QivWebDataObject {
     return { testresult: value < threshold, value, metric: "maxabs" };
   }
 
-  /** The largest difference of two voxels at the same place. */
+  /** The largest difference between the voxels of two images. */
   maxabsdiff(other: QivWebImage): number {
     const count = this.internal.imgdata?.length ?? 0;
     const otherCount = other.internal.imgdata?.length ?? 0;
@@ -444,12 +467,15 @@ export class QivWebImage extends QivWebDataObject {
     return maximumDistance(this.voxels, other.voxels, (voxel) => this.logProgress(voxel));
   }
 
-  /** `threshold` in millimetres; `spaceonly` leaves frames and components aside. */
+  /**
+   * Whether two images have the same grid. `threshold` is in millimetres. `spaceonly` ignores
+   * frames and components.
+   */
   hasSameSizeAndOrientation(other: QivWebImage, threshold = 0.01, spaceonly = false): boolean {
     return isSameGrid(this.internal, other.internal, threshold, spaceonly);
   }
 
-  /** Makes each voxel that of `input` plus `offset`; the voxel at `location` may be logged. */
+  /** Sets each voxel to that of `input` plus `offset`. The voxel at `location` may be logged. */
   addoffset(input: QivWebImage, offset: number, location?: Vec3): void {
     const { voxels } = this;
     if (voxels.length !== input.voxels.length) {
@@ -473,7 +499,7 @@ export class QivWebImage extends QivWebDataObject {
   }
 
   /**
-   * These work on the `internal` record of an image.
+   * These functions take the `internal` record of an image.
    * @public
    */
   static readonly changeSpacing = orientation.changeSpacing;

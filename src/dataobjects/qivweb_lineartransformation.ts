@@ -13,16 +13,19 @@ import {
 } from "./qivweb_basetransformation.js";
 
 export interface ParameterOptions {
-  /** Only the three translations and the three rotations. */
+  /** Whether to use only the three translations and the three rotations. */
   rigidOnly?: boolean;
-  /** Scales go in and out as percent rather than as factors. */
+  /** Whether scales are given in percent instead of as factors. */
   scale?: boolean;
 }
 
-/** Translation in millimetres, rotation in degrees, scale factors, rotation before the scaling. */
+/**
+ * The parameters of the identity: translations in millimetres, rotations in degrees, scale factors,
+ * and the rotations before the scaling.
+ */
 const identityParameters: readonly number[] = [0, 0, 0, 0, 0, 0, 1, 1, 1, 0, 0, 0];
 
-/** The parameters that the modes use: four in space, then three in the plane. */
+/** The parameters of each mode: first four modes in space, then three in the plane. */
 const slotsOfMode: readonly (readonly number[])[] = [
   [0, 1, 2, 3, 4, 5],
   [0, 1, 2, 3, 4, 5, 6],
@@ -34,7 +37,7 @@ const slotsOfMode: readonly (readonly number[])[] = [
 ];
 const rigidSlots = slotsOfMode[0];
 
-/** Values that registration hands back: the matrix, the parameters and the mode. */
+/** How many values a registration returns: the matrix, the parameters and the mode. */
 const registrationValues = 29;
 const blockBytes = 88;
 
@@ -48,7 +51,7 @@ function newIdentity(): Matrix4 {
   return matrix;
 }
 
-/** Writes the rotation about the three angles in degrees that stand at `offset` in the list. */
+/** Writes the rotation matrix for three angles in degrees, which begin at `offset` in the list. */
 function eulerXYZRotationMatrix(angles: readonly number[], offset: number, out: Matrix4): void {
   const radians = (axis: number) => (angles[offset + axis] * Math.PI) / 180;
   const [cx, cy, cz] = [0, 1, 2].map((axis) => Math.cos(radians(axis)));
@@ -90,7 +93,7 @@ function inPlaceMatrixMultiply(a: Matrix4, b: Matrix4, result: Matrix4): void {
   }
 }
 
-/** A parameter goes in and out as so many times the number held here. */
+/** The factor between a parameter as callers see it and as it is stored. */
 function unit(slot: number, { scale = false }: ParameterOptions): number {
   return scale && slot >= 6 && slot <= 8 ? 100 : 1;
 }
@@ -100,19 +103,24 @@ export function centreOf(dimensions: ArrayLike<number>, spacing: ArrayLike<numbe
   return [0, 1, 2].map((axis) => 0.5 * (dimensions[axis] - 1) * spacing[axis]);
 }
 
-/** A 4 × 4 matrix that maps millimetres to millimetres, given whole or built from parameters. */
+/**
+ * A linear transformation: a 4 × 4 matrix from millimetres to millimetres. It is set directly or
+ * built from parameters.
+ */
 export class QivWebLinearTransformation extends QivWebBaseTransformation {
   override jsonformatname = "QivLinearTransformation";
   override legacyextension = "matr";
   mode = 0;
   parameters: number[] = [...identityParameters];
   matrix: Matrix4 = newIdentity();
-  /** Takes the reference's centre to the origin. */
+  /** Moves the reference's centre to the origin. */
   mshift1: Matrix4 = newIdentity();
-  /** Takes the origin to the target's centre. */
+  /** Moves the origin to the target's centre. */
   mshift2: Matrix4 = newIdentity();
   private readonly temp: readonly [Matrix4, Matrix4] = [newIdentity(), newIdentity()];
-  /** The first three rows of the matrix and the target's spacing, ready for many points. */
+  /**
+   * The first three rows of the matrix, and the target's spacing, for fast mapping of many points.
+   */
   private internal_cache = {
     ...{ A00: 0, A01: 0, A02: 0, A03: 0, A10: 0, A11: 0, A12: 0, A13: 0 },
     ...{ A20: 0, A21: 0, A22: 0, A23: 0, spa0: 0, spa1: 0, spa2: 0 },
@@ -152,8 +160,9 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
   }
 
   /**
-   * The matrix counts: the parameters need not describe it, and those beyond our mode are lost. Files
-   * hold as many as a mode has, from the first on, so that every mode finds them at their places.
+   * Reads a document. Its matrix counts, even if the parameters don't match it. Parameters that
+   * this mode doesn't use are dropped. Files hold the first parameters up to the number that their
+   * mode uses, so they have the same places in every mode.
    */
   override parseFromDictionary(record: JsonRecord): boolean {
     const parameters = readNumbers(record.parameters, 0, "parameter list");
@@ -191,7 +200,7 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     return compareNumbers(this.matrix.flat(), other.matrix.flat(), method, threshold);
   }
 
-  /** Keeps the mode and the centring. */
+  /** Resets the matrix and the parameters, but not the mode and the centres. */
   override identity(): void {
     inPlaceIdentity(this.matrix);
     this.parameters = [...identityParameters];
@@ -207,7 +216,7 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     }
   }
 
-  /** Multiplies three to five matrices into ours; what is as good as zero becomes zero. */
+  /** Sets the matrix to the product of three to five matrices. Tiny elements become 0. */
   seriesMultiply(factors: readonly Matrix4[]): void {
     let product = factors[factors.length - 1];
     for (let i = factors.length - 2; i >= 0; i--) {
@@ -274,7 +283,7 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     super.transformPointToVoxel(X, TX, spacing);
   }
 
-  /** Uses the matrix and the spacing of the last `optimize`. */
+  /** Like `transformPointToVoxel`, but with the matrix and the spacing of the last `optimize`. */
   transformPointToVoxelFast(X: ArrayLike<number>, TX: PointOutput): void {
     const cache = this.internal_cache;
     const x = X[0];
@@ -285,12 +294,12 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     TX[2] = (cache.A20 * x + cache.A21 * y + cache.A22 * z + cache.A23) / cache.spa2;
   }
 
-  /** The matrix itself: changes to it change the transformation. */
+  /** The matrix itself, not a copy. */
   getMatrix(): Matrix4 {
     return this.matrix;
   }
 
-  /** The parameters stay as they are and no longer describe the matrix. */
+  /** Sets the matrix. The parameters are not changed, and no longer match it. */
   setMatrix(matrix: readonly ArrayLike<number>[]): void {
     for (let i = 0; i < 4; i++) for (let j = 0; j < 4; j++) this.matrix[i][j] = matrix[i][j];
     this.optimized = false;
@@ -305,7 +314,7 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     this.optimized = true;
   }
 
-  /** Keeps three decimals, and neither the parameters nor the mode. */
+  /** Writes the older text form: the matrix with three decimals, without parameters and mode. */
   override legacySerialize(delimiter = "\n"): string {
     const line = (row: number[]) => row.map((value) => value.toFixed(3)).join(" ") + delimiter;
     return this.matrix.map(line).join("");
@@ -337,7 +346,7 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
     this.commentlist = other.getCommentList();
   }
 
-  /** From now on the parameters act about the centres of the two images. */
+  /** Lets the parameters act about the centres of the two images from now on. */
   setShifts(
     dim_ref: ArrayLike<number>,
     spa_ref: ArrayLike<number>,
@@ -365,7 +374,7 @@ export class QivWebLinearTransformation extends QivWebBaseTransformation {
   }
 
   /**
-   * Writes the parameter vector into `out`, as far as there is room.
+   * Writes as many parameters into `out` as it has room for.
    * @public
    */
   storeParameterVector(

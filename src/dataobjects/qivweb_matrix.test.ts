@@ -80,7 +80,7 @@ describe("files", () => {
   ]).serializeToDictionary();
   test.each([
     ["transformation.matr", "1 0 0 0\n0 1 0 0\n0 0 1 0\n0 0 0 1\n", "#tamvoMatrix File"],
-    ["blanks.matr", matrText.replace("3 4", "3  4"), "Row 2 has 3 numbers in place of 2"],
+    ["blanks.matr", matrText.replace("3 4", "3  4"), "Row 2 has 3 numbers instead of 2"],
     ["short.matr", matrText.replace("rows: 2", "rows: 2000000000"), "ends before row 4"],
     ["commas.matr", matrText.replace("3 4", "3 1,5"), 'Line 7 holds "1,5", which is not a number'],
     ["titles.csv", "left,right\n1,2\n", 'Line 1 holds "left"'],

@@ -37,16 +37,19 @@ function elementTypeOf(data: VoxelArray): MatrixElementType {
 export class QivWebMatrix extends QivWebDataObject {
   override jsonformatname = "QivMatrix";
   override extension = ".qivmatr";
-  /** Rows, then columns. */
+  /** The numbers of rows and columns. */
   dimensions: [number, number] = [0, 0];
-  /** Row after row. The processing library may give other kinds than the three that files know. */
+  /**
+   * The elements, row by row. The processing library may return other types than the three that
+   * files can hold.
+   */
   data: VoxelArray = new Float32Array(0);
-  /** What a matrix of one column is for the processing library. */
+  /** Whether a matrix of one column is passed to the processing library as a vector. */
   wasmtype: "matrix" | "vector";
-  /** The kind of numbers in files. */
+  /** The type of the numbers in files. */
   datatype: MatrixElementType = "float";
 
-  /** A Float32Array becomes the data of a vector without being copied. */
+  /** A Float32Array becomes a vector and is not copied. */
   constructor(dtype = "matrix", inputmat?: Float32Array | number[][] | number[] | null) {
     super();
     this.wasmtype = dtype === "vector" ? "vector" : "matrix";
@@ -128,7 +131,10 @@ export class QivWebMatrix extends QivWebDataObject {
     return 1;
   }
 
-  /** Pairs the elements by position, whatever the shapes. "ssd" or, for any other method, "maxabs". */
+  /**
+   * Compares the elements in their order, even if the shapes differ. `method` is "ssd"; all others
+   * mean "maxabs".
+   */
   override compareWithOther(other: unknown, method = "maxabs", threshold = 0.01): ComparisonResult {
     const notCompared = { testresult: false, value: null, metric: "maxabs" };
     if (!(other instanceof QivWebMatrix)) {
@@ -179,7 +185,9 @@ export class QivWebMatrix extends QivWebDataObject {
     );
   }
 
-  /** Takes rows; a flat list becomes a column. Missing values become NaN. */
+  /**
+   * Sets the matrix from a list of rows. A flat list becomes a column. Missing values become NaN.
+   */
   setFromNumericMatrix(input: number[][] | number[]): void {
     const rows = input.filter((row) => Array.isArray(row));
     if (rows.length === 0) {
@@ -191,7 +199,7 @@ export class QivWebMatrix extends QivWebDataObject {
     this.fill(Float32Array.from(values), rows.length, columns);
   }
 
-  /** Makes the caller's array the data of a vector without copying it. */
+  /** Turns this into a vector that uses the caller's array without copying it. */
   linkToTypedArray(data: VoxelArray): void {
     this.fill(data, data.length, 1);
     this.wasmtype = "vector";
@@ -203,7 +211,10 @@ export class QivWebMatrix extends QivWebDataObject {
     this.datatype = elementTypeOf(data);
   }
 
-  /** Reads the form that the file's extension names; fails when the text holds something else. */
+  /**
+   * Reads a matrix from a text. The file's extension tells its form. Fails if the text holds
+   * something else.
+   */
   parseFromText(text: string, file: FileHandle): void {
     const name = genericio.getFixedLoadFileName(file);
     expectContent(name, "matrix", () => {
@@ -214,7 +225,7 @@ export class QivWebMatrix extends QivWebDataObject {
     });
   }
 
-  /** The text in the form that the file's extension names. */
+  /** Writes the matrix as a text. The file's extension decides its form. */
   serializeToText(file: FileHandle): string {
     switch (util.fileExtension(genericio.getFixedLoadFileName(file))) {
       case "csv":

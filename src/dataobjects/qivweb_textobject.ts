@@ -64,7 +64,7 @@ export class QivWebTextObject extends QivWebDataObject {
     return super.parseFromDictionary(record);
   }
 
-  /** The processing library takes texts as they are. */
+  /** The text itself, as the processing library takes it. */
   override serializeWasm(): string {
     return this.data;
   }
@@ -76,7 +76,7 @@ export class QivWebTextObject extends QivWebDataObject {
     return 0;
   }
 
-  /** Equal but for white space at the ends; there is no number to compare. */
+  /** Whether two texts are equal, apart from white space at their ends. */
   override compareWithOther(other: unknown): ComparisonResult {
     if (!(other instanceof QivWebTextObject)) {
       console.log("different constructors");

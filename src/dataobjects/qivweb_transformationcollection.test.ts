@@ -19,14 +19,14 @@ function linear(...parameters: number[]): QivWebLinearTransformation {
   return transformation;
 }
 
-/** Moves every point by so many millimetres more the further it lies along x. */
+/** A grid that moves points farther the farther they lie along x. */
 function bent(spacing: number): QivWebGridTransformation {
   const grid = new QivWebGridTransformation([4, 5, 6], [spacing, 10, 10], [-5, 0, 0]);
   grid.getDisplacementField().forEach((_, e, field) => (field[e] = (e % 4) / 4));
   return grid;
 }
 
-/** The combination of linear parts and grids as its file would hold it. */
+/** Makes a combination of a linear part and grids, as a file would hold it. */
 function combo(start: QivWebLinearTransformation, ...grids: QivWebGridTransformation[]) {
   const result = new QivWebComboTransformation(start);
   result.parseFromDictionary({

@@ -20,7 +20,7 @@ import {
   writeCompoundBlock,
 } from "./transformationparts.js";
 
-/** An empty transformation of the kind that a document names, to parse the document into. */
+/** Makes an empty transformation of the type that a document names. */
 export function createForDocument(record: JsonRecord): QivWebBaseTransformation | null {
   switch (record.qivformat) {
     case "QivLinearTransformation":
@@ -44,7 +44,7 @@ function createForBlock(library: LibraryModule, address: number): QivWebBaseTran
   throw new Error(`bad transformation magic code${kind} can not deserializeWasm`);
 }
 
-/** Transformations of any kind, one after the other. The members are shared, not copied. */
+/** A chain of transformations of any type. The members are shared, not copied. */
 export class QivWebTransformationCollection extends QivWebBaseTransformation {
   override jsonformatname = "QivTransformationCollection";
   transformationList: QivWebBaseTransformation[] = [];
@@ -71,12 +71,12 @@ export class QivWebTransformationCollection extends QivWebBaseTransformation {
     };
   }
 
-  /** Members that are here already stay, before the new ones. */
+  /** Adds the members of a document after the existing ones. */
   override parseFromDictionary(record: JsonRecord): boolean {
     const records = readPartRecords(record, "numtransformations", "transformations");
     const members = records.map((part) => {
       const member = createForDocument(part);
-      if (!member) throw new Error(`No kind of transformation: ${String(part.qivformat)}`);
+      if (!member) throw new Error(`Unknown kind of transformation: ${String(part.qivformat)}`);
       member.parseFromDictionary(part);
       return member;
     });
@@ -124,12 +124,12 @@ export class QivWebTransformationCollection extends QivWebBaseTransformation {
     for (const member of this.transformationList) member.transformPoint(TX, TX);
   }
 
-  /** The member at the index or, beyond the ends of the list, the first or last one. */
+  /** The member at an index. An index outside the list means the first or the last member. */
   getTransformation(index = 0): QivWebBaseTransformation | null {
     return this.transformationList[this.nearestIndex(index)] ?? null;
   }
 
-  /** The new member is applied last. */
+  /** Adds a member, which acts last. */
   addTransformation(transformation: QivWebBaseTransformation): void {
     this.transformationList.push(transformation);
   }

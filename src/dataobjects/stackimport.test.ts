@@ -40,7 +40,7 @@ test("other samples become 16-bit voxels of the usual pixel size", () => {
 
 test.each([
   ["ImageWidth", [0, 1, 4, 0, 1, 0, 0, 0, 4], 3, "differs in size from the first"],
-  ["BitsPerSample", [2, 1, 3, 0, 1, 0, 0, 0, 16], 8, "holds other numbers than the first"],
+  ["BitsPerSample", [2, 1, 3, 0, 1, 0, 0, 0, 16], 8, "has another number format than the first"],
 ])("refuses a stack whose pages differ in their %s", (_name, field, value, reason) => {
   const file = fixture("three-pages.tif");
   file[file.indexOf(Buffer.from(field), 200) + 8] = value;

@@ -3,16 +3,16 @@ import * as tiff2 from "../core/tiff2.js";
 import { rangeOf } from "../core/voxelblocks.js";
 import type { Dimensions, OrientationRequest } from "../core/types.js";
 
-/** What a microscope's file says about an image. */
+/** An image from a microscope's file. */
 export interface ImportedStack {
   dimensions: Dimensions;
   type: "ushort" | "sshort" | "uchar";
-  /** Rows for x, y and z: voxel indices to millimetres. */
+  /** The matrix from voxel indices to millimetres, as rows for x, y and z. */
   affine: [x: number[], y: number[], z: number[]];
   voxels: Uint8Array | Uint16Array | Int16Array;
 }
 
-/** For files that don't tell: millimetres a pixel. */
+/** The size of a pixel in millimetres, for files that don't tell it. */
 const usualPixelSize = 0.025;
 
 function pixelSize(resolution: number | undefined): number {
@@ -21,7 +21,10 @@ function pixelSize(resolution: number | undefined): number {
 
 const mostBrightness = 65535;
 
-/** Brightness from 0 to 1 is spread over the whole range; other values stay as they are. */
+/**
+ * Turns floats into 16-bit numbers. Values from 0 to 1 are scaled to the whole range; others are
+ * only rounded.
+ */
 function toWholeNumbers(values: Float32Array): Uint16Array {
   const [min, max] = rangeOf(values);
   if (min < 0 || max > mostBrightness) {
@@ -35,8 +38,8 @@ function toWholeNumbers(values: Float32Array): Uint16Array {
 }
 
 /**
- * Pages become frames of 16-bit voxels. Pages are taken as LPS; when RAS is asked for, each is
- * turned by 180 degrees in its plane. The resolution fields count as the spacing itself.
+ * Reads the pages of a TIFF file as frames. The pages are taken as LPS. For RAS, each page is
+ * rotated by 180 degrees in its plane. The resolution fields are taken as the pixel size itself.
  */
 export function importTIFF(
   file: Uint8Array,
@@ -59,7 +62,9 @@ export function importTIFF(
     if (page.width !== width || page.height !== height)
       throw new Error(`Page ${frame + 1} of this TIFF file differs in size from the first.`);
     if (page.data.constructor !== first.data.constructor)
-      throw new Error(`Page ${frame + 1} of this TIFF file holds other numbers than the first.`);
+      throw new Error(
+        `Page ${frame + 1} of this TIFF file has another number format than the first.`,
+      );
     const target = values.subarray(frame * size, (frame + 1) * size);
     target.set(page.data);
     if (isRAS) target.reverse();
@@ -81,7 +86,10 @@ export function importTIFF(
 
 const byteTypes = ["uchar", "unsigned char", "uint8", "uint8_t"];
 
-/** The axes run to anterior, left and inferior; the caller reorders the voxels when asked to. */
+/**
+ * Reads an NRRD file of a microscope. Its axes run to anterior, left and inferior. The caller
+ * reorders the voxels if needed.
+ */
 export function importNRRD(file: Uint8Array): ImportedStack {
   const { version, type, encoding, sizes, spaceDirections, data } = parseNRRD(file);
   if (version !== 4 || !byteTypes.includes(type) || encoding !== "raw")

@@ -1,4 +1,4 @@
-/** Transformations at work between images that may have changed since they were registered. */
+/** Applies transformations to images that may have changed since they were registered. */
 import {
   bringCentresTogether,
   cornersOf,
@@ -14,7 +14,10 @@ import { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
 import { QivWebTransformationCollection } from "./qivweb_transformationcollection.js";
 import { identity, type VoxelMatrix } from "./voxelmatrix.js";
 
-/** From the millimetres of one grid to those of another, as `matrix` leads from voxel to voxel. */
+/**
+ * Makes a transformation between the millimetres of two grids from `matrix`, which maps their
+ * voxels.
+ */
 export function createWay(
   from: KeptGrid,
   to: KeptGrid,
@@ -34,8 +37,8 @@ function describe({ dimensions, orientation }: KeptGrid): string {
 }
 
 /**
- * Leads from the voxels of one image to those at the same place in the head in another, and fails where
- * nothing tells that place. Messages call the other image by `name`, such as "mask".
+ * The matrix between the voxels of two images that lie at the same place in the head. Fails if that
+ * place can't be told. Messages call the other image by `name`, such as "mask".
  */
 export function joinByHeaders(from: KeptGrid, to: KeptGrid, name = "other image"): VoxelMatrix {
   const both = `(image ${describe(from)}, ${name} ${describe(to)})`;
@@ -53,7 +56,10 @@ export function joinByHeaders(from: KeptGrid, to: KeptGrid, name = "other image"
   return matrix;
 }
 
-/** Leads to the same place in the head; null when places in millimetres stay what they are. */
+/**
+ * The transformation to the same place in the head on another grid. Null if the coordinates in
+ * millimetres stay the same.
+ */
 function crossOver(from: KeptGrid, to: KeptGrid): QivWebLinearTransformation | null {
   const way = createWay(from, to, joinByHeaders(from, to));
   const isElsewhere = cornersOf(from).some((corner) => {
@@ -65,7 +71,10 @@ function crossOver(from: KeptGrid, to: KeptGrid): QivWebLinearTransformation | n
   return isElsewhere ? way : null;
 }
 
-/** Whether a transformation only stands where a registered one could be: an identity that joins no images. */
+/**
+ * Whether a transformation is only a placeholder: an identity that was not found between two
+ * images.
+ */
 export function isPlaceholder(way: QivWebBaseTransformation): boolean {
   if (way.joinedGrids || !(way instanceof QivWebLinearTransformation)) return false;
   return identity.every((row, r) =>
@@ -73,7 +82,10 @@ export function isPlaceholder(way: QivWebBaseTransformation): boolean {
   );
 }
 
-/** The members of collections that don't know themselves what they join. */
+/**
+ * Splits collections into their members, unless a collection itself knows between which images it
+ * was found.
+ */
 function membersOf(way: QivWebBaseTransformation | null): QivWebBaseTransformation[] {
   if (!way) return [];
   const isOpen = way instanceof QivWebTransformationCollection && !way.joinedGrids;
@@ -81,11 +93,13 @@ function membersOf(way: QivWebBaseTransformation | null): QivWebBaseTransformati
 }
 
 /**
- * The way from the millimetres of a reference to those of a target through transformations, the first
- * acting first. Each of them knows between which images it was found: where these were turned, cropped
- * or stored anew since, the headers make up for it, and where nothing was registered they lead alone.
- * A transformation that knows nothing takes and gives millimetres as they are. Without a target the way
- * ends where the last transformation leads.
+ * The transformation from the millimetres of a reference to those of a target through `ways`, of
+ * which the first acts first.
+ *
+ * Each of them knows between which images it was found. If these were rotated, cropped or stored
+ * anew since then, the headers are used to correct for it. Where nothing was registered, the
+ * headers alone are used. A transformation that doesn't know its images is applied to the
+ * millimetres as they are. Without a target, the result ends where the last transformation leads.
  */
 export function leadThrough(
   ways: readonly (QivWebBaseTransformation | null)[],
@@ -94,7 +108,7 @@ export function leadThrough(
 ): QivWebBaseTransformation {
   const start = gridOf(reference);
   const steps: QivWebBaseTransformation[] = [];
-  /** The grid in whose millimetres the way goes on; null when nobody knows. */
+  /** The grid to which the current millimetres belong; null if unknown. */
   let present: KeptGrid | null = start;
   const goTo = (grid: KeptGrid) => {
     const step = present && crossOver(present, grid);

@@ -1,16 +1,21 @@
-/** What the transformations that are made of other transformations have in common. */
+/** Shared functions of the transformations that consist of others. */
 import { get_array_view } from "../core/qiv_wasmutils.js";
 import type { ComparisonResult, JsonRecord, LibraryModule } from "../core/types.js";
 import type { QivWebBaseTransformation } from "./qivweb_basetransformation.js";
 
-/** Before the blocks of the parts stand their kind, 16, 4, the size of it all, and their number. */
+/**
+ * The head before the parts holds their kind, 16, 4, the size of everything, and the number of
+ * parts.
+ */
 export const compoundHeadBytes = 20;
 
 export function compoundBytes(parts: readonly QivWebBaseTransformation[]): number {
   return parts.reduce((sum, part) => sum + part.getWASMNumberOfBytes(), compoundHeadBytes);
 }
 
-/** `count` is the number that the head tells, where it isn't that of all the parts. */
+/**
+ * Writes the head and the parts. `count` is the number in the head, if it is not that of all parts.
+ */
 export function writeCompoundBlock(
   library: LibraryModule,
   address: number,
@@ -33,7 +38,9 @@ export function readCompoundHead(
   return { kind, count };
 }
 
-/** The documents of the parts: as many as `countKey` says, out of the list under `listKey`. */
+/**
+ * Reads the documents of the parts from the list under `listKey`. `countKey` holds their number.
+ */
 export function readPartRecords(
   record: JsonRecord,
   countKey: string,
@@ -42,7 +49,7 @@ export function readPartRecords(
   const count = record[countKey];
   const list = record[listKey];
   if (typeof count !== "number" || !Array.isArray(list) || count > list.length) {
-    throw new Error(`The transformation's ${listKey} are fewer than the file says.`);
+    throw new Error(`The file holds fewer ${listKey} than it says.`);
   }
   return list.slice(0, Math.max(count, 0)).map(readRecord);
 }
@@ -54,7 +61,7 @@ export function readRecord(value: unknown): JsonRecord {
   return value as JsonRecord;
 }
 
-/** Adds the parts' differences up; a part that cannot be compared fails the whole. */
+/** Adds up the differences of the parts. If one part can't be compared, the comparison fails. */
 export function addComparisons(
   results: readonly ComparisonResult[],
   threshold: number,

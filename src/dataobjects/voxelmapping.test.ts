@@ -6,8 +6,8 @@ import { QivWebImage } from "./qivweb_image.js";
 import { mapVoxels } from "./voxelmapping.js";
 
 /**
- * One head with three marks, stored in five orders, grids and tilts. NiBabel wrote the files, and its
- * matrices say at which voxel of each a mark has its centre.
+ * A head with three marks, stored in five orders, grids and tilts. The files were written with
+ * NiBabel, and the voxels of the marks were computed with its matrices.
  */
 const heads = "test/fixtures/heads";
 type Marks = Record<"nose" | "leftear" | "crown", Vec3>;

@@ -7,22 +7,26 @@ import { createWay } from "./transformationchain.js";
 import { apply, identity, invert, type VoxelMatrix } from "./voxelmatrix.js";
 
 /**
- * What a mapping rests on: the places that both headers tell; one grid that both images share, so
- * that every voxel has its like; or, where a header tells no place, the centres of both images. Only
- * then the sides may differ, though turns by this program are made up for.
+ * What a mapping is based on:
+ * - "headers": the places that both headers give
+ * - "grid": a common grid, in which voxels with the same index correspond
+ * - "centres": the centres of both images, if a header gives no place. Only then can left and right
+ * be wrong; reordering by this program is taken into account.
  */
 export type MappingBasis = "headers" | "grid" | "centres";
 
-/** Images whose voxels lie no further apart than this, in voxels, share a grid. */
+/** Images share a grid if their corresponding voxels lie no further apart than this, in voxels. */
 const sameGrid = 0.5;
 
-/** Headers hold 32-bit floats: in voxels, a voxel's edge may come out so far beside it. */
+/**
+ * Headers hold 32-bit floats. Their rounding can shift the edge of a voxel by this much, in voxels.
+ */
 export const edgeRounding = 1e-4;
 
 /**
- * Leads from the voxels of an image to those of another one that shows the same head, such as its
- * overlay or an atlas. Voxel indices count from 0 at the centre of the first voxel; places between
- * voxels have fractions. A mapping holds for the headers from which it was made.
+ * Maps the voxels of an image to those of another one that shows the same head, such as its overlay
+ * or an atlas. Index 0 is the centre of the first voxel; places between voxels have fractions. A
+ * mapping is only valid as long as both headers stay the same.
  */
 export class VoxelMapping {
   constructor(
@@ -32,19 +36,19 @@ export class VoxelMapping {
     readonly matrix: VoxelMatrix = identity,
   ) {}
 
-  /** The same place in the other image, between its voxels and perhaps outside. */
+  /** The same place in the other image. It may lie between voxels or outside. */
   map(voxel: ArrayLike<number> & Iterable<number>): Vec3 {
     return apply(this.matrix, voxel);
   }
 
-  /** The other image's voxel in which a place lies; null outside that image. */
+  /** The voxel of the other image that contains a place; null if it lies outside. */
   voxelAt(voxel: ArrayLike<number> & Iterable<number>): Vec3 | null {
     const counts = this.to.getDimensions();
     const nearest = this.map(voxel).map((index) => Math.floor(index + 0.5 + edgeRounding)) as Vec3;
     return nearest.every((index, axis) => index >= 0 && index < counts[axis]) ? nearest : null;
   }
 
-  /** From the other image back to this one. */
+  /** The mapping from the other image back to this one. */
   inverse(): VoxelMapping {
     return new VoxelMapping(this.to, this.from, this.basis, invert(this.matrix));
   }
@@ -58,18 +62,21 @@ export class VoxelMapping {
     );
   }
 
-  /** The same from millimetres to millimetres along the voxel axes, as reslicing takes it. */
+  /**
+   * The mapping as a transformation for reslicing, from millimetres to millimetres along the voxel
+   * axes.
+   */
   toTransformation(): QivWebLinearTransformation {
     return createWay(gridOf(this.from), gridOf(this.to), this.matrix);
   }
 
-  /** Whether any part of the images lies at the same place. */
+  /** Whether the two images overlap. */
   doImagesMeet(): boolean {
     return doGridsMeet(gridOf(this.from), gridOf(this.to), this.matrix);
   }
 }
 
-/** Makes the mapping anew from the images' headers. */
+/** Makes the mapping between two images from their headers. */
 export function mapVoxels(from: QivWebImage, to: QivWebImage): VoxelMapping {
   const [start, end] = [gridOf(from), gridOf(to)];
   const isTurned = [from, to].some((image) => knowsOnlyOrder(image.internal));
@@ -82,7 +89,7 @@ export function mapVoxels(from: QivWebImage, to: QivWebImage): VoxelMapping {
   return isSameGrid ? mapVoxelOnVoxel(from, to) : new VoxelMapping(from, to, "headers", matrix);
 }
 
-/** For an overlay that a tool makes voxel by voxel upon its image. */
+/** Makes the mapping for an overlay that was made voxel by voxel from its image. */
 export function mapVoxelOnVoxel(from: QivWebImage, to: QivWebImage): VoxelMapping {
   return new VoxelMapping(from, to, "grid");
 }

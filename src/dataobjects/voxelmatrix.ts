@@ -1,7 +1,7 @@
 /** Matrices between the voxels of images, and from voxels to places. */
 import type { Vec3 } from "../core/types.js";
 
-/** Three rows of four, for voxel indices with a 1 behind them. */
+/** Three rows of four numbers. They are multiplied with the voxel indices followed by a 1. */
 export type VoxelMatrix = readonly [readonly number[], readonly number[], readonly number[]];
 
 type Point = ArrayLike<number> & Iterable<number>;
@@ -12,7 +12,7 @@ export const identity: VoxelMatrix = [
   [0, 0, 1, 0],
 ];
 
-/** For matrices from files. */
+/** Checks a matrix that comes from a file. */
 export function isVoxelMatrix(value: unknown): value is VoxelMatrix {
   const isRow = (row: unknown) =>
     Array.isArray(row) && row.length === 4 && row.every(Number.isFinite);
@@ -36,7 +36,7 @@ export function invert([[a, b, c, x], [d, e, f, y], [g, h, i, z]]: VoxelMatrix):
   }) as unknown as VoxelMatrix;
 }
 
-/** First `inner`, then `outer`. */
+/** The product of two matrices. `inner` acts first, then `outer`. */
 export function combine(outer: VoxelMatrix, inner: VoxelMatrix): VoxelMatrix {
   return outer.map((row) =>
     [0, 1, 2, 3].map((column) => {
