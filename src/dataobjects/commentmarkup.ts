@@ -4,7 +4,9 @@
  */
 import type { JsonValue } from "../core/types.js";
 
-/** One step of an object's history; as a rule a record whose single key names the kind of step. */
+/**
+ * One step of an object's history. Usually it is a record whose single key names the kind of step.
+ */
 export type Comment = JsonValue;
 
 type CommentRecord = Exclude<Comment, string | number | boolean | null>;
