@@ -83,9 +83,9 @@ const onImages = { sameSize, otherSize, clickAcross, resize };
 
 const pages: Record<string, Row> = {
   "index.html": { shows: { "#carousel": 0.3, main: 0.02 } },
-  "viewer.html": { query: image, shows: slices, acts: { undoSmoothing, ...onImages } },
+  "viewer.html": { query: image, shows: slices, acts: { ...onImages, undoSmoothing } },
   "editor.html": { query: image, shows: slices, acts: onImages },
-  "dualviewer.html": { query: images, shows: slices, acts: { undoSmoothing, ...onImages } },
+  "dualviewer.html": { query: images, shows: slices, acts: { ...onImages, undoSmoothing } },
   "overlayviewer.html": {
     query: image,
     shows: slices,

@@ -72,7 +72,7 @@ export const unusedNames = programRule(collectAllUses, function* (uses, file) {
     if (!ts.isIdentifier(name) || uses.has(name.text) || isForScripts(offer)) continue;
     yield [
       name,
-      `The program doesn't use "${name.text}". Remove it, or mark it with @public if scripts may.`,
+      `The program doesn't use "${name.text}". List it where others of its kind are listed, remove it, or mark it with @public for scripts.`,
     ];
   }
 });
