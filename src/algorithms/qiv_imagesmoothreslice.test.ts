@@ -12,7 +12,7 @@ interface Shape {
   type?: VoxelTypeName;
 }
 
-/** An image whose voxels follow functions of their places in millimetres, one function a frame. */
+/** Makes an image from functions of the position in millimetres, one for each frame. */
 function makeImage(frames: Function3D[], shape: Shape = {}): QivWebImage {
   const { dimensions = [9, 8, 7], spacing = [2, 1.5, 3], type = "double" } = shape;
   const image = new QivWebImage();
@@ -174,7 +174,7 @@ describe("displacement fields", () => {
   const forward = imagesmoothreslice.computeDisplacementField(reference, there);
 
   test("lead back to where they came from", () => {
-    // The way back from Y is Y minus the start that leads there.
+    // The displacement that leads back from a place is where it came from minus the place.
     const determinant = 1.1 * 0.9;
     const start = (x: number, y: number, z: number) => {
       const [a, b, c] = [x - 2, y - 1, z - 0.5];

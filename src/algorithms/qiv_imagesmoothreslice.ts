@@ -10,8 +10,9 @@ export * from "./filters/imageresampling.js";
 export * from "./filters/intensityrange.js";
 
 /**
- * One volume of a series as the first of an image with one frame. `frame` counts all volumes, those
- * of the first component first; the image keeps room for as many components as the series has.
+ * Copies one volume of a series into an image with one frame. `frame` counts all volumes, those of
+ * the first component first. The result has as many components as the series, but only the first is
+ * filled.
  */
 export function imageExtractFrame(input: QivWebImage, frame = 0): QivWebImage {
   const output = deriveImage(input, { numframes: 1 });

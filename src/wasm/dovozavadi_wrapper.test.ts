@@ -26,7 +26,7 @@ describe("the door to the processing library", () => {
   let library: LibraryModule;
   let call: LibraryModule["call"];
 
-  /** Lets one entry give this answer, and notes what it is called with. */
+  /** Replaces an entry by one that gives this answer. Returns a list of the inputs of its calls. */
   function replaceEntry(entry: string, answer = 0): (number | string)[][] {
     const calls: (number | string)[][] = [];
     vi.spyOn(library, "call").mockImplementation((name, ...inputs) => {
@@ -107,7 +107,7 @@ describe("the door to the processing library", () => {
       expect(joined.getDimensions()).toEqual(whole.getDimensions());
       expect(joined.getCommentList()).toEqual(["kept"]);
     }
-    // A series of 17 MB goes by itself; its volumes differ in their range.
+    // A series of 17 MB is split automatically. Its volumes have different ranges.
     const long = new QivWebImage();
     long.createImage({ type: "short", dimensions: [128, 128, 64], numframes: 5 });
     long.voxels.forEach((_, i, voxels) => (voxels[i] = (i >> 20) * 300 + ((i * 37) % 101)));

@@ -1,4 +1,7 @@
-/** The one door to the processing library: its start, and a function for each of its entries. */
+/**
+ * The wrapper of the processing library: starts it, and has a function for each of its entries. All
+ * other code uses the library through this file.
+ */
 import { buildSettings } from "../core/buildsettings.js";
 import type { LibraryModule } from "../core/types.js";
 import { refineSpacing } from "../dataobjects/imageorientation.js";
@@ -35,13 +38,13 @@ async function start(pack?: LibraryPack | null): Promise<LibraryModule> {
   return started;
 }
 
-/** Starts the library once; everybody gets the same start, also when it fails. */
+/** Starts the library. Further calls return the same promise, even if the start fails. */
 function initialize(pack?: LibraryPack | null): Promise<LibraryModule> {
   pendingStart ||= start(pack);
   return pendingStart;
 }
 
-/** Starts over with a new library and new memory. */
+/** Starts the library again, with new memory. */
 function reinitialize(): Promise<LibraryModule> {
   if (library) {
     library.call("delete_all_memory");
@@ -51,24 +54,24 @@ function reinitialize(): Promise<LibraryModule> {
   return initialize();
 }
 
-/** The started library, else 0. */
+/** The library; 0 if it has not started. */
 function get_module(): LibraryModule | 0 {
   return library;
 }
 
-/** The version that results are signed with. */
+/** The version that is noted in results. */
 function get_date(): string {
   return "03/20/2019";
 }
 
-/** The intensities between which `normalizeImageWASM` would spread the whole series. */
+/** The range of intensities that `normalizeImageWASM` would use for the whole series. */
 function findRange(library: LibraryModule, series: QivWebImage, parameters: unknown): object {
   const signature = ["String", "qivImage", "ParamObj", "debug"] as const;
   const inputs = [series, parameters];
   return JSON.parse(callEntry(library, "findRangeWASM", signature, inputs) as string) as object;
 }
 
-/** An optional mask as an image, also when the caller has packed it and gives its address. */
+/** Gives an optional mask as an image, even if the caller has passed the address of a block. */
 function readMask(library: LibraryModule, mask: QivWebImage | number): QivWebImage | 0 {
   if (typeof mask !== "number" || mask === 0) return mask;
   const image = new QivWebImage();
@@ -76,7 +79,10 @@ function readMask(library: LibraryModule, mask: QivWebImage | number): QivWebIma
   return image;
 }
 
-/** Works on parts of a series that would fill the library's memory; null where that can't be done. */
+/**
+ * Calls an entry for parts of a series, as the whole series would fill the library's memory. Null
+ * if the entry can't work on parts.
+ */
 function callInParts(
   library: LibraryModule,
   name: string,
@@ -86,7 +92,7 @@ function callInParts(
 ): unknown {
   const callWith = (...given: unknown[]) => callEntry(library, name, signature, given);
   const callOn = (address: number) => callWith(address, ...others);
-  /** Gives the address of the result's block. */
+  /** Calls the entry and returns the address of the result's block. */
   const callForBlock = (...given: unknown[]) => {
     const [, ...inputs] = signature;
     return callEntry(library, name, ["Block", ...inputs], given) as number;
@@ -122,13 +128,13 @@ function call(name: string, entry: Entry, inputs: unknown[]): unknown {
   const result = callWithinMemory(name, entry, inputs);
   const [input] = inputs;
   if (entry.makesGrid && result instanceof QivWebImage && input instanceof QivWebImage) {
-    // The library knows the size of the input's voxels as the record rounds it.
+    // The library got the rounded voxel size, so the result's size is corrected.
     refineSpacing(result.internal, input.internal);
   }
   return result;
 }
 
-/** A series that would fill the library's memory goes through it in parts. */
+/** Calls an entry. A series that would fill the library's memory is passed in parts. */
 function callWithinMemory(name: string, entry: Entry, inputs: unknown[]): unknown {
   if (!library) throw new Error(`${name} needs the processing library, which has not started.`);
   const started = library;

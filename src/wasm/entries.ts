@@ -1,27 +1,28 @@
 /**
- * The entries of the processing library, a line each: the wrapper makes a function of every one.
- * dovozavadi/ENTRIES.md tells their parameters and defaults.
+ * The entries of the processing library, one on each line. The wrapper makes a function from each.
+ * Their parameters and defaults are described in dovozavadi/ENTRIES.md.
  */
 import type { EntryDescription } from "./entrycall.js";
 
 /**
- * How an entry treats a series, by which a long one can go through it in parts:
- * - "volumewise": every volume alike and by itself
- * - "ranged": every volume alike, by the range of intensities of them all
- * - "oneVolume": the volume that the parameters name, and no other
- * - "cropped": cuts one box out of the volumes that the parameters choose
- * - "framewise": gives a row of numbers for each frame
- * - "voxelwise": the course of each voxel by itself, within the mask that follows the series
+ * How an entry treats a series. This decides how a long series is passed in parts:
+ * - "volumewise": every volume is treated alike and independently
+ * - "ranged": every volume is treated alike, but depends on the range of intensities of all
+ * - "oneVolume": only one volume is used, which the parameters select
+ * - "cropped": the same box is cut out of the volumes that the parameters select
+ * - "framewise": each frame gives a row of numbers
+ * - "voxelwise": each voxel is treated independently over time, within the mask that follows the
+ * series
  */
 type SeriesTreatment =
   "volumewise" | "ranged" | "oneVolume" | "cropped" | "framewise" | "voxelwise";
 
 export interface Entry {
-  /** What it gives, and then what it takes. */
+  /** The type of the result, followed by the types of the inputs. */
   signature: EntryDescription;
-  /** Left out where a series has to go into the library whole. */
+  /** Missing if a series must be passed as a whole. */
   series?: SeriesTreatment;
-  /** Whether it makes the grid of its result out of the one that it is given. */
+  /** Whether the result's grid is computed from that of the input. */
   makesGrid?: boolean;
 }
 

@@ -14,13 +14,16 @@ import {
   type NumberList,
 } from "./qiv_wrapperutils.js";
 
-/** Instead of an object, the address of a block that the caller has packed and will free. */
+/**
+ * The address of a block, which can be passed instead of an object. The caller has packed the block
+ * and frees it.
+ */
 type Address = number;
-/** The number 0 says that an optional input is not given. */
+/** The number 0 stands for a missing optional input. */
 type Absent = 0;
 type Vector = QivWebMatrix | NumberList;
 
-/** What the functions take, by the tags of the entries' inputs. */
+/** The types of inputs, by the tags in the entries' signatures. */
 interface Inputs {
   qivImage: QivWebImage | Address;
   qivImage_opt: QivWebImage | Address | Absent;
@@ -29,7 +32,7 @@ interface Inputs {
   Vector_opt: Vector | Address | Absent;
   qivTransformation: QivWebBaseTransformation | Address;
   qivLinearTransformation: QivWebLinearTransformation | Address;
-  /** Registration may start from any transformation. */
+  /** Despite the tag's name, registration can start from any transformation. */
   qivLinearTransformation_opt: QivWebBaseTransformation | Address | Absent;
   qivGridTransformation: QivWebGridTransformation | Address;
   qivComboTransformation: QivWebComboTransformation | Address;
@@ -37,7 +40,7 @@ interface Inputs {
   Int: number;
 }
 
-/** What the functions give, by the tags of the entries' results. */
+/** The types of results, by the tags in the entries' signatures. */
 interface Results {
   qivImage: QivWebImage;
   Matrix: QivWebMatrix;
@@ -47,18 +50,18 @@ interface Results {
   String: string;
   Int: number;
   Float: number;
-  /** The address of a result that stays in the library's memory until the caller frees it. */
+  /** The address of a result that stays in the library's memory. The caller has to free it. */
   Block: number;
 }
 
-/** Parameters by name; the library gives defaults to those left out. */
+/** Parameters by name. Missing ones get the library's defaults. */
 export type EntryParameters = object | null;
-/** True or 1 makes the library talk, 2 makes it talk more. */
+/** True or 1 makes the library log messages, 2 makes it log more. */
 export type DebugFlag = unknown;
 
 type InputTag = keyof Inputs | "ParamObj";
 
-/** "debug" reaches the library as its last input; "message" stays on this side. */
+/** "debug" is passed to the library as the last input; "message" is only used by the wrapper. */
 type DebugTag = "debug" | "message";
 
 export type EntryDescription = readonly [
@@ -91,15 +94,18 @@ function debugLevel(flag: DebugFlag): 0 | 1 | 2 {
   return flag === true || flag === "true" || flag === 1 ? 1 : 0;
 }
 
-/** JSON has no infinity: a threshold without an end would become the entry's default. */
+/**
+ * Replaces infinity by the largest number. JSON has no infinity, so an infinite threshold would
+ * become the default.
+ */
 function asFinite(value: unknown): unknown {
   if (value === Infinity) return Number.MAX_VALUE;
   return value === -Infinity ? -Number.MAX_VALUE : value;
 }
 
 /**
- * Packs the inputs, calls the entry and makes an object of what it gives. The blocks made for the
- * call are freed whatever happens.
+ * Packs the inputs, calls an entry and unpacks its result. The blocks made for the call are always
+ * freed, even if it fails.
  */
 export function callEntry(
   library: LibraryModule,
@@ -143,14 +149,14 @@ export function callEntry(
     const output = library.call(name, ...passed);
     if (resultTag === "Int" || resultTag === "Float") return output;
     if (resultTag === "Block") {
-      // Later calls, such as those that free the inputs, forget the reason.
+      // The reason is read now, as later calls, such as those that free the inputs, clear it.
       if (output === 0) throw new LibraryError(library);
       return output;
     }
     const like = resultTag === "qivImage" && tags[0] === "qivImage" ? inputs[0] : 0;
     const object = deserializeAndDeleteObject(library, output, resultTag, like);
     const [reference, target] = inputs;
-    // Blocks hold nothing of the images between which a transformation was found.
+    // Blocks don't store the images between which a transformation was found.
     if (
       object instanceof QivWebBaseTransformation &&
       reference instanceof QivWebImage &&

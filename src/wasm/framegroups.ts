@@ -1,4 +1,7 @@
-/** Long series: no more of them goes into the library's memory than an entry needs at a time. */
+/**
+ * Passes long series to the library in parts, so that its memory holds only as much as an entry
+ * needs at a time.
+ */
 import {
   blockHeadBytes,
   get_array_view,
@@ -17,8 +20,8 @@ import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 type EntryCall<Result = QivWebImage> = (address: number) => Result;
 
 /**
- * A series that takes more than this as 32-bit floats goes through the library in groups that don't.
- * Larger ones would only take more memory; smaller ones more calls.
+ * The largest part of a series that is passed at once, in bytes as 32-bit floats. Larger parts
+ * would only take more memory, smaller ones more calls.
  */
 const groupBytes = 2 ** 24;
 
@@ -35,7 +38,7 @@ export function isTooLongForOneCall(series: QivWebImage): boolean {
   return isSeries(series) && 4 * series.voxels.length > groupBytes;
 }
 
-/** Lends voxels to the library for the time of a call. */
+/** Calls an entry with voxels, which are in the library's memory only during the call. */
 function callOnVoxels<Result>(
   library: LibraryModule,
   voxels: VoxelArray,
@@ -65,12 +68,12 @@ function callOnVolumes<Result>(
   return callOnVoxels(library, voxels, dimensions, series.getSpacing(), callEntry);
 }
 
-/** An index among the parameters, which may also come as a text. */
+/** Reads an index from the parameters, where it may also be a text. */
 function indexOf(value: unknown): number {
   return Math.trunc(Number(value)) || 0;
 }
 
-/** For entries that work on one volume of a series, which `frame` and `component` name. */
+/** Calls an entry that uses only one volume of a series, which `frame` and `component` select. */
 export function callOnOneVolume(
   library: LibraryModule,
   series: QivWebImage,
@@ -90,7 +93,7 @@ export function callOnOneVolume(
   return result;
 }
 
-/** Cuts `count` things of so many voxels each into stretches that don't take more than these bytes. */
+/** Splits `count` items of `voxels` voxels each into stretches of at most `bytesAtOnce` bytes. */
 function stretchesOf(count: number, voxels: number, bytesAtOnce: number): Stretch[] {
   const atOnce = Math.max(1, Math.floor(bytesAtOnce / (4 * voxels)));
   const stretches: Stretch[] = [];
@@ -99,10 +102,10 @@ function stretchesOf(count: number, voxels: number, bytesAtOnce: number): Stretc
   return stretches;
 }
 
-/** What `joinResults` needs to know of a result. */
+/** The part of a result that `joinResults` uses. */
 type Part = Pick<QivWebImage, "getDataType" | "getDimensions" | "getSpacing" | "voxels">;
 
-/** An image that stays in the library's memory, for as long as `use` takes. */
+/** Gives `use` access to an image in the library's memory, and frees the image afterwards. */
 function lendBlock(library: LibraryModule, address: number, use: (part: Part) => void): void {
   try {
     const { datatype, dimensions, spacing, numvox } = unpackStructure(library, address, true);
@@ -120,8 +123,8 @@ function lendBlock(library: LibraryModule, address: number, use: (part: Part) =>
 }
 
 /**
- * Lets an entry work on some volumes after the others, and makes a series of all that it gives:
- * images, or the addresses of their blocks, which spare a copy.
+ * Calls an entry for one stretch of volumes after the other, and joins the results into a series.
+ * They are images, or the addresses of their blocks, which saves a copy.
  */
 function joinResults(
   library: LibraryModule,
@@ -138,7 +141,7 @@ function joinResults(
       const [x, y, z, frames] = part.getDimensions();
       result = deriveImage(series, {
         type: part.getDataType(),
-        // Some entries make several frames of each.
+        // Some entries make several frames from each frame.
         dimensions: [x, y, z, ((frames / volumes) * count) / components, components],
         spacing: part.getSpacing(),
       });
@@ -155,8 +158,8 @@ function joinResults(
 }
 
 /**
- * For entries that treat every volume by itself: lets them work on some volumes at a time. Input and
- * result of a long series would not fit into the library at once.
+ * Calls an entry that treats every volume independently, with some volumes at a time. The input and
+ * the result of a long series would not fit into the library together.
  */
 export function callInGroups(
   library: LibraryModule,
@@ -169,7 +172,7 @@ export function callInGroups(
   return joinResults(library, series, groups, callEntry);
 }
 
-/** For entries that give a row of numbers for each frame, and look at each by itself. */
+/** Calls an entry that gives a row of numbers for each frame, with some frames at a time. */
 export function callForRows(
   library: LibraryModule,
   series: QivWebImage,
@@ -192,8 +195,8 @@ export function callForRows(
 }
 
 /**
- * For entries that treat the course of each voxel by itself: lets them work on some voxels at a
- * time, in all frames, and on the same voxels of a mask.
+ * Calls an entry that treats each voxel independently over time, with some voxels at a time. It
+ * gets all their frames, and the same voxels of a mask.
  */
 export function callOnSomeVoxels(
   library: LibraryModule,
@@ -236,7 +239,7 @@ export function callOnSomeVoxels(
   return result!;
 }
 
-/** The parameters that choose frames, beside those of the box that is cut out of each. */
+/** The parameters of a crop that select frames. The others describe the box. */
 interface CropParameters {
   t0?: unknown;
   t1?: unknown;
@@ -250,7 +253,7 @@ export function cropEachVolume(
   { t0, t1, dt, ...box }: CropParameters,
   crop: (address: number, parameters: object) => QivWebImage,
 ): QivWebImage {
-  // Which volumes stay shows when the library crops a series of their numbers.
+  // The library crops a series of volume numbers first. This shows which volumes are kept.
   const numbers = Int32Array.from({ length: countVolumes(series) }, (_, volume) => volume);
   const address = packStructure(library, numbers, [1, 1, 1, ...series.getDimensions().slice(3)]);
   try {

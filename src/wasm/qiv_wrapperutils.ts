@@ -1,4 +1,4 @@
-/** Starts the processing library, and carries data objects into and out of its memory. */
+/** Starts the processing library, and passes data objects into and out of its memory. */
 import { platform } from "#platform";
 import { initialize as loadLibrary } from "../../dovozavadi/loader.js";
 import * as genericio from "../core/qiv_genericio.js";
@@ -18,16 +18,16 @@ import { QivWebDataObject } from "../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 
-/** Starts a library from its bytes; a promise that comes back tells of failures. */
+/** Starts a library from its bytes. If it returns a promise, this reports failures. */
 type LibraryLoader = (
   done: (library: LibraryModule) => void,
   filename: string,
   bytes: BufferSource,
 ) => Promise<unknown> | void;
 
-/** What a pack script defines as `qivarawasmpack`. */
+/** The global `qivarawasmpack`, which a pack script defines. */
 export interface LibraryPack {
-  /** The library; in the script itself gzip-compressed and coded in Base64. */
+  /** The library's bytes. In the script they are packed with gzip and encoded in Base64. */
   binary?: string | BufferSource;
   date: string;
   filename: string;
@@ -41,7 +41,7 @@ declare global {
 /** The name of the library's code format, for messages. */
 export const codeFormat = "WebAssembly";
 
-/** Where the library may lie, seen from the folder of this code. */
+/** The possible places of the library, relative to the folder of this code. */
 const libraryPlaces = [
   "dovozavadi.wasm",
   "../lib/dovozavadi.wasm",
@@ -59,7 +59,7 @@ function load(
   });
 }
 
-/** Only in the current folder: the name may come from anywhere. */
+/** Opens a log file, but only in the current folder, as the name may come from anywhere. */
 function openLogFile(name: string): ((text: string) => void) | null {
   const { fs, path } = platform.local!;
   if (path.basename(name) !== name) return null;
@@ -83,7 +83,7 @@ async function initialize_wasm_node(): Promise<LibraryModule> {
   return library;
 }
 
-/** A background worker has no page to wait for. */
+/** Waits until the page has loaded. Background workers have no page and don't wait. */
 function pageHasLoaded(): Promise<void> {
   if (typeof document === "undefined" || document.readyState === "complete") {
     return Promise.resolve();
@@ -101,8 +101,8 @@ async function initializePack(pack: LibraryPack): Promise<LibraryModule> {
 }
 
 /**
- * Starts the library: from the pack that a background worker hands over, else in a page from the
- * pack script's global, and on the command side from the file beside the code.
+ * Starts the library. A background worker gets it as `pack`, a page finds it in the pack script's
+ * global, and the command line reads it from the file beside the code.
  */
 export async function initialize_wasm(pack?: LibraryPack | null): Promise<LibraryModule> {
   if (platform.environment === "node") return initialize_wasm_node();
@@ -114,14 +114,17 @@ export async function initialize_wasm(pack?: LibraryPack | null): Promise<Librar
   return initializePack(globalThis.qivarawasmpack);
 }
 
-/** Numbers of one kind, or a plain list. */
+/** A typed array or a list of numbers. */
 export type NumberList = VoxelArray | number[];
 
-/** What can be packed as a block; a number is the address of a block that the caller packed. */
+/**
+ * Inputs that can be packed as a block. A number is the address of a block that the caller has
+ * packed.
+ */
 export type BlockInput =
   QivWebImage | QivWebMatrix | QivWebBaseTransformation | NumberList | number;
 
-/** Packs an input and gives the block's address. Lists of numbers become vectors. */
+/** Packs an input and returns the block's address. Lists of numbers become vectors. */
 export function serializeObject(library: LibraryModule, input: BlockInput, tag: string): number {
   if (typeof input === "number") return input;
   if (input instanceof QivWebDataObject) return input.serializeWasm(library) as number;
@@ -152,13 +155,13 @@ function createResult(tag: string): QivWebImage | QivWebMatrix | QivWebBaseTrans
   }
 }
 
-/** The library's numbers of failures, as in dovozavadi/assembly/base/failure.ts. */
+/** The library's codes of failures; see dovozavadi/assembly/base/failure.ts. */
 export const failureCodes = {
-  /** The images to register show nothing by which they could be laid on each other. */
+  /** The images to register have too little in common. */
   nothingInCommon: 1,
 };
 
-/** The library could not do what it was asked for, and says why if it knows. */
+/** A failure of the library, with its reason if there is one. */
 export class LibraryError extends Error {
   /** One of `failureCodes`, or 0. */
   readonly code: number;
@@ -173,8 +176,8 @@ export class LibraryError extends Error {
 }
 
 /**
- * Makes the object that a block holds and frees the block. An image takes its header from `like`.
- * A block under an unknown tag stays the caller's, who gets 0.
+ * Unpacks a block into an object and frees the block. An image takes its header from `like`. If the
+ * tag is unknown, the block is not freed and the result is 0.
  */
 export function deserializeAndDeleteObject(
   library: LibraryModule,

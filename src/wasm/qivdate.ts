@@ -1,20 +1,20 @@
-/** Which build of the system this is. */
+/** Identifies a build of the system. */
 export interface BuildRecord {
-  /** Local date, year/month/day. */
+  /** The local date as year/month/day. */
   date: string;
-  /** Local time of day, hours:minutes:seconds. */
+  /** The local time as hours:minutes:seconds. */
   time: string;
-  /** The same instant in milliseconds since 1970; builds are ordered by it. */
+  /** The time in milliseconds since 1970. Builds are ordered by it. */
   absolutetime: number;
-  /** The source revision, 40 hexadecimal digits. */
+  /** The source revision: 40 hexadecimal digits. */
   hash: string;
   version: string;
 }
 
-/** Written into the bundles when they are built. */
+/** Set when bundles are built. */
 declare const BUILD_RECORD: BuildRecord | undefined;
 
-/** Sources that run as they are, without a build, say so. */
+/** The record of this build. When the sources run without a build, its version is "unbuilt". */
 export const qivdate: BuildRecord =
   typeof BUILD_RECORD === "undefined"
     ? { date: "", time: "", absolutetime: 0, hash: "0".repeat(40), version: "unbuilt" }

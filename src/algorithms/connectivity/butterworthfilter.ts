@@ -1,9 +1,9 @@
 import * as util from "../../core/qiv_util.js";
 
-/** Frames of a lower weight are bad ones. */
+/** Frames with a lower weight are bad. */
 const leastWeight = 0.01;
 
-/** Puts the next good frame in the place of each bad one; those after the last good one stay. */
+/** Replaces each bad frame by the next good one. Bad frames at the end stay. */
 function backfill(input: number[][], weights: ArrayLike<number>): number[][] {
   if (weights.length !== input.length)
     throw new Error(
@@ -18,16 +18,19 @@ function backfill(input: number[][], weights: ArrayLike<number>): number[][] {
   return filled;
 }
 
-/** One series, or several side by side with a row for each frame; gives new ones of that shape. */
+/**
+ * Filters one series, or several series side by side with a row for each frame. The result has the
+ * same shape.
+ */
 export interface SeriesFilter {
   (input: number[][], weights?: ArrayLike<number> | null): number[][];
   (input: number[], weights?: ArrayLike<number> | null): number[];
 }
 
 /**
- * A filter of second order that runs forwards over each series, from rest. It lets pass what is
- * above the `frequency` (in hertz) if the type is "high", else what is below. The sampling rate is
- * one over the repetition time. Numbers that are 0 or missing mean the defaults.
+ * Makes a filter of second order. It runs forwards over each series and begins at rest. With the
+ * type "high", frequencies above `frequency` (in hertz) pass, else those below. The sampling rate
+ * is one over the repetition time. Numbers that are 0 or missing mean the defaults.
  * @public
  */
 export function createButterworthFilter(

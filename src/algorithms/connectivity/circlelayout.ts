@@ -1,10 +1,10 @@
 /**
- * Where the nodes of a circle diagram stand: those of the right half of the brain on the half circle
- * at the left, as in a picture of a patient who faces the reader. All places are canvas pixels.
+ * Computes where the nodes of a circle diagram stand. The right half of the brain is on the left,
+ * as in a picture of a patient who faces the reader. All positions are in canvas pixels.
  */
 import { getfontsize } from "../../core/fontsize.js";
 
-/** Fractions of a canvas, from its top left corner. */
+/** An area of a canvas. The corners are fractions of its width and height, from the top left. */
 export interface CanvasArea {
   x0: number;
   y0: number;
@@ -13,22 +13,22 @@ export interface CanvasArea {
 }
 
 export interface CircleScale {
-  /** Left, top, right and bottom. */
+  /** The left, top, right and bottom edge. */
   box: [number, number, number, number];
   radius: number;
-  /** Between the centres of the half circles. */
+  /** The distance between the centres of the two half circles. */
   offset: number;
-  /** Of the arcs that name the lobes. */
+  /** The thickness of the arcs with the lobes' names. */
   thickness: number;
   scalefactor: number;
 }
 
-/** The diagram at scale 1. */
+/** The measures of the diagram at scale 1. */
 const design = { radius: 150, offset: 50, thickness: 20, margin: 130, width: 710, height: 400 };
 
 const nothing: CircleScale["box"] = [0, 0, 0, 0];
 
-/** The largest diagram that fits into the area, or null for one that is too low for any. */
+/** Finds the largest diagram that fits into the area. Null if the area is too low for any. */
 export function fitCircle(
   { x0, y0, x1, y1 }: CanvasArea,
   canvas: { width: number; height: number },
@@ -62,28 +62,34 @@ export const noCircle: CircleScale = {
   scalefactor: 0,
 };
 
-/** The first and last circle positions of a half circle; it is empty when the last comes first. */
+/**
+ * The first and the last position on a half circle. If the last is smaller, the half circle is
+ * empty.
+ */
 export type HalfCircle = [first: number, last: number];
 
-/** Half circles run from top to bottom; one node alone stands in the middle. */
+/** How far down a half circle a position lies, from 0 to 1. A single node stands in the middle. */
 function shareOf(position: number, [first, last]: HalfCircle): number {
   return last > first ? (position - first) / (last - first) : 0.5;
 }
 
-/** Degrees against the clock from the left, 0 to 360. */
+/** The angle of a position in degrees, 0 to 360, counterclockwise from the left. */
 export function angleOf(position: number, half: HalfCircle, isLeft: boolean): number {
   const turn = 180 * shareOf(position, half);
   const angle = isLeft ? 270 + turn : 270 - turn;
   return angle > 360 ? angle - 360 : angle;
 }
 
-/** The short way between two angles in degrees, also over the end of the circle. */
+/** The smaller angle between two directions, in degrees. */
 export function angleBetween(a: number, b: number): number {
   const difference = Math.abs(a - b) % 360;
   return Math.min(difference, 360 - difference);
 }
 
-/** What an arc from one position to another covers, in canvas angles: radians with the clock. */
+/**
+ * The angles between which an arc covers some positions, as the canvas takes them: clockwise, in
+ * radians.
+ */
 export function arcOf(
   first: number,
   last: number,

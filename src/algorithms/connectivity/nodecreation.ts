@@ -1,4 +1,4 @@
-/** Makes node definitions out of regions or points, with codes from the atlas of the brain. */
+/** Makes node definitions from regions or points. The atlas of the brain gives their codes. */
 import { templateOrigin, templateSize } from "../../core/braintemplate.js";
 import * as util from "../../core/qiv_util.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -6,7 +6,7 @@ import type { NodeDefinitions, NodeEntry } from "./nodedefinitions.js";
 
 const largestLabel = 999;
 
-/** Why regions of an image can't become nodes, unless they can. */
+/** The reason why an image's regions can't become nodes; null if they can. */
 export function objectionToLabels(image: QivWebImage): string | null {
   const size = image.getDimensions().slice(0, 3);
   const spacing = image.getSpacing().slice(0, 3);
@@ -24,7 +24,7 @@ export function objectionToLabels(image: QivWebImage): string | null {
   );
 }
 
-/** The value that a list of counts names most often; the smallest of several, 0 of none. */
+/** The most frequent value. If several are equally frequent, the smallest; 0 without any. */
 function mostFrequent(counts: Map<number, number>): number {
   let best = 0;
   let most = 0;
@@ -34,7 +34,7 @@ function mostFrequent(counts: Map<number, number>): number {
   return best;
 }
 
-/** What lies outside the lobes takes the codes of the nearest node that has a lobe. */
+/** Gives nodes outside all lobes the codes of the nearest node that has a lobe. */
 function lendLobes(nodes: NodeEntry[]): NodeEntry[] {
   const placed = nodes.filter(({ attr }) => attr[0] > 0);
   return nodes.map((node) => {
@@ -45,7 +45,7 @@ function lendLobes(nodes: NodeEntry[]): NodeEntry[] {
   });
 }
 
-/** A node for each label that has voxels, at the centre of these. */
+/** Makes a node for each label that has voxels, at the centre of its voxels. */
 export function createNodesFromImage(
   labels: QivWebImage,
   atlas: QivWebImage,
@@ -116,7 +116,7 @@ function rangeOf(values: ArrayLike<number>): [min: number, max: number] {
   return [min, max];
 }
 
-/** A node for each line of three numbers, in MNI millimetres. */
+/** Makes a node for each line of three numbers, which are MNI millimetres. */
 export function createNodesFromText(
   text: string,
   filename: string,
@@ -125,7 +125,7 @@ export function createNodesFromText(
 ): NodeDefinitions {
   const [columns, rows, slices, frames, components] = atlas.getDimensions();
   const codes = atlas.getImageData()!;
-  // The last columns and slices of the grid hold no brain.
+  // The last columns and slices of the grid contain no brain.
   const last = [templateSize[0] - 2, templateSize[1] - 1, templateSize[2] - 2];
   const nodes = util.parseMatrix(text, filename, false, 3).map((row, number) => {
     const [x, y, z] = row.map((cell) => util.numberIn(cell) ?? NaN);

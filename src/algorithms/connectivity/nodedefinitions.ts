@@ -1,13 +1,13 @@
-/** Files that list the regions of the brain which a connectivity matrix speaks of. */
+/** Reads and writes files that list the regions of the brain in a connectivity matrix. */
 import type { JsonRecord } from "../../core/types.js";
 
-/** One region, as files hold it. */
+/** One region, as it is stored in files. */
 export interface NodeEntry {
-  /** MNI millimetres; x grows towards the right. */
+  /** The position in MNI millimetres; x grows towards the right. */
   x: number;
   y: number;
   z: number;
-  /** Codes of lobe, a second label, network and Brodmann area. */
+  /** The codes of the lobe, a second label, the network and the Brodmann area. */
   attr: number[];
 }
 
@@ -16,7 +16,10 @@ export interface NodeDefinitions {
   nodes: NodeEntry[];
 }
 
-/** Codes are entries of small tables; larger ones would also get the circle's order wrong. */
+/**
+ * The largest code. Codes are indices of small tables, and the order on the circle relies on this
+ * limit.
+ */
 const largestCode = 999;
 
 export const noDescription = "unknown";
@@ -44,7 +47,10 @@ function parseRecord(text: string, filename: string): JsonRecord {
   throw new Error(`${filename} is not a valid JSON File --pick something with a .json extension`);
 }
 
-/** Numbers may stand there as texts; what else scripts would take for one, such as `null`, is none. */
+/**
+ * Reads a number, which may also be written as a text. Anything else gives NaN, even `null`, which
+ * JavaScript would convert to 0.
+ */
 function readNumber(value: unknown): number {
   if (typeof value === "string" && value.trim() !== "") return Number(value);
   return typeof value === "number" ? value : NaN;
@@ -75,7 +81,10 @@ export function parseNodeJson(text: string, filename: string): NodeDefinitions {
   return { nodes, description: typeof description === "string" ? description : noDescription };
 }
 
-/** The older form: a node a line, its numbers each after one blank. */
+/**
+ * Reads the older form of node files. It has a line for each node, with one blank between the
+ * numbers.
+ */
 export function parseNodeMap(text: string, filename: string): NodeDefinitions {
   const lines = text.split("\n");
   if (lines[0].trim() !== "#MapFile") {
@@ -87,7 +96,7 @@ export function parseNodeMap(text: string, filename: string): NodeDefinitions {
   const first = 4;
   if (lines.length < first + count) throw new Error(`${filename} file is too short`);
   const nodes = lines.slice(first, first + count).map((line) => {
-    // An empty field is a 0.
+    // An empty field means 0.
     const [x, y, z, ...attr] = line.replace(/\r$/, "").split(" ").map(Number);
     return { x, y, z, attr: attr.slice(0, codes) };
   });

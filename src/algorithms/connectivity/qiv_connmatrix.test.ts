@@ -86,7 +86,7 @@ test("what is no number joins nothing", () => {
   expect(matrix.maxsumnode).toBe(-1);
 });
 
-/** By mode, value, attribute and threshold: the pairs of both signs. */
+/** For each mode, value, attribute and threshold: the expected positive and negative pairs. */
 test.each([
   [
     "a node",

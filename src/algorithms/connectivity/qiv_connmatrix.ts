@@ -6,17 +6,17 @@ import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import { qiv_mni2tal } from "./qiv_mni2tal.js";
 import type { ParcellationNode, QivParcellation } from "./qiv_parcellation.js";
 
-/** Two nodes by their places in the file, the smaller one first. */
+/** Two nodes, by their indices in the file. The smaller index comes first. */
 export type NodePair = [number, number];
 
-/** Lines for the 3D view: two corners of three numbers a line. */
+/** Lines for the 3D view. Each has two ends of three numbers. */
 export interface LineGeometry {
   vertices: Float32Array<ArrayBuffer>;
   indices: Uint16Array<ArrayBuffer> | Uint32Array<ArrayBuffer>;
 }
 
 export interface SphereGroup {
-  /** Whether its nodes are mainly connected positively. */
+  /** Whether the nodes have mainly positive connections. */
   ispositive: boolean;
   isRight: boolean;
   positions: Vec3[];
@@ -29,20 +29,23 @@ export interface ConnectionGeometry {
   spheres: SphereGroup[];
 }
 
-/** Whom a display is about: every node that is connected enough, one node, or those of one code. */
+/**
+ * Which nodes a display is about: all with enough connections, a single node, or all with a certain
+ * code.
+ */
 export const lineModes = { all: 0, node: 1, code: 2 };
 
-/** Columns of the degrees and flags of each node. */
+/** Columns for each node's degrees and flags. */
 const measures = 4;
 const selected = 2;
 const connected = 1;
 
-/** From here on a lobe lies in the left half of the brain. */
+/** Lobes with this code or a higher one are in the left half of the brain. */
 const firstLeftLobe = 11;
 
 const converter = qiv_mni2tal();
 
-/** What is no number connects nothing. */
+/** The strength of a connection; 0 for NaN. */
 function strength(value: number): number {
   return Math.abs(value) || 0;
 }
@@ -65,22 +68,25 @@ function readRows(text: string, filename: string): number[][] {
   return matrix.getNumericMatrix();
 }
 
-/** How strongly the regions of the brain are connected, positively and negatively. */
+/** The positive and negative connections between the regions of the brain. */
 export class ConnMatrix {
-  /** Rows and columns follow the node file. */
+  /** The positive connections. Rows and columns have the order of the node file. */
   posMatrix: number[][] | null = null;
-  /** Zeros as long as only positive connections are known. */
+  /** The negative connections; all 0 if only positive ones were loaded. */
   negMatrix: number[][] | null = null;
   hasnegMatrix = false;
-  /** For each node its positive and negative degree, their sum and their difference. */
+  /**
+   * Four numbers for each node: its positive degree, its negative degree, their sum and their
+   * difference.
+   */
   statMatrix: number[][] | null = null;
   flagMatrix: number[][] | null = null;
-  /** The largest sum of degrees, and the node that has it. */
+  /** The largest sum of degrees, and its node. */
   maxsum = 0;
   maxsumnode = -1;
-  /** How far the 3D view moves each half of the brain aside, in millimetres. */
+  /** How far the 3D view moves each half of the brain outwards, in millimetres. */
   offset = 50;
-  /** Pictures in the order of the file, then of the circle. */
+  /** Pictures of the matrix, first in the order of the file, then in that of the circle. */
   private posImageData: (ImageData | null)[] = [null, null];
   private negImageData: (ImageData | null)[] = [null, null];
 
@@ -98,7 +104,10 @@ export class ConnMatrix {
     this.negImageData = [null, null];
   }
 
-  /** Reads the positive matrix, or with another mode than 0 the negative one; gives its rows. */
+  /**
+   * Reads the positive matrix if `mode` is 0, else the negative one. Returns the number of its
+   * rows.
+   */
   parsematrix(
     text: string,
     mode: number,
@@ -170,7 +179,7 @@ export class ConnMatrix {
     return count;
   }
 
-  /** The weakest node comes first. */
+  /** The nodes, sorted by their degree. The lowest comes first. */
   getSortedNodesByDegree(column = 2): { node: number; degree: number }[] {
     if (!this.statMatrix) {
       console.log("Stat Matrix is null");
@@ -182,7 +191,7 @@ export class ConnMatrix {
       .sort((a, b) => a.degree - b.degree);
   }
 
-  /** Marks the nodes that a display is about, and those that are connected to them. */
+  /** Marks the nodes that a display is about, and all nodes connected to them. */
   createFlagMatrix(
     parc: QivParcellation,
     mode: number,
@@ -208,7 +217,7 @@ export class ConnMatrix {
       console.log("+++++ Reducing degreethreshold to", largest);
     }
     const threshold = Math.min(degreethreshold, largest);
-    // Nobody looks for the second label.
+    // The second label is never searched for; its number means the area.
     const codes = parc.rois[0].attr.length;
     const asked = util.range(attribcomponent, 0, codes - 1);
     const attribute = asked === 1 ? 3 : asked;
@@ -236,7 +245,7 @@ export class ConnMatrix {
     return 1;
   }
 
-  /** The connections that a display shows; only the upper triangle of the matrix counts. */
+  /** The connections that a display shows. Only the upper triangle of the matrix is used. */
   createLinePairs(negative: number | boolean, matrixthreshold: number): NodePair[] {
     const matrix = negative ? this.negMatrix : this.posMatrix;
     const { flagMatrix } = this;
@@ -255,7 +264,7 @@ export class ConnMatrix {
     return pairs;
   }
 
-  /** Draws curves between the dots of a circle, which bend towards its inside. */
+  /** Draws the connections as curves between the dots on the circle. They bend inwards. */
   drawLines(
     parc: QivParcellation,
     pairs: readonly NodePair[],
@@ -277,14 +286,20 @@ export class ConnMatrix {
     }
   }
 
-  /** Where a node stands in the 3D view: in the mirrored template, its half moved outwards. */
+  /**
+   * The position of a node in the 3D view. The template is mirrored there, and each half is moved
+   * outwards.
+   */
   private placeIn3D({ x, y, z, attr }: ParcellationNode): Vec3 {
     const [x0, y0, z0] = converter.getMMCoordinates([0, 0, 0]);
     const aside = attr[0] < firstLeftLobe ? -this.offset : this.offset;
     return [2 * x0 - (x + x0) + aside, y + y0, z + z0];
   }
 
-  /** Lines between the nodes and a sphere for each; busy nodes have larger ones. */
+  /**
+   * Makes the lines between the nodes, and a sphere for each node. Nodes with more connections have
+   * larger spheres.
+   */
   draw3DLines(
     parc: QivParcellation,
     poslines: readonly NodePair[],
@@ -324,7 +339,10 @@ export class ConnMatrix {
     return { positive: lines(poslines), negative: lines(neglines), spheres: groups };
   }
 
-  /** A small picture of a matrix, with a red pixel for each connection; null without the matrix. */
+  /**
+   * Makes a small picture of a matrix, with a red pixel for each connection. Null if there is no
+   * matrix.
+   */
   getImageData(
     ispositive: boolean | number,
     isordered: boolean | number,

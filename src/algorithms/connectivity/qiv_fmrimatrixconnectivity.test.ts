@@ -20,7 +20,7 @@ const frames = 24;
 const rows = (width: number, value: (t: number, n: number) => number) =>
   Array.from({ length: frames }, (_, t) => Array.from({ length: width }, (_, n) => value(t, n)));
 
-/** Those with which the processing library is tested. */
+/** The series with which the processing library is tested, too. */
 const series = rows(
   3,
   (t, n) => 100 + 20 * n + 10 * Math.sin(0.7 * t * (n + 1)) + 3 * Math.cos(2.1 * t + n),

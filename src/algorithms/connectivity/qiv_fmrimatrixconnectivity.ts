@@ -1,6 +1,6 @@
 /**
- * Series over time, as functional imaging needs them. In a matrix each row is a frame and each
- * column a series. Frames of weight 0 are left out.
+ * Filters and compares series over time from functional imaging. In a matrix each row is a frame
+ * and each column a series. Frames of weight 0 are left out.
  */
 import { Matrix, pseudoInverse } from "ml-matrix";
 import * as util from "../../core/qiv_util.js";
@@ -8,10 +8,10 @@ import * as util from "../../core/qiv_util.js";
 export { createButterworthFilter, type SeriesFilter } from "./butterworthfilter.js";
 export { checkimages, roimean, type RegionMeans } from "./regionmeans.js";
 
-/** One for each frame. */
+/** A weight for each frame. */
 type Weights = number[];
 
-/** The Legendre polynomial of an order from 0 to 6. */
+/** The value of a Legendre polynomial. Orders from 0 to 6 are known. */
 export function legendre(t: number, order = 0): number {
   switch (util.range(order || 0, 0, 6)) {
     case 0:
@@ -32,7 +32,7 @@ export function legendre(t: number, order = 0): number {
 }
 
 /**
- * Slow changes that a scanner may add: the polynomials from order 0 up to `order`.
+ * Regressors for the slow drift of a scanner: the Legendre polynomials from order 0 to `order`.
  * @public
  */
 export function createdriftregressor(numframes = 2, order = 3): number[][] {
@@ -53,12 +53,12 @@ function sizeOf(input: ArrayLike<unknown>): number[] {
 const asText = (input: ArrayLike<unknown> | null | undefined) =>
   input ? sizeOf(input).join(",") : String(input);
 
-/** Columns whose direction is known to fewer digits than this one count as dependent. */
+/** Columns that differ from a combination of the others by less than this count as dependent. */
 const dependent = 1e-6;
 
 /**
- * What gives the coefficients of the least-squares fit of regressors to any series. Regressors that
- * depend on each other share their part.
+ * The pseudoinverse of the regressors. Its product with any series gives the coefficients of their
+ * least-squares fit. Regressors that depend on each other share their part.
  */
 function createLSQ(regressors: Matrix): Matrix {
   const lengths = regressors
@@ -73,7 +73,7 @@ function precomputed_regressout(input: Matrix, regressors: Matrix, lsq: Matrix):
   return Matrix.sub(input, regressors.mmul(lsq.mmul(input)));
 }
 
-/** What is left of the series without their least-squares fit by the regressors. */
+/** Removes from the series their least-squares fit by the regressors. */
 export function regressout(input: number[][], regressors: number[][]): number[][];
 export function regressout(input: number[], regressors: number[][]): number[];
 export function regressout(input: number[][] | number[], regressors: number[][]) {
@@ -95,7 +95,8 @@ export function regressout(input: number[][] | number[], regressors: number[][])
 }
 
 /**
- * What `regressout` leaves, with a weight a frame whose square says how much its misfit counts.
+ * Like `regressout`, but with a weight for each frame. The error of a frame counts with the square
+ * of its weight.
  * @public
  */
 export function weightedregressout(
@@ -120,7 +121,7 @@ export function weightedregressout(
   return residuals.divColumnVector(undo).to2DArray();
 }
 
-/** Fisher's transform. Correlations next to 1 are held at the value for 0.99999. */
+/** Fisher's transform. Correlations closer to 1 than 0.9999999 get the value for 0.99999. */
 export function rhoToZConversion(rho: number): number {
   const z = rho < 0 ? -6.103 : 6.103;
   if (Math.abs(rho) > 1.00001) {
@@ -130,7 +131,7 @@ export function rhoToZConversion(rho: number): number {
   return Math.abs(rho) < 0.9999999 ? 0.5 * Math.log((1 + rho) / (1 - rho)) : z;
 }
 
-/** One weight for each frame: those given, or equal ones. */
+/** The weights of the frames. If none are given, all are 1. */
 function weightsFor(input: number[][], weights: Weights | null, task: string): Weights {
   if (!weights) return input.map(() => 1);
   if (weights.length === input.length) return weights;
@@ -139,7 +140,7 @@ function weightsFor(input: number[][], weights: Weights | null, task: string): W
   );
 }
 
-/** The mean of all series in each frame that counts, scaled to the length 1. */
+/** The mean of all series in each frame, scaled to length 1. Frames with a low weight are 0. */
 function computeGlobalSignal(input: number[][], weights: Weights): number[] {
   const signal = input.map((row, frame) =>
     weights[frame] > 0.01 ? row.reduce((sum, value) => sum + value, 0) / row.length : 0,
@@ -149,7 +150,7 @@ function computeGlobalSignal(input: number[][], weights: Weights): number[] {
 }
 
 /**
- * The series without their part in the mean of all of them; frames that don't count become 0.
+ * Removes the global signal, which is the mean of all series. Frames with a low weight become 0.
  * @public
  */
 export function regressGlobalSignal(input: number[][], weights: Weights | null = null): number[][] {
@@ -167,8 +168,8 @@ export function regressGlobalSignal(input: number[][], weights: Weights | null =
 }
 
 /**
- * The correlation of each series with each other, as z values if `toz`. A series that never changes
- * correlates with nothing, not even with itself. Weights are divided by their sum in place.
+ * Correlates each series with each other, with `toz` as z values. A constant series correlates with
+ * nothing, not even with itself. `weights` are divided by their sum in place.
  */
 export function computeCorrelationMatrix(
   input: number[][],
@@ -184,7 +185,7 @@ export function computeCorrelationMatrix(
   if (!(total >= 0.00001)) throw new Error("bad weights, must have a positive sum!");
   counts.forEach((weight, frame) => (counts[frame] = weight / total));
 
-  /** Each with the mean 0 and the deviation 1. */
+  /** The series, each with mean 0 and standard deviation 1. */
   const standardised = input[0].map((_, column) => {
     const values = Float64Array.from(input, (row) => row[column]);
     const mean = values.reduce((sum, value, frame) => sum + counts[frame] * value, 0);
@@ -192,7 +193,7 @@ export function computeCorrelationMatrix(
       (sum, value, frame) => sum + counts[frame] * (value - mean) ** 2,
       0,
     );
-    // What rounding leaves of a constant series is no change.
+    // Rounding errors of a constant series don't count as changes.
     const isConstant = !(variance > 1e-24 * mean ** 2);
     return values.map((value) => (isConstant ? 0 : (value - mean) / Math.sqrt(variance)));
   });

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivParcellation } from "./qiv_parcellation.js";
 
-/** Lobes of ten nodes in the order of their file; network and area stay the same. */
+/** The lobes of ten nodes in the order of their file. All have the same network and area. */
 const lobes = [11, 2, 1, 1, 12, 2, 11, 3, 12, 2];
 
 function nodeFile(codes: number[][], changes: object = {}): string {
@@ -75,7 +75,7 @@ test("what only scripts take for a number is no place, code or count", () => {
   expect(errors).toEqual(["ten.parc announces true codes a node, and holds 4"]);
 });
 
-/** A context that only knows its canvas and swallows what is drawn. */
+/** A drawing context that only knows its canvas and ignores all drawing. */
 function contextOf(width: number, height: number): CanvasRenderingContext2D {
   const known = { canvas: { width, height }, getTransform: () => ({ a: 1, d: 1 }) };
   return new Proxy({} as CanvasRenderingContext2D, {
@@ -95,7 +95,7 @@ test("the right half of the brain is drawn at the left, and each dot is found wh
     expect(nodes.findPoint(cx, cy, context)).toBe(index);
   }
   expect(nodes.findPoint(355, 5, context)).toBe(-1);
-  // In lobes of three nodes the middle one stands straight at the side, where angles begin anew.
+  // The middle one of three nodes lies exactly at the side, where angles begin again at 0.
   const [six] = load(nodeFile([1, 1, 1, 11, 11, 11].map((lobe) => [lobe, 0, 0, 0])));
   six.drawCircles(context);
   const { cx, cy } = six.rois[1];
@@ -108,7 +108,7 @@ test("a place in the brain belongs to the nearest node within a centimetre", () 
   expect(nodes.findMNIPoint(30, -3, 12)).toBe(-1);
 });
 
-/** An atlas with one voxel in 180 × 217 × 181 of each code, too large for a literal. */
+/** An image on the template's grid in which only a few voxels are set. */
 function gridImage(frames: number, values: [voxel: number[], codes: number[]][]): QivWebImage {
   const image = new QivWebImage();
   image.createImage({
@@ -146,7 +146,7 @@ test("regions and points get their codes from the atlas", () => {
   expect(fromImage.rois).toEqual([
     { x: 1, y: 0, z: 0, attr: [9, 1, 10, 50] },
     { x: -30, y: -26, z: 8, attr: [14, 2, 1, 7] },
-    // Outside all lobes: as its neighbour.
+    // This node lies outside all lobes, so it gets its neighbour's codes.
     { x: -32, y: -26, z: 8, attr: [14, 2, 1, 7] },
   ]);
 

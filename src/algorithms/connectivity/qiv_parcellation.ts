@@ -22,34 +22,40 @@ import {
   type NodeEntry,
 } from "./nodedefinitions.js";
 
-/** A region of the brain, and its dot on the circle as it was drawn last. */
+/** A region of the brain, with the position of its dot when the circle was last drawn. */
 export interface ParcellationNode extends NodeEntry {
-  /** Its place in the file, from 0, which is its row in the matrices too. */
+  /** The node's index in the file, from 0. It is also its row in the matrices. */
   index: number;
-  /** Canvas pixels. */
+  /** The dot's position in canvas pixels. */
   cx: number;
   cy: number;
-  /** Leads outwards from the centre of the half circle, with length 1. */
+  /** The direction from the centre of the half circle to the dot, with length 1. */
   nx: number;
   ny: number;
-  /** Degrees against the clock, from the left. */
+  /** The dot's angle in degrees, counterclockwise from the left. */
   angle: number;
 }
 
-/** First and last circle position and number of the nodes in a lobe; −1 where it has none. */
+/**
+ * For the nodes of a lobe: the first and the last position on the circle, and their number. −1 if
+ * there are none.
+ */
 export type LobeRow = [first: number, last: number, count: number];
 
-/** Left, top, width and height in the canvas's units. */
+/** Left, top, width and height, in the canvas's units. */
 export type CanvasRectangle = [number, number, number, number];
 
 type ErrorCallback = (message: string) => unknown;
 
-/** The lobes of the left half of the brain have the codes of those on the right, and 10 more. */
+/**
+ * How many lobes each half of the brain has. The code of a lobe on the left is that of its
+ * counterpart on the right plus this number.
+ */
 const lobesInHalf = 10;
 
 const brightLobes = [1, 5, 8, 10];
 
-/** Both halves of the brain share ten colours. */
+/** The code of a lobe without its side. Both halves of the brain have the same ten colours. */
 function unsidedLobe(lobe: number): number {
   return lobe > lobesInHalf ? lobe - lobesInHalf : lobe;
 }
@@ -58,15 +64,18 @@ function circleOrder({ attr, index }: ParcellationNode): number {
   return attr.reduce((key, code, i) => key + code * 1000 ** (attr.length - i), 0.001 * index);
 }
 
-/** Regions of the brain, and the circle diagram that shows them. */
+/** The regions of the brain, and the circle diagram that shows them. */
 export class QivParcellation {
-  /** In the order of the circle: by lobe, and so by half of the brain. */
+  /** The nodes in the order of the circle: sorted by lobe, and so by half of the brain. */
   rois: ParcellationNode[] = [];
-  /** From a node's place in the file to its place on the circle. */
+  /** For each node's index in the file, its position on the circle. */
   indexmap: number[] = [];
   lobeStats: LobeRow[] = [];
   readonly midlobe = lobesInHalf + 1;
-  /** Circle positions of the last node on the right half of the brain, and of the last one. */
+  /**
+   * The circle positions of the last node in the right half of the brain, and of the very last
+   * node.
+   */
   midpoint = -1;
   maxpoint = -1;
   description = "";
@@ -77,14 +86,17 @@ export class QivParcellation {
   offset = 80;
   thickness = 20;
   scalefactor = 1;
-  /** Of a node's dot, in pixels. */
+  /** The radius of a node's dot, in pixels. */
   actualnoderadius = 1;
   normallength = 70;
   linethickness = 1;
 
   // Files
 
-  /** Gives the number of nodes, or 0 when the text is none of the forms that the name promises. */
+  /**
+   * Reads a node file, whose name tells its form. Returns the number of nodes, or 0 if the text
+   * can't be read.
+   */
   loadrois(text: string, filename: string, doerror: ErrorCallback): number {
     const isMap = util.fileExtension(filename) === "txt";
     const count = isMap
@@ -147,7 +159,7 @@ export class QivParcellation {
   }
 
   /**
-   * Place and codes of each node, a row each.
+   * A matrix with a row for each node: its position and its codes.
    * @public
    */
   creatematrix(): number[][] {
@@ -171,7 +183,9 @@ export class QivParcellation {
     return formatNodeJson(createNodesFromText(text, filename, atlas, description));
   }
 
-  /** The nearest node within 10 mm of a point of MNI space by its place in the file, else −1. */
+  /**
+   * The file index of the nearest node within 10 mm of a point in MNI space; −1 if there is none.
+   */
   findMNIPoint(x: number, y: number, z: number, _context?: unknown): number {
     let nearest = { index: -1 };
     let distance = 10;
@@ -183,7 +197,7 @@ export class QivParcellation {
     return nearest.index;
   }
 
-  /** A node by its place in the file. */
+  /** The node with this index in the file. */
   getNode(index: number): ParcellationNode {
     return this.rois[this.indexmap[index]];
   }
@@ -246,7 +260,7 @@ export class QivParcellation {
     return `rgb(${red},${green},${blue})`;
   }
 
-  /** For text upon the colour of a lobe. */
+  /** The colour for text on the colour of a lobe. */
   getInverseNonSidedLobeColor(lobe: number): string {
     return brightLobes.includes(unsidedLobe(lobe)) ? "#ffffff" : "#000000";
   }
@@ -287,7 +301,7 @@ export class QivParcellation {
     });
   }
 
-  /** A tick at every tenth node, and the names of the halves of the brain. */
+  /** Draws a tick at every tenth node, and the names of the halves of the brain. */
   drawNumbers(context: CanvasRenderingContext2D): void {
     if (!this.hasCircle()) return;
     context.lineWidth = 2 * this.linethickness;
@@ -314,7 +328,7 @@ export class QivParcellation {
     context.fillText("Left", right - 10, top + 20);
   }
 
-  /** Points from the middle of the circle at a node, given by its place in the file. */
+  /** Draws a pointer from the middle of the circle to a node, given by its index in the file. */
   drawPoint(node: number, context: CanvasRenderingContext2D): void {
     if (!this.hasCircle() || this.viewport.x0 === this.viewport.x1) return;
     const [left, top, right, bottom] = this.box;
@@ -338,7 +352,7 @@ export class QivParcellation {
     context.stroke();
   }
 
-  /** The node under a place on the canvas by its place in the file, or −1. */
+  /** The file index of the node at a place on the canvas; −1 if there is none. */
   findPoint(x: number, y: number, context: CanvasRenderingContext2D): number {
     const [left, top, right, bottom] = this.box;
     if (x < left || x > right || y < top || y > bottom) return -1;
@@ -360,7 +374,7 @@ export class QivParcellation {
   }
 
   /**
-   * Joins the first lobe with all others, to check the layout.
+   * Draws lines from the first lobe to all others, to check the layout.
    * @public
    */
   drawLines(context: CanvasRenderingContext2D): void {

@@ -3,7 +3,7 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 const distance = (first: number[], second: number[]) =>
   first.reduce((sum, value, axis) => sum + Math.abs(value - second[axis]), 0);
 
-/** Whether two images lie on one grid: true, or an error that tells why not. */
+/** Checks that two images have the same grid. Fails with an error that says how they differ. */
 export function checkimages(
   image1: QivWebImage | null | undefined,
   image2: QivWebImage | null | undefined,
@@ -30,15 +30,15 @@ export function checkimages(
   return true;
 }
 
-/** How a series goes on in each region of a label map. */
+/** The mean of each region of a label map over time. */
 export interface RegionMeans {
-  /** A row for each frame, and a column for each region from 1 up to the highest. */
+  /** A row for each frame, with a column for each region from 1 to the highest. */
   means: number[][];
-  /** Voxels of each region. A region without any has means of 0. */
+  /** The number of voxels in each region. A region without voxels has means of 0. */
   numvoxels: Int32Array;
 }
 
-/** Averages each frame over the regions of a map; its fractions count for the region below them. */
+/** Averages each frame over the regions of a label map. Labels are rounded down. */
 export function roimean(input: QivWebImage, roi: QivWebImage): RegionMeans {
   try {
     checkimages(input, roi);
@@ -61,7 +61,7 @@ export function roimean(input: QivWebImage, roi: QivWebImage): RegionMeans {
   );
 
   const numvoxels = new Int32Array(count);
-  /** Where the voxels of regions lie, and in which columns they count. */
+  /** The indices of the voxels in regions, and the columns of their regions. */
   const places: number[] = [];
   const columns: number[] = [];
   const labels = Float32Array.from(roi.voxels.subarray(0, volsize));

@@ -1,9 +1,9 @@
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** First and last index along x, y and z, both inside the box. */
+/** The first and the last index along x, y and z. Both are inside the box. */
 export type Bounds = [i0: number, i1: number, j0: number, j1: number, k0: number, k1: number];
 
-/** The rows of a box inside an image, each with the place of its first voxel in the volume. */
+/** The rows of a box inside an image. `start` is the index of a row's first voxel in the volume. */
 export function* rowsOf(
   image: QivWebImage,
   [i0, , j0, j1, k0, k1]: Bounds,

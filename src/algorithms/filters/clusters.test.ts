@@ -11,7 +11,9 @@ function makeImage(dimensions: number[], values: number[], type = "short"): QivW
   return image;
 }
 
-/** Labels again by merging equal labels of touching voxels until nothing changes. */
+/**
+ * Finds the clusters in another way: merges the labels of touching voxels until nothing changes.
+ */
 function sizesByMerging(image: QivWebImage, threshold: number, reach: number): number[] {
   const [width, height] = image.getDimensions();
   const { voxels } = image;
@@ -64,7 +66,8 @@ test("clusters hold one sign, end at the border, and are filtered by size", () =
   const slice = [...[3, 3, 0, 0, -4], ...[0, 0, -3, 0, 0], ...[3, 0, 0, -3, 0], ...[0, 0, 0, 0, 2]];
   const image = makeImage([5, 4, 1, 2], [...slice, ...slice]);
   const record = createClusterNumberImage(image, 3);
-  // The −3 beside the first cluster was refused there for good, and so its neighbour stands alone.
+  // The −3 beside the first cluster was skipped and is never looked at again, so its neighbour is a
+  // cluster of its own.
   const marks = [
     ...[1, 1, -1, -1, 2],
     ...[-1, -1, -1, -1, -1],

@@ -2,16 +2,22 @@ import { forEachBlock } from "../../core/voxelblocks.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
 export interface ClusterRecord {
-  /** The number of each voxel's cluster from 1 on, or −1; only the first volume is filled. */
+  /**
+   * The number of each voxel's cluster, from 1; −1 outside clusters. Only the first volume is
+   * filled.
+   */
   clusterimage: QivWebImage;
-  /** Voxels of each cluster, by its number. */
+  /** The number of voxels in each cluster, by the cluster's number. */
   clusterhist: number[];
   maxsize: number;
   /** The number that the next cluster would have had. */
   numclusters: number;
 }
 
-/** What a voxel may join, and the sign of a cluster that begins with it. */
+/**
+ * Classes of voxels: which clusters a voxel can join, and the sign of a cluster that begins with
+ * it.
+ */
 const joinsPositive = 1;
 const joinsNegative = 2;
 const isNegative = 4;
@@ -43,8 +49,8 @@ function neighboursIn(depth: number, oneconnected: boolean): Neighbour[] {
 }
 
 /**
- * Numbers the clusters in `marks`, and counts their voxels. A voxel's class is cleared when it has
- * been looked at, and so a value of the other sign beside a cluster belongs to none.
+ * Numbers the clusters in `marks` and counts their voxels. Once a voxel was looked at, its class is
+ * cleared. So a voxel of the other sign beside a cluster belongs to none.
  */
 function label(
   classes: Uint8Array,
@@ -100,8 +106,9 @@ function label(
 }
 
 /**
- * Numbers the connected clusters of voxels whose absolute value reaches the threshold. A cluster
- * holds values of one sign. Voxels touch by their corners, or by their faces only.
+ * Numbers the clusters of connected voxels whose absolute value reaches the threshold. All voxels
+ * of a cluster have the same sign. Voxels touch by faces, edges and corners, or with `oneconnected`
+ * only by faces.
  */
 export function createClusterNumberImage(
   input: QivWebImage,
@@ -129,7 +136,10 @@ export function createClusterNumberImage(
   return { clusterimage, clusterhist, maxsize, numclusters };
 }
 
-/** The first volume of an image, with zeros outside clusters of so many voxels and more. */
+/**
+ * Keeps the clusters in the first volume of an image that have at least this many voxels, and sets
+ * all other voxels to 0.
+ */
 export function clusterFilter(
   input: QivWebImage,
   clusterOutput: ClusterRecord,

@@ -1,6 +1,6 @@
 /**
- * Images of three frames that hold, for each voxel, how far a transformation moves it along x, y
- * and z in millimetres.
+ * Displacement fields: images with three frames that say how far a transformation moves each voxel
+ * along x, y and z, in millimetres.
  */
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
@@ -13,7 +13,7 @@ function volumeOf(image: QivWebImage): number {
   return x * y * z;
 }
 
-/** Writes the displacements inside `bounds` into a field that is there already. */
+/** Writes the displacements inside `bounds` into an existing field. */
 export function inPlaceComputeDisplacementField(
   output: QivWebImage,
   transformation: QivWebBaseTransformation,
@@ -39,7 +39,7 @@ export function inPlaceComputeDisplacementField(
 }
 
 /**
- * The displacements at the voxels of `reference`.
+ * Makes the displacement field of a transformation on the grid of `reference`.
  * @public
  */
 export function computeDisplacementField(
@@ -52,7 +52,8 @@ export function computeDisplacementField(
 }
 
 /**
- * The root of the mean squared difference, or of the squared length of it between two fields.
+ * The root mean squared difference between two images. For displacement fields, the difference is
+ * the length of the vector between them.
  * @public
  */
 export function computeImageSSD(
@@ -87,9 +88,10 @@ export function computeImageSSD(
 }
 
 /**
- * How far points that go with the field `forward` and come back with `reverse` miss their start,
- * as the root of the mean squared distance in millimetres. Points that leave `reverse` don't count.
- * With `debug` true the log follows one voxel on its way.
+ * Measures how well `reverse` undoes `forward`. Points are moved by `forward` and back by
+ * `reverse`; the result is the root mean squared distance from where they began, in millimetres.
+ * Points that leave the field `reverse` don't count. If `debug` is true, the path of one voxel is
+ * logged.
  * @public
  */
 export function computeDisplacementFieldRoundTripError(

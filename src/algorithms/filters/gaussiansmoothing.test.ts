@@ -13,7 +13,7 @@ test("every frame is smoothed by itself, up to its edges", () => {
   const smooth = smoothImage(series, [2, 1.5, 6], true, 2, used);
   expect(used.sigmas).toEqual([2, 1.5, 3]);
   expect(smooth.getImageType()).toBe("float");
-  // By gaussian_filter1d of SciPy along each axis, with the mode "nearest".
+  // Expected values: SciPy's gaussian_filter1d along each axis, in the mode "nearest".
   for (const [i, j, k, frame, expected] of [
     [0, 0, 0, 0, 77.2941],
     [9, 7, 2, 0, 106.3893],

@@ -3,7 +3,9 @@ import type { VoxelArray } from "../../core/types.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** A kernel of 2 `radius` + 1 weights whose sum is 1. A sigma of 0 leaves everything as it is. */
+/**
+ * Makes a kernel of 2 · `radius` + 1 weights with the sum 1. With a sigma of 0 it changes nothing.
+ */
 export function generateKernel(sigma: number, radius: number): Float32Array {
   const kernel = Float32Array.from({ length: 2 * radius + 1 }, (_, i) =>
     i === radius ? 1 : Math.exp(-0.5 * ((i - radius) / sigma) ** 2),
@@ -12,12 +14,12 @@ export function generateKernel(sigma: number, radius: number): Float32Array {
   return kernel.map((weight) => weight / sum);
 }
 
-/** As many lines are filtered together as lie beside each other in a piece of the cache. */
+/** How many lines are filtered together at most, so that they fit into the cache. */
 const bundleWidth = 256;
 
 /**
- * Filters all lines along an axis; beyond their ends the last voxel is repeated. `sizes` are those
- * of the first three axes. Input and output may be the same array.
+ * Filters all lines along an axis. Beyond their ends the last voxel is repeated. `sizes` are the
+ * dimensions of the first three axes. Input and output may be the same array.
  */
 function oneDConvolution(
   imagedata_in: VoxelArray,
@@ -28,17 +30,20 @@ function oneDConvolution(
 ): void {
   const radius = (kernel.length - 1) / 2;
   const count = sizes[axis];
-  /** From a voxel to the next on its line. */
+  /** The distance in memory from a voxel to the next one on its line. */
   const step = sizes.slice(0, axis).reduce((product, size) => product * size, 1);
   const widest = Math.min(bundleWidth, step);
-  /** The voxels of a bundle: one of each line, then the next of each. Doubles serve all types. */
+  /**
+   * The voxels of a bundle: the first one of each line, then the second one of each, and so on.
+   * Doubles can hold all voxel types.
+   */
   const lines = new Float64Array((count + 2 * radius) * widest);
   const filtered = new Float64Array(count * widest);
 
   for (let start = 0; start < imagedata_in.length; start += count * step) {
     for (let first = 0; first < step; first += widest) {
       const width = Math.min(widest, step - first);
-      // A bundle of all lines lies in memory as it is wanted.
+      // A bundle of all lines already has this order in memory, so it is copied in one go.
       const places = width === step ? count : 1;
       const length = places * width;
       for (let place = 0; place < count; place += places) {
@@ -76,9 +81,9 @@ function convolve(
 }
 
 /**
- * Smooths every frame of the first component by itself into floats. The standard deviations along
- * x, y and z are in voxels, or in millimetres if `inmm`; the kernels reach `radiusfactor` times as
- * far. `outdata` gets the standard deviations in voxels.
+ * Smooths every frame of the first component on its own, and gives floats. `sigmas` are the
+ * standard deviations along x, y and z, in voxels or with `inmm` in millimetres. The kernels reach
+ * `radiusfactor` deviations to each side. `outdata` gets the deviations in voxels.
  */
 export function smoothImage(
   input: QivWebImage,

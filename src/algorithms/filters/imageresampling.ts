@@ -19,13 +19,13 @@ const interpolators = new Map<number, Interpolator>([
   [3, cubicInterpolationFunction],
 ]);
 
-/** How far, in voxels, rounding may carry a place over the edge. */
+/** How far rounding may move a place over the edge, in voxels. */
 const tolerance = 1e-9;
 
-/** How far inside the last voxel the samples on the edge are taken. */
+/** Samples at the edge are taken this far inside the last voxel, in voxels. */
 const edgeStep = 0.00001;
 
-/** Brings a place on the edge inside the image; false when it lies outside. */
+/** Moves a place on the edge slightly inwards. False if it lies outside. */
 function bringInside(place: Float64Array, last: readonly number[]): boolean {
   for (let axis = 0; axis < 3; axis++) {
     const end = last[axis];
@@ -36,7 +36,10 @@ function bringInside(place: Float64Array, last: readonly number[]): boolean {
   return true;
 }
 
-/** Integer types drop the fraction; rounding errors shall not make 99 of 100. */
+/**
+ * Prepares values for an integer type, which drops the fraction. A rounding error must not turn 100
+ * into 99.
+ */
 function prepareForIntegers(values: Float64Array, [least, greatest]: [number, number]): void {
   for (let i = 0; i < values.length; i++) {
     const value = values[i] + (values[i] < 0 ? -1e-6 : 1e-6);
@@ -45,9 +48,9 @@ function prepareForIntegers(values: Float64Array, [least, greatest]: [number, nu
 }
 
 /**
- * Fills the voxels of `output` inside `bounds` with what the transformation finds in `input`, and
- * with 0 where that is nothing. `interpolation` is 0 for the nearest voxel, 3 for cubic, else
- * linear. Each frame of the input goes to the same frame of the output.
+ * Fills the voxels of `output` inside `bounds` with the values of `input` at the places to which
+ * the transformation maps them; 0 outside. `interpolation` is 0 for the nearest voxel, 3 for cubic,
+ * else linear. Each frame of the input fills the same frame of the output.
  */
 export function resliceImage(
   input: QivWebImage,
@@ -66,7 +69,7 @@ export function resliceImage(
   const limits = integerLimits(output.voxels);
   const [first, last] = bounds;
   const length = last - first + 1;
-  /** For each voxel of a row its place in the input; NaN where that is outside. */
+  /** For each voxel of a row, its place in the input; NaN outside. */
   const places = new Float64Array(3 * length);
   const values = new Float64Array(length);
   const position = new Float64Array(3);
@@ -96,7 +99,7 @@ export function resliceImage(
   }
 }
 
-/** The image with voxels of another size in millimetres; its first voxel stays where it is. */
+/** Gives an image voxels of another size, in millimetres. The first voxel stays where it is. */
 export function resampleImage(
   input: QivWebImage,
   newspa: ArrayLike<number>,

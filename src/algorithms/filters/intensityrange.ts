@@ -1,4 +1,7 @@
-/** Where most intensities of an image lie, and intensities brought into a range. */
+/**
+ * Finds the range of an image's intensities, with or without outliers, and scales intensities to a
+ * range.
+ */
 import * as util from "../../core/qiv_util.js";
 import { takeAtOnce, takeWithPauses, type Steps } from "../../core/steps.js";
 import type { VoxelArray } from "../../core/types.js";
@@ -17,17 +20,20 @@ function asVoxels(values: Values): VoxelArray {
   return Array.isArray(values) ? Float64Array.from(values) : values;
 }
 
-/** How many values lie in each of 256 equal parts of the range between the smallest and the largest. */
+/**
+ * How many values lie in each of 256 equal parts of the range between the smallest and the largest
+ * value.
+ */
 interface Histogram {
   range: Range;
   counts: Float64Array;
-  /** Bins for a step of 1. */
+  /** How many bins an intensity difference of 1 covers. */
   scale: number;
 }
 
 const scaleOf = ([minimum, maximum]: Range) => (bins - 1) / Math.max(maximum - minimum, 0.001);
 
-/** Counts every value by itself, which takes only one pass. */
+/** Makes a histogram by counting every possible value, which takes only one pass. */
 function* countCodes({ codes, count, valueOf }: VoxelCodes): Steps<Histogram> {
   const values = new Float64Array(count);
   for (const piece of piecesOf(codes)) {
@@ -79,8 +85,8 @@ function robustRangeOf(
 }
 
 /**
- * The intensities where the cumulative histogram passes two fractions of all values. What is not a
- * number lies in no bin but counts as a value. A `perhigh` of 0 means the default.
+ * The intensities at which the cumulative histogram passes two fractions of all values. NaN counts
+ * as a value, but is in no bin. A `perhigh` of 0 means the default.
  */
 export function arrayRobustRange(arr: Values, perlow = 0.01, perhigh = 0.99): Range {
   const values = asVoxels(arr);
@@ -91,7 +97,10 @@ export function arrayRobustRange(arr: Values, perlow = 0.01, perhigh = 0.99): Ra
   return robustRangeOf(histogram, values.length, lowFraction, highFraction);
 }
 
-/** By the range that an image keeps, which is another array whenever it was computed anew. */
+/**
+ * Robust ranges that are already known. The key is the array with the image's range, as a new array
+ * is made whenever the range is computed again.
+ */
 const robustRanges = new WeakMap<Range, Range>();
 
 interface IntensityRanges {
@@ -112,19 +121,22 @@ function* rangesOf(image: QivWebImage): Steps<IntensityRanges> {
 }
 
 /**
- * The range of an image's intensities, and where all but the lowest and the highest hundredth lie.
- * Both are computed once, until the image is told to compute its range anew.
+ * The full range of an image's intensities, and the range without the lowest and the highest
+ * hundredth. Both are computed once, and again only after the image's range was recomputed.
  */
 export function imageIntensityRanges(image: QivWebImage): IntensityRanges {
   return takeAtOnce(rangesOf(image));
 }
 
-/** The same, while the page goes on: a viewer that gets the image then need not count. */
+/**
+ * Computes both ranges without blocking the page. A viewer that then gets the image finds them
+ * ready.
+ */
 export function findIntensityRanges(image: QivWebImage): Promise<IntensityRanges> {
   return takeWithPauses(rangesOf(image));
 }
 
-/** Spreads what lies between the thresholds over the whole numbers from 0 to `newmaxvalue`. */
+/** Scales values between the thresholds to whole numbers from 0 to `newmaxvalue`. */
 export function arrayNormalize(
   arr: Values,
   newarr: Values,
@@ -143,7 +155,8 @@ export function arrayNormalize(
 }
 
 /**
- * The image in whole numbers from 0 to `newmaxvalue`; `outdata` gets the range that was spread.
+ * Scales an image to whole numbers from 0 to `newmaxvalue`. `outdata` gets the range of intensities
+ * that was used.
  * @public
  */
 export function imageNormalize(

@@ -1,18 +1,21 @@
-/** What an image is worth between its voxels. */
+/** Computes the values of an image between its voxels. */
 import type { Vec3, VoxelArray } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** One record serves all samples of an image; whoever asks writes the place into it. */
+/**
+ * The data for sampling an image. One record is used for all samples: write the place into `TX`
+ * before each.
+ */
 export interface InterpolationCache {
-  /** In voxels, from 0 to the last index of each axis. */
+  /** The place to sample, in voxels: from 0 to the last index of each axis. */
   TX: Float64Array;
   input_data: VoxelArray;
-  /** Steps from row to row and from slice to slice. */
+  /** The distance in memory from row to row, and from slice to slice. */
   dim0: number;
   slicesize: number;
   /** The last index along each axis. */
   minusdim: Vec3;
-  /** The first voxel of the volume that is sampled. */
+  /** The index of the first voxel of the sampled volume. */
   offset: number;
 }
 
@@ -36,7 +39,10 @@ export function nearestInterpolationFunction(cache: InterpolationCache): number 
   return input_data[offset + row + Math.round(TX[0])];
 }
 
-/** Between four voxels: `right` and `down` are the steps to the neighbours of the first. */
+/**
+ * Interpolates between four voxels. `right` and `down` are the steps from the first one to its
+ * neighbours.
+ */
 function bilinear(
   voxels: VoxelArray,
   first: number,
@@ -66,7 +72,10 @@ export function linearInterpolationFunction(cache: InterpolationCache): number {
   return value + z * (bilinear(input_data, first + slicesize, right, down, x, y) - value);
 }
 
-/** For each axis four weights and four steps; nothing is allocated for a sample. */
+/**
+ * Four weights and four steps for each axis. They are reused, so that no memory is allocated for a
+ * sample.
+ */
 const weights = new Float64Array(12);
 const steps = new Float64Array(12);
 

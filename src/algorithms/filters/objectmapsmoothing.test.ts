@@ -10,7 +10,8 @@ const labelAt = (i: number, j: number, k: number) =>
   Number((i * i + 3 * j + k * 7) % 5 === 0);
 
 test("label maps come out as another program's plain loops make them", () => {
-  // By a direct translation of the cost function to Python; each text is one slice.
+  // The expected labels come from a direct translation of the cost function to Python. Each text is
+  // one slice.
   const volume = sampleImage(labelAt, { dimensions: [8, 7, 5], spacing: [1, 1, 2.5] });
   const slice = [...regularizeObjectmap(volume).voxels.subarray(2 * 56, 3 * 56)];
   expect(slice.join("")).toBe("11012131011111111111111101111111000111120000111101001211");

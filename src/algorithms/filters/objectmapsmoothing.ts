@@ -2,10 +2,12 @@ import { rangeOf } from "../../core/voxelblocks.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** The neighbours of a voxel: the way to each in the voxel array, and how much its label counts. */
+/**
+ * The neighbours of a voxel: the distance to each in the voxel array, and the weight of its label.
+ */
 interface GridSpec {
   increments: Int32Array;
-  /** Nearer ones weigh more; their sum is 1. */
+  /** The weights are larger for nearer neighbours. Their sum is 1. */
   weights: Float64Array;
 }
 
@@ -27,13 +29,14 @@ function computeMRFGridSpec(volume: QivWebImage): GridSpec {
   };
 }
 
-/** A cost this much above another one still counts as equal. */
+/** Costs that differ by less count as equal. */
 const tolerance = 0.000001;
 
 /**
- * The cheapest label for a voxel. A label costs 1 if the voxel had another one in `input`, and the
- * smoothness times the share of neighbours that had another one after the last sweep. The voxel may
- * keep its label or take one that a neighbour has in `input`; of equals the last one found wins.
+ * Finds the label with the lowest cost for a voxel. A label costs 1 if the voxel had another one in
+ * `input`, plus the smoothness times the share of neighbours that had another one after the last
+ * sweep. Possible labels are the voxel's own and those of its neighbours in `input`. If several
+ * cost the same, the last one found is taken.
  */
 function classifyVoxel(
   voxel: number,
@@ -72,9 +75,10 @@ function classifyVoxel(
 }
 
 /**
- * Smooths the borders of a label map and removes lone voxels, in sweeps over the first volume that
- * end when less than `convergence` per cent of the voxels change. There is one sweep more than
- * `numberofiterations`. The outermost voxels stay as they are; arguments of 0 mean the defaults.
+ * Smooths the borders of a label map and removes single voxels. It goes over the first volume in
+ * sweeps, and ends when fewer than `convergence` percent of the voxels change. There is one sweep
+ * more than `numberofiterations`. The outermost voxels stay as they are. Arguments of 0 mean the
+ * defaults.
  */
 export function regularizeObjectmap(
   volume: QivWebImage,

@@ -7,7 +7,10 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { QivImageSlicer } from "./qiv_imageslicer.js";
 
-/** One head with three marks, in five files; NiBabel says at which voxels their centres are. */
+/**
+ * One head with three marks, in five files. The voxels at the marks' centres were computed with
+ * NiBabel.
+ */
 const heads = "test/fixtures/heads";
 const marks = JSON.parse(readFileSync(`${heads}/voxels.json`, "utf8")) as Record<
   string,
@@ -23,7 +26,7 @@ function loadHead(name: string): QivWebImage {
 
 const grey = util.mapstepcolormapfactory(0, 255);
 
-/** The red of each pixel, and −1 where the picture is transparent. */
+/** The red value of each pixel; −1 where the picture is transparent. */
 function look(slicer: QivImageSlicer, slice: number, colors = grey) {
   const [width, height] = slicer.getslicedims();
   const bytes = slicer.getslice(slice, 0, colors) as Uint8ClampedArray;
@@ -66,7 +69,10 @@ function makeImage(counts: number[], spacing: number, first: number, values: num
   return image;
 }
 
-/** A row of an overlay with 4 mm voxels upon an image with 2 mm voxels, which begins before it. */
+/**
+ * Shows a row of an overlay with 4 mm voxels on an image with 2 mm voxels, which begins before the
+ * overlay.
+ */
 function blendRow(values: number[], colors = grey): number[] {
   const image = makeImage([12, 1, 1], 2, -4, Array<number>(12).fill(0));
   const overlay = mapVoxels(image, makeImage([values.length, 1, 1], 4, 0, values));
@@ -77,7 +83,7 @@ function blendRow(values: number[], colors = grey): number[] {
 
 test("values are blended between the overlay's voxels, up to its border", () => {
   expect(blendRow([0, 100, 200, 40])).toEqual([-1, 0, 0, 50, 100, 150, 200, 120, 40, -1, -1, -1]);
-  // Outside the brain some maps hold no number.
+  // Some maps have NaN outside the brain.
   const withGap = blendRow([80, 160, NaN, 40]);
   expect(withGap).toEqual([-1, 80, 80, 120, 160, 160, -1, -1, 40, -1, -1, -1]);
 });

@@ -3,12 +3,12 @@ import type { Plane, Vec3, VoxelArray } from "../../core/types.js";
 import { edgeRounding, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { packColors } from "./slicecoloring.js";
 
-/** More pixels than so many along a voxel of the image would only cost time. */
+/** The most pixels along a voxel of the image. More would only take time. */
 const finest = 5;
 /** The most pixels along a side of a picture that is finer than the image. */
 const largestPicture = 640;
 
-/** Where pixels lie in the overlay, in its voxels. */
+/** The positions of a picture's pixels in the overlay, in its voxels. */
 interface PixelGrid {
   width: number;
   height: number;
@@ -24,7 +24,7 @@ interface Frame {
   size: Vec3;
 }
 
-/** The value of the voxel in which each pixel lies, and NaN outside the frame. */
+/** Reads the value of the voxel in which each pixel lies; NaN outside the frame. */
 function pickNearest(frame: Frame, grid: PixelGrid, values: Float64Array): void {
   const { voxels, offset } = frame;
   const [x, y, z] = frame.size;
@@ -43,8 +43,8 @@ function pickNearest(frame: Frame, grid: PixelGrid, values: Float64Array): void 
 }
 
 /**
- * The same, with the eight voxels around each pixel mixed by how near they are. Nothing shows where
- * `mask` is 0 in all of them.
+ * Interpolates the value of each pixel between the eight voxels around it. Pixels are transparent
+ * where `mask` is 0 in all eight.
  */
 function blend(frame: Frame, grid: PixelGrid, values: Float64Array, mask?: VoxelArray): void {
   const { voxels, offset } = frame;
@@ -62,7 +62,7 @@ function blend(frame: Frame, grid: PixelGrid, values: Float64Array, mask?: Voxel
         values[pixel] = NaN;
         continue;
       }
-      // Beyond the centres of the outermost voxels there is nothing to mix them with.
+      // Beyond the centres of the outermost voxels, these are repeated.
       i = i < 0 ? 0 : i > lasti ? lasti : i;
       j = j < 0 ? 0 : j > lastj ? lastj : j;
       k = k < 0 ? 0 : k > lastk ? lastk : k;
@@ -84,7 +84,8 @@ function blend(frame: Frame, grid: PixelGrid, values: Float64Array, mask?: Voxel
         v * ((1 - u) * voxels[at + dk + dj] + u * voxels[at + dk + dj + di]);
       let value = (1 - w) * near + w * far;
       if (value !== value) {
-        // Maps often hold no number outside the brain, and its edge shall stay where it is.
+        // Maps often have NaN outside the brain. There the nearest voxel is used, so that the
+        // brain's edge stays in place.
         value = voxels[at + (u > 0.5 ? di : 0) + (v > 0.5 ? dj : 0) + (w > 0.5 ? dk : 0)];
       }
       if (mask) {
@@ -97,7 +98,10 @@ function blend(frame: Frame, grid: PixelGrid, values: Float64Array, mask?: Voxel
   }
 }
 
-/** An odd number, so that one pixel lies in the middle of each voxel of the image. */
+/**
+ * How many pixels lie along a voxel of the image. The number is odd, so that one pixel lies in the
+ * middle.
+ */
 function pixelsPerVoxel(stepInOverlay: Vec3, count: number, detail: number): number {
   const wanted = Math.ceil(Math.max(Math.hypot(...stepInOverlay) - 0.05, detail / count));
   const pixels = Math.min(wanted + (wanted % 2 === 0 ? 1 : 0), finest);
@@ -105,7 +109,9 @@ function pixelsPerVoxel(stepInOverlay: Vec3, count: number, detail: number): num
   return pixels <= allowed ? pixels : Math.max(allowed - (allowed % 2 === 0 ? 1 : 0), 1);
 }
 
-/** Samplers paint one after another, and a mosaic has many: they share the memory for values. */
+/**
+ * Memory for values, which all samplers share. They paint one after another, and a mosaic has many.
+ */
 let sharedValues = new Float64Array(0);
 
 function takeValues(count: number): Float64Array {
@@ -114,18 +120,19 @@ function takeValues(count: number): Float64Array {
 }
 
 /**
- * Colours what an overlay has at the places of an image's slices. The picture covers the whole slice,
- * with more than one pixel a voxel where the overlay is finer than the image or more detail is wanted.
+ * Colours an overlay at the places of an image's slices. The picture covers the whole slice. It has
+ * more than one pixel for each voxel if the overlay is finer than the image, or if more detail is
+ * wanted.
  */
 export class OverlaySampler {
   readonly dimensions: [width: number, height: number];
-  /** Mixes neighbouring voxels; labels must not be mixed. */
+  /** Whether to interpolate between voxels. Labels must not be interpolated. */
   isBlended = false;
   private readonly pixels: [across: number, down: number];
 
   /**
-   * `axes` are the image's axes along the picture's columns and rows, and across it. `detail` says how
-   * many pixels a side shall have: coarse ones would show ragged edges.
+   * `axes` are the image's axes along the picture's columns and rows, and across it. `detail` is
+   * how many pixels a side should have at least, as coarse pictures have ragged edges.
    */
   constructor(
     private readonly mapping: VoxelMapping,
@@ -140,7 +147,10 @@ export class OverlaySampler {
     this.dimensions = [counts[columns] * this.pixels[0], counts[rows] * this.pixels[1]];
   }
 
-  /** The way in the overlay, in its voxels, that one voxel of the image takes. */
+  /**
+   * The vector in the overlay, in its voxels, that corresponds to one voxel of the image along an
+   * axis.
+   */
   private stepAlong(axis: number): Vec3 {
     return this.mapping.matrix.map((row) => row[axis]) as Vec3;
   }
@@ -162,7 +172,10 @@ export class OverlaySampler {
     };
   }
 
-  /** Writes the colours of a slice into `pixels`, each a number whose bytes are red to alpha. */
+  /**
+   * Writes the colours of a slice into `pixels`. The bytes of each number are red, green, blue and
+   * alpha.
+   */
   paint(slice: number, frame: number, colors: ColorMapping, pixels: Uint32Array): void {
     const values = takeValues(pixels.length);
     const { voxels } = this.mapping.to;
@@ -170,7 +183,7 @@ export class OverlaySampler {
     const grid = this.placePixels(slice);
     const offset = frame * size[0] * size[1] * size[2];
     if (this.isBlended) {
-      // Of a cluster that shows its blended edge shows too.
+      // If a cluster is visible, its interpolated edge is visible, too.
       blend({ voxels, offset, size }, grid, values, colors.voxels);
     } else {
       pickNearest({ voxels: colors.voxels ?? voxels, offset, size }, grid, values);

@@ -4,7 +4,7 @@ import type { Plane, Vec3, VoxelTypeName } from "../../core/types.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivImageSlicer } from "./qiv_imageslicer.js";
 
-/** Voxels of 2 × 3 × 4 mm, each with a value of its own from −40 on. */
+/** Makes an image with voxels of 2 × 3 × 4 mm. Each has its own value, from −40 on. */
 function makeImage(type: VoxelTypeName = "sshort", dimensions = [5, 4, 3]): QivWebImage {
   const image = new QivWebImage();
   image.createImage({
@@ -18,7 +18,7 @@ function makeImage(type: VoxelTypeName = "sshort", dimensions = [5, 4, 3]): QivW
   return image;
 }
 
-/** What the patient's axes (right, front, up) look like on the screen. */
+/** The directions of the patient that point right and up on the screen. */
 function arrangementOf(slicer: QivImageSlicer, invaxis: Vec3, invflip: Vec3): [string, string] {
   const [position, center, up] = [
     slicer.getcamerapos(),

@@ -7,34 +7,44 @@ import { OverlaySampler } from "./overlaysampler.js";
 import { colorSlice } from "./slicecoloring.js";
 
 export interface SlicerOptions {
-  /** 0 is YZ, 1 is XZ and 2, which is usual, XY; other numbers take the nearest of these. */
+  /**
+   * The plane: 0 is YZ, 1 is XZ and 2 is XY, the default. Other numbers mean the nearest of these.
+   */
   plane?: number;
-  /** The image holds labels. */
+  /** Whether the image holds labels. */
   objectmap?: boolean;
-  /** From the image to its overlay: the pictures show what that has at the places of the slices. */
+  /**
+   * The mapping from the image to its overlay. If it is given, the pictures show the overlay at the
+   * places of the image's slices.
+   */
   overlay?: VoxelMapping;
-  /** How many pixels a side of these pictures shall have, where the image has fewer voxels. */
+  /**
+   * How many pixels a side of the overlay's pictures should have, if the image has fewer voxels.
+   */
   detail?: number;
 }
 
-/** Three corners of a rectangle; the fourth is p2 − (p1 − p0). */
+/** Three corners of a rectangle. The fourth is p2 − (p1 − p0). */
 export type QuadPoints = [p0: Vec3, p1: Vec3, p2: Vec3];
 
 export type SlicePicture = HTMLCanvasElement | Uint8ClampedArray<ArrayBuffer>;
 
-/** For each plane the image axes of the picture's columns and rows, and the plane's own. */
+/** For each plane, the image axes along the picture's columns and rows, and the axis across it. */
 const pictureAxes: Record<Plane, Vec3> = { 0: [1, 2, 0], 1: [0, 2, 1], 2: [0, 1, 2] };
 
 /**
- * Colours one plane of an image slice by slice, and tells where the picture belongs in a scene.
+ * Colours the slices of an image in one plane, and tells where the picture belongs in a scene.
  *
- * Places are in millimetres from the centre of the first voxel, along the image's own axes. The
- * picture's first row holds the lowest index: what shows up on the screen is for the camera to
- * decide, so that the same side of the patient is on the left however the image was stored.
+ * Positions are in millimetres from the centre of the first voxel, along the image's own axes. The
+ * first row of a picture has the lowest index. The camera decides which side is up and which is
+ * left, so that the same side of the patient is on the left however the image was stored.
  */
 export class QivImageSlicer {
   private imagedata!: VoxelArray;
-  /** Voxels along x, y and z, and volumes: components count as further frames. */
+  /**
+   * The number of voxels along x, y and z, and the number of volumes. Components count as further
+   * frames.
+   */
   private imagedim!: [x: number, y: number, z: number, volumes: number];
   private imagespa!: Vec3;
   private imageorientinvaxis!: Vec3;
@@ -48,7 +58,7 @@ export class QivImageSlicer {
   private outputslice: Uint8ClampedArray<ArrayBuffer> | null = null;
   private canvas: HTMLCanvasElement | null = null;
   private canvasdata: ImageData | null = null;
-  /** In voxels; the picture of an overlay may be finer. */
+  /** The size of a slice in voxels. The picture of an overlay may have more pixels. */
   private slicedim: [width: number, height: number] = [0, 0];
   private sampler: OverlaySampler | null = null;
   private slicespa: [column: number, row: number] = [1, 1];
@@ -60,7 +70,7 @@ export class QivImageSlicer {
     this.initialize(image, options);
   }
 
-  /** Gives the canvas the size of the picture, when that hasn't happened yet. */
+  /** Sets the canvas to the size of the picture, if this has not been done yet. */
   prepareCanvas(): void {
     if (!this.canvas || this.canvasdata) return;
     const [width, height] = this.getslicedims();
@@ -70,7 +80,7 @@ export class QivImageSlicer {
     this.outputslice = this.canvasdata.data;
   }
 
-  /** The image axes within the slice: first the one along the lower world axis. */
+  /** The image axes within the slice. The one along the lower world axis comes first. */
   getminmaxaxis(): [number, number] {
     const [columns, rows] = this.sliceindices;
     const world = this.imageorientinvaxis;
@@ -112,7 +122,8 @@ export class QivImageSlicer {
       ? util.mapobjectmapfactory(255)
       : util.mapstepcolormapfactory(...shown.getIntensityRange(), 255);
 
-    // From one side of the slice left and right come out as agreed, from the other exchanged.
+    // Only from one side of the slice are left and right as expected. From the other they are
+    // exchanged.
     const [across, up] = this.getminmaxaxis();
     const isRightHanded = (this.plane - up + 3) % 3 === 1;
     const isUpNegative = invflip[up] === 0;
@@ -120,7 +131,7 @@ export class QivImageSlicer {
   }
 
   /**
-   * Paints into `canvas` from now on.
+   * Sets the canvas for the pictures.
    * @public
    */
   setcanvas(canvas: HTMLCanvasElement): void {
@@ -138,8 +149,8 @@ export class QivImageSlicer {
   }
 
   /**
-   * Frame 0 always counts as changed: tools paint in it without telling anyone. What they paint in has
-   * the image's own voxels.
+   * Whether the slice has to be painted again. Frame 0 always counts as changed, since tools paint
+   * in it without telling anybody. They only paint in images whose voxels are shown directly.
    */
   doineedtoupdate(slice: number, frame = 0): boolean {
     return (
@@ -152,7 +163,8 @@ export class QivImageSlicer {
   }
 
   /**
-   * Gives the canvas, or without one the picture's bytes, which the next call overwrites.
+   * Paints a slice. Returns the canvas, or without one the picture's bytes, which the next call
+   * overwrites.
    * @public
    */
   getslice(slice: number, frame = 0, mapfunction?: ColorMapperFunction | null): SlicePicture {
@@ -160,7 +172,7 @@ export class QivImageSlicer {
     return this.paint(mapfunction);
   }
 
-  /** Makes this the current slice; `paint` can wait until someone sees it. */
+  /** Makes this the current slice. Call `paint` when it becomes visible. */
   moveTo(slice: number, frame = 0): void {
     this.nexttimeforce = false;
     this.currentslice = slice;
@@ -203,24 +215,26 @@ export class QivImageSlicer {
     return [this.currentslice, this.currentframe];
   }
 
-  /** Of the picture, in pixels. */
+  /** The size of the picture in pixels. */
   getslicedims(): [width: number, height: number] {
     return [...(this.sampler?.dimensions ?? this.slicedim)];
   }
 
-  /** Whether neighbouring voxels of an overlay on another grid are mixed; labels must not be. */
+  /**
+   * Sets whether an overlay on another grid is interpolated between its voxels. Labels must not be.
+   */
   setBlending(isBlended: boolean): void {
     if (this.sampler) this.sampler.isBlended = isBlended;
   }
 
-  /** From edge to edge of the outermost voxels. */
+  /** The extent of a slice, up to the outer edges of its voxels. */
   getsliceextent(): [xmin: number, ymin: number, xmax: number, ymax: number] {
     const [width, height] = this.slicedim;
     const [column, row] = this.slicespa;
     return [-0.5 * column, -0.5 * row, (width - 0.5) * column, (height - 0.5) * row];
   }
 
-  /** The point with these places along the picture's columns and rows and across it. */
+  /** The point at these positions along the picture's columns and rows, and across it. */
   private place(column: number, row: number, across: number): Vec3 {
     const point: Vec3 = [0, 0, 0];
     [column, row, across].forEach((value, i) => (point[this.sliceindices[i]] = value));
@@ -255,17 +269,20 @@ export class QivImageSlicer {
     ];
   }
 
-  /** The picture's corners in slice 0; `getsliceoffset` leads from there to the current slice. */
+  /** The picture's corners in slice 0. Add `getsliceoffset` for the current slice. */
   getplanepoints(): QuadPoints {
     return this.getCorners(0);
   }
 
-  /** Half a voxel outside the picture. */
+  /** The corners of an outline half a voxel outside the picture. */
   getoutlineplanepoints(): QuadPoints {
     return this.getCorners(0.5);
   }
 
-  /** Strips one voxel deep, seen from the edge: along the columns' axis and along the rows'. */
+  /**
+   * Two strips along the columns' axis and along the rows' axis. They are one voxel deep across the
+   * slice.
+   */
   getaxispoints(): [QuadPoints, QuadPoints] {
     const [width, height] = this.slicedim;
     const [column, row] = this.slicespa;
@@ -277,7 +294,7 @@ export class QivImageSlicer {
     ];
   }
 
-  /** The camera stands on the negative side of the image. */
+  /** Whether the camera is on the negative side of the image. */
   getcamerabelow(): boolean {
     return this.camerabelow;
   }
@@ -290,7 +307,10 @@ export class QivImageSlicer {
     return position;
   }
 
-  /** Points down on the screen: the viewers' cameras have their frustum upside down. */
+  /**
+   * The camera's up vector. It points down on the screen, as the viewers' cameras have their
+   * frustum upside down.
+   */
   getcameraup(): Vec3 {
     const [, up] = this.getminmaxaxis();
     const vector: Vec3 = [0, 0, 0];

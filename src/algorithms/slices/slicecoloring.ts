@@ -1,18 +1,20 @@
 import type { ColorMapping } from "../../core/qiv_util.js";
 import { codesOf, type VoxelCodes } from "./voxelcodes.js";
 
-/** Which voxels of a voxel array make up a picture, row after row. */
+/** Says which voxels of an array form a picture, row by row. */
 export interface SliceLayout {
   width: number;
   height: number;
-  /** Index of the voxel of the first pixel. */
+  /** The index of the first pixel's voxel. */
   first: number;
-  /** From one pixel to the next of its row, and from one row to the next. */
+  /**
+   * The distance in the array from one pixel to the next in its row, and from one row to the next.
+   */
   columnStep: number;
   rowStep: number;
 }
 
-/** One number a colour, whose bytes are red, green, blue and alpha. */
+/** Packs each colour into one number, whose bytes are red, green, blue and alpha. */
 export function packColors(palette: Float64Array): Uint32Array {
   return new Uint32Array(new Uint8ClampedArray(palette).buffer);
 }
@@ -22,7 +24,7 @@ function fill(colors: Uint32Array, mapping: ColorMapping, { count, valueOf }: Vo
   for (let code = 0; code < count; code++) colors[code] = palette[mapping.entryOf(valueOf(code))];
 }
 
-/** The colours that a mapping gives to all codes of a kind of voxel array. */
+/** The colours of all possible values of an 8- or 16-bit voxel type. */
 interface ColorTable {
   mapping?: WeakRef<ColorMapping>;
   kind?: unknown;
@@ -30,8 +32,9 @@ interface ColorTable {
 }
 
 /**
- * The tables used last, the latest first: all slices of a viewer share two of them, the image's and
- * the overlay's. Their memory serves again and again, as new memory takes longer than filling it.
+ * The most recently used tables, the latest first. All slices of a viewer share two of them, one
+ * for the image and one for the overlay. Their memory is reused, as allocating new memory takes
+ * longer than filling it.
  */
 const tables: ColorTable[] = Array.from({ length: 8 }, () => ({ colors: new Uint32Array(65536) }));
 
@@ -46,8 +49,8 @@ function colorsFor(mapping: ColorMapping, kind: unknown, voxelCodes: VoxelCodes)
 }
 
 /**
- * Looks up eight rows side by side. The voxels of a sagittal slice lie far apart in memory, and a
- * processor reads ahead for each instruction: row after row would take twice as long.
+ * Colours eight rows at once. The voxels of a sagittal slice lie far apart in memory, and the
+ * processor prefetches for each instruction. Going row by row would take twice as long.
  */
 function paint(
   codes: ArrayLike<number>,
@@ -56,7 +59,7 @@ function paint(
   pixels: Uint32Array,
 ): void {
   for (let row = 0; row < height; row += 8) {
-    // Below the picture its last row comes again.
+    // Rows below the picture repeat its last row.
     const rows = [0, 1, 2, 3, 4, 5, 6, 7].map((n) => Math.min(row + n, height - 1));
     const [a, b, c, d, e, f, g, h] = rows.map((n) => first + n * rowStep);
     const [toA, toB, toC, toD, toE, toF, toG, toH] = rows.map((n) => n * width);
@@ -73,7 +76,10 @@ function paint(
   }
 }
 
-/** Writes the colours of a slice into `pixels`, each a number whose bytes are red to alpha. */
+/**
+ * Writes the colours of a slice into `pixels`. The bytes of each number are red, green, blue and
+ * alpha.
+ */
 export function colorSlice(
   voxels: ArrayLike<number>,
   layout: SliceLayout,

@@ -1,4 +1,4 @@
-/** 8- and 16-bit voxels, of which tables can hold something for every value. */
+/** 8- and 16-bit voxels as codes, with which the values of a table can be looked up. */
 export interface VoxelCodes {
   /** The voxels as whole numbers from 0 on. */
   codes: Uint8Array<ArrayBufferLike> | Uint16Array<ArrayBufferLike>;
@@ -7,7 +7,7 @@ export interface VoxelCodes {
   valueOf(code: number): number;
 }
 
-/** A view of the same memory; null for other types of voxels. */
+/** Views voxels as codes, without a copy. Null for other types of voxels. */
 export function codesOf(voxels: ArrayLike<number>): VoxelCodes | null {
   if (voxels instanceof Uint8Array || voxels instanceof Uint16Array) {
     return { codes: voxels, count: 256 ** voxels.BYTES_PER_ELEMENT, valueOf: (code) => code };

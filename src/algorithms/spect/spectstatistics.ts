@@ -1,4 +1,4 @@
-/** Brain scans of two states of one patient made comparable, and where they differ. */
+/** Makes two SPECT scans of a patient comparable, and finds where they differ. */
 import type { Vec3, VoxelArray } from "../../core/types.js";
 import { forEachBlock } from "../../core/voxelblocks.js";
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
@@ -11,8 +11,8 @@ const isSameGrid = (image: QivWebImage, other: QivWebImage) => {
 };
 
 /**
- * Goes through those voxels that both images have, those of frames beyond the shorter one left out,
- * and keeps in a new float image what `combine` makes of `values` by `others`.
+ * Combines two images voxel by voxel into a new float image. `combine` changes `values` with the
+ * help of `others`. Frames that one image lacks are left out.
  */
 function combineWith(
   image: QivWebImage,
@@ -36,14 +36,14 @@ function combineWith(
   return output;
 }
 
-/** The image where the mask is above 0, and zeros elsewhere. */
+/** Keeps the voxels where the mask is above 0, and sets the others to 0. */
 export function maskImage(image: QivWebImage, mask: QivWebImage): QivWebImage {
   return combineWith(image, mask, (values, marks) => {
     for (let i = 0; i < values.length; i++) if (!(marks[i] > 0)) values[i] = 0;
   });
 }
 
-/** The product of two images, voxel by voxel; frames that `image2` lacks become zeros. */
+/** Multiplies two images voxel by voxel. Frames that `image2` lacks become 0. */
 export function multiplyImages(image1: QivWebImage, image2: QivWebImage): QivWebImage {
   return combineWith(image1, image2, (values, factors) => {
     for (let i = 0; i < values.length; i++) values[i] *= factors[i];
@@ -72,8 +72,8 @@ function meanOf(voxels: VoxelArray): number {
 }
 
 /**
- * Scales a scan so that the mean of its brain is 50, and clears what is 40 or less then. To the
- * brain belongs what is brighter than an eighth of the mean of the whole image.
+ * Scales a scan so that the mean of its brain is 50, and then sets everything up to 40 to 0. Voxels
+ * belong to the brain if they are brighter than an eighth of the mean of the whole image.
  */
 export function spectNormalize(image: QivWebImage): QivWebImage {
   const output = forgetIntensities(deriveImage(image, { type: "float" }));
@@ -89,8 +89,8 @@ export function spectNormalize(image: QivWebImage): QivWebImage {
 }
 
 /**
- * How far the difference of two scans lies from the mean difference of healthy people, in standard
- * deviations of theirs. It is 0 where either scan or the deviation is not above 0.
+ * For each voxel, how much the difference of two scans deviates from the mean difference in healthy
+ * people, in standard deviations. It is 0 where either scan or the deviation is not above 0.
  */
 export function spectTmap(
   ictal: QivWebImage,
@@ -118,7 +118,7 @@ export function spectTmap(
   return output;
 }
 
-/** Significance levels that may be asked for, each with its t value at 13 degrees of freedom. */
+/** The known significance levels, each with its t value at 13 degrees of freedom. */
 const levels = [
   { level: 0.01, threshold: 2.64951 },
   { level: 0.005, threshold: 3.00977 },
@@ -127,19 +127,22 @@ const levels = [
 const otherLevel = { level: 0.05, threshold: 1.76885 };
 
 /**
- * How smooth the scans are along x, y and z: voxels across a resolution element (resel), and their
- * reciprocals as the method gives them.
+ * The smoothness of the scans along x, y and z: the voxels in a resolution element (resel), and the
+ * reciprocals of its sides, as given by the method.
  */
 const reselVolume = 8.6 * 8.3 * 9.15;
 const [fx, fy, fz] = [0.11627907, 0.120481928, 0.109289617];
 
-/** Expected Euler characteristic of a t field above a threshold, for 0 to 3 dimensions. */
+/** The expected Euler characteristic of a t field above a threshold, for 0 to 3 dimensions. */
 function eulerDensities(level: number, t: number): number[] {
   const q = (1 + t ** 2 / 13) ** -6;
   return [level, 0.265 * q, 0.1727 * t * q, 0.1169 * q * ((12 * t ** 2) / 13 - 1)];
 }
 
-/** How many clusters chance alone would make in a map, by the size and shape of what isn't 0. */
+/**
+ * The number of clusters that are expected by chance. It depends on the size and shape of the part
+ * of the map that isn't 0.
+ */
 function spectComputeExpectedNumberOfClusters(tmap: QivWebImage, eulerDensity: number[]): number {
   const [x, y, z] = tmap.getDimensions();
   const inside = new Uint8Array(x * y * z);
@@ -179,24 +182,26 @@ function spectComputeExpectedNumberOfClusters(tmap: QivWebImage, eulerDensity: n
   return resels.reduce((sum, count, dimension) => sum + count * eulerDensity[dimension], 0);
 }
 
-/** A cluster of voxels in which two scans differ more than chance would have it. */
+/** A cluster of voxels in which two scans differ more than by chance. */
 export interface SpectCluster {
-  /** The row of a table: index, place, size, peak and both p-values between tabs. */
+  /**
+   * The cluster's row in a table. Index, place, size, peak and both p-values are separated by tabs.
+   */
   string: string;
-  /** Counts the clusters from 1 on as they were found. */
+  /** The cluster's number, from 1, in the order in which they were found. */
   index: number;
-  /** In voxels. */
+  /** The number of voxels. */
   size: number;
   /** The voxel with the highest peak. */
   coords: Vec3;
   clusterPvalue: number;
-  /** Corrected for the many places where a cluster could have been. */
+  /** The p-value, corrected for the many places where a cluster could have been. */
   correctPvalue: number;
-  /** Negative where the scan is darker. */
+  /** The t value at the peak; negative where the scan is darker. */
   maxt: number;
 }
 
-/** The strongest voxel of each cluster by its number: its index and absolute value. */
+/** Finds the index and the absolute value of the strongest voxel in each cluster. */
 function findPeaks(tmap: QivWebImage, clusters: QivWebImage, count: number) {
   const [x, y, z] = tmap.getDimensions();
   const peaks = Array.from({ length: count }, () => ({ voxel: 0, value: 0 }));
@@ -213,9 +218,10 @@ function findPeaks(tmap: QivWebImage, clusters: QivWebImage, count: number) {
 }
 
 /**
- * The clusters in which the first volume of a t-map passes the threshold of a significance level
- * (0.01, 0.005 or 0.001, else 0.05), upwards if `positive` and else downwards. `image` keeps those
- * of `extent` voxels and more, `stats` lists those of more than that, the largest first.
+ * Finds clusters in the first volume of a t-map. With `positive`, voxels must be above the
+ * threshold of a significance level, else below its negative. The levels are 0.01, 0.005 and 0.001;
+ * other numbers mean 0.05. `image` keeps clusters of at least `extent` voxels. `stats` lists only
+ * larger ones, the largest first.
  */
 export function processDiffSPECTImageTmap(
   tmapimage: QivWebImage,
