@@ -8,7 +8,7 @@ import { choose } from "./gallery.js";
 
 const { user } = await startReturningUser();
 
-/** A viewer without an image, whose modules are there. */
+/** Opens a viewer without an image, and waits until its modules are ready. */
 async function openViewer(): Promise<Page> {
   const page = await openPage(user, "viewer.html");
   await page.locator(".navbar").getByText("Image Processing").waitFor();
@@ -92,7 +92,7 @@ test("a result doesn't sweep away an overlay that can't be brought back", async 
       controller.objectionTo(part, {}, now),
       controller.objectionTo(part, {}, before),
     ];
-    // What is in no file would go with the next result.
+    // This overlay is in no file, and would be lost with the next result.
     await controller.handleUpdate(whole, {});
     return [...objections, controller.objectionTo(whole, {}, controller.lookAt("viewer1"))];
   });
@@ -106,7 +106,7 @@ test("a result doesn't sweep away an overlay that can't be brought back", async 
   await page.close();
 });
 
-test("undo takes a first overlay away, and brings back one that a new size swept away", async () => {
+test("undo takes a first overlay away, and brings back one that was lost to an image of another size", async () => {
   const page = await openViewer();
   const steps = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;

@@ -5,14 +5,14 @@ import { choose } from "./gallery.js";
 
 export { dropFiles } from "./dropfiles.js";
 
-/** Does what changes the user's preferences, and waits until the next pages know of it. */
+/** Makes a change to the user's preferences, and waits until pages that open later know it. */
 export async function changePreferences(page: Page, change: () => Promise<void>): Promise<void> {
   const saved = page.waitForEvent("console", (message) => /prefs saved/.test(message.text()));
   await change();
   await saved;
 }
 
-/** The pages of someone who has read the greeting; they share what they store. */
+/** A browser for someone who has read the greeting. Its pages share what they store. */
 export async function returningUser(browser: Browser): Promise<BrowserContext> {
   const context = await browser.newContext();
   const page = await openPage(context, "viewer.html");
@@ -22,14 +22,14 @@ export async function returningUser(browser: Browser): Promise<BrowserContext> {
   return context;
 }
 
-/** A browser for the tests of one file, which ends with them, and a returning user in it. */
+/** Starts a browser with a returning user for the tests of one file, and closes it after them. */
 export async function startReturningUser(): Promise<{ browser: Browser; user: BrowserContext }> {
   const browser = await launchBrowser();
   afterAll(() => browser.close());
   return { browser, user: await returningUser(browser) };
 }
 
-/** Picks an entry that asks for a file, and answers with this one. */
+/** Picks a menu entry that asks for a file, and gives it this one. */
 export async function chooseFile(
   page: Page,
   menu: string,
@@ -41,7 +41,7 @@ export async function chooseFile(
   await (await chooser).setFiles(file);
 }
 
-/** The last alert that tells of a success, or of a failure. */
+/** The last alert of a kind: "info" for a success, "danger" for a failure. */
 export function alertOf(page: Page, kind: "info" | "danger") {
   return page.locator(`.alert-${kind}`).last();
 }

@@ -9,7 +9,7 @@ import { findChromium } from "../tools/install.mjs";
 const errors: string[] = [];
 const expectedErrors: RegExp[] = [];
 
-/** Names the errors that the running test brings about; any other one fails it. */
+/** Names errors that the running test causes on purpose. Any other error fails it. */
 export function expectErrors(...texts: RegExp[]): void {
   expectedErrors.push(...texts);
 }
@@ -20,7 +20,7 @@ function checkErrors(): void {
   expect(found, "errors of the pages").toEqual([]);
 }
 afterEach(checkErrors);
-// Also tells why a page didn't open before the first test.
+// This reports errors from before the first test too, such as a page that didn't open.
 afterAll(checkErrors);
 
 function watch(context: BrowserContext): void {
@@ -32,8 +32,8 @@ function watch(context: BrowserContext): void {
 }
 
 /**
- * A Chromium that draws 3D scenes in software, so that pictures are alike on every machine, and
- * doesn't let anybody wait for movements.
+ * Starts a Chromium that draws 3D scenes in software, so that pictures are the same on every
+ * machine, and that skips animations.
  */
 export async function launchBrowser(switches: string[] = []): Promise<Browser> {
   const executablePath = findChromium();
@@ -56,14 +56,17 @@ export async function launchBrowser(switches: string[] = []): Promise<Browser> {
 }
 
 /**
- * The address of a built page, such as `pageUrl("viewer.html?image=images/x.nii.gz")`. Its sources,
- * which share their modules with the test, are "sources/viewer.html".
+ * The address of a built page, such as `pageUrl("viewer.html?image=images/x.nii.gz")`.
+ * "sources/viewer.html" is the same page from its sources, which shares its modules with the test.
  */
 export function pageUrl(name: string): string {
   return new URL(name, inject("pagesUrl")).href;
 }
 
-/** The built pages in a folder of the test's own, which may change them and removes them in the end. */
+/**
+ * Copies the built pages to a new folder. The test may change them, and removes the folder in the
+ * end.
+ */
 export function copyPages(): string {
   const folder = mkdtempSync(join(tmpdir(), "application-"));
   cpSync(inject("pagesFolder"), folder, { recursive: true });
@@ -71,8 +74,9 @@ export function copyPages(): string {
 }
 
 /**
- * The address from which a page imports a source file. The page shares the file, and what that
- * imports, only with its own sources: a built page would have all of it twice.
+ * The address by which a test imports a source file into a page. Use it in pages from sources,
+ * which share their modules with it. A built page would load the file and all its imports a second
+ * time.
  */
 export function moduleUrl(path: string): string {
   return pageUrl(`/@fs/${resolve(import.meta.dirname, "..", path).replace(/^\//, "")}`);
@@ -100,7 +104,7 @@ export async function openPage(
   return page;
 }
 
-/** Gives the page noise in place of what it draws and computes on canvases, as Firefox can. */
+/** Lets the page read noise from its canvases in place of their content, as Firefox can. */
 export function hideCanvases(page: Page): Promise<void> {
   return page.evaluate(() => {
     const fillWithNoise = (pixels: Uint8Array | Uint8ClampedArray) => {

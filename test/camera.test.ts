@@ -41,7 +41,7 @@ async function drag(
   await page.mouse.up({ button });
 }
 
-/** Of each view, after the frame that input asked for. */
+/** The zoom factor of each view, after the next frame. */
 const zoomFactors = () =>
   page.evaluate(async () => {
     await new Promise(requestAnimationFrame);
@@ -78,7 +78,7 @@ test("the main button picks the voxel under the pointer until it leaves the view
   await drag(first, outside);
   expect((await getPicks()).map(([, plane, state]) => [plane, state])).toEqual(pressedAndReleased);
 
-  // The release went to another window, and the pointer comes back without a button.
+  // The button was released over another window, and the pointer comes back without it.
   await page.mouse.move(...first);
   await page.mouse.down();
   await page.evaluate(([clientX, clientY]) => {
@@ -120,10 +120,10 @@ test("the near side of a 3D view follows a turn", async () => {
 test("wheel and keys reach every view, but not from a text field", async () => {
   const inSlice = await placeOf(2, [10, 20, 35]);
   await page.mouse.move(...inSlice);
-  // Sideways the wheel does nothing.
+  // Turning the wheel sideways does nothing.
   await page.mouse.wheel(120, 0);
   await page.mouse.wheel(0, -120);
-  // The wheel's event comes later than the call returns.
+  // The event of the wheel comes after the call has returned.
   await expect.poll(zoomFactors).toEqual([0.97, 0.97, 0.97, 0.97]);
 
   await page.keyboard.down("s");
@@ -182,7 +182,7 @@ test("one finger picks or turns, two zoom, and a tap picks once", async () => {
   expect(await states()).toEqual([0, 2]);
 });
 
-test("a camera comes back from its record, and controls that were removed hear nothing", async () => {
+test("a camera is restored from its record, and removed controls no longer react", async () => {
   const result = await page.evaluate(() => {
     const [{ controls }] = stage.views;
     controls.zoomCamera(0.5);

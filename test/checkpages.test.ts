@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** Presses the button, and gives the last line of the page once the run has ended. */
+/** Runs the tests, and returns the last line of the page when they have ended. */
 async function runModules(page: Page): Promise<string> {
   await page.getByRole("button", { name: "Run Tests" }).click();
   expect(await page.getByRole("button", { name: "Run Memory Test" }).isDisabled()).toBe(true);
@@ -19,7 +19,7 @@ async function runModules(page: Page): Promise<string> {
 }
 
 test("module checks pass on the page and in the background", async () => {
-  // The lists of weights stand in the models themselves.
+  // The models contain their lists of weights, so the page finds no files with them.
   expectErrors(/404.*weights_manifest/);
   const page = await openPage(browser, "qivwebtest.html?first=79&last=90&testname=All");
   await expect.poll(() => page.getByLabel("Last").inputValue()).toBe("90");
@@ -27,7 +27,7 @@ test("module checks pass on the page and in the background", async () => {
 
   await page.getByLabel("WebWorker").check();
   expect(await runModules(page)).toContain("passed=9/12, failed=3/12");
-  // Some need the page itself.
+  // Some cases need the page itself.
   const refused = page.getByText("Test Failed ---- Cannot invoke this test via thread manager");
   expect(await refused.count()).toBe(3);
   await page.locator("#report summary").last().click();
@@ -38,7 +38,7 @@ test("module checks pass on the page and in the background", async () => {
 test("a result that differs and one that is missing stand out", async () => {
   expectErrors(/404.*flipk/);
   const page = await openPage(browser, "qivwebtest.html?first=40&last=60&testname=flipImage");
-  // Another axis is turned over, as a broken module would do it.
+  // The stored result is flipped along another axis, as if the module were broken.
   await page.route("**/testdata/flipi.nii.gz", (route) =>
     route.continue({ url: route.request().url().replace("flipi", "flipj") }),
   );
@@ -87,7 +87,7 @@ test("the data can lie on a file server, whose folder is asked for once", async 
   await page.getByLabel("Host:").fill(`localhost:${server.port}`);
   await page.getByLabel("Password:").fill("secret");
   await page.keyboard.press("Enter");
-  // A dialog that is closed leaves the page as it was.
+  // Closing the dialog leaves the page as it was.
   const choose = page.getByRole("button", { name: "Select Directory" });
   await choose.waitFor();
   await page.keyboard.press("Escape");
@@ -107,7 +107,7 @@ test("the data can lie on a file server, whose folder is asked for once", async 
 test.each([
   ["qivwebdisplaytest.html", "completed=11/11, passed=11/11, failed=0/11", "[1]"],
   ["qivwebdisplaytest2.html", "completed=6/6, passed=6/6, failed=0/6", "[5]"],
-])("all viewers of %s draw what they have to", async (name, end, intended) => {
+])("all viewers of %s draw the same pictures as before", async (name, end, intended) => {
   const page = await openPage(browser, name);
   await expect.poll(() => page.getByLabel("Last").inputValue()).not.toBe("");
   await page.getByRole("button", { name: "Run Multiple Tests" }).click();

@@ -1,6 +1,7 @@
 /**
- * Stands in for what lies on the providers' machines: buckets of S3, the sign-in to them, and the
- * scripts of cloud drives. A browser started with `switches` finds it under their addresses.
+ * Stands in for the services of cloud providers: buckets of S3, the sign-in to them, and the
+ * scripts of cloud drives. A browser that is started with `switches` finds it under their
+ * addresses.
  */
 import { createServer, type Server } from "node:https";
 import type { IncomingMessage, ServerResponse } from "node:http";
@@ -8,13 +9,13 @@ import type { AddressInfo } from "node:net";
 import { generate } from "selfsigned";
 
 export interface CloudServices {
-  /** For the browser that shall meet these services in place of the real ones. */
+  /** Switches for a browser that uses these services in place of the real ones. */
   switches: string[];
   /** The objects of every bucket, by their keys. */
   objects: Map<string, Buffer>;
-  /** Keys in one answer to a listing; the others follow in further answers. */
+  /** Number of keys in one answer to a listing. The others follow in further answers. */
   listingSize: number;
-  /** Whatever else the providers answer, by the ends of the paths. */
+  /** Other answers of the providers, by the ends of the paths. */
   answers: Record<string, (request: IncomingMessage, body: Buffer) => CloudAnswer>;
   /** Every request, as method and address. */
   requests: string[];
@@ -51,7 +52,7 @@ function answerIdentity(target: string, body: string): [status: number, answer: 
 const escapeXml = (text: string) =>
   text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 
-/** One answer to a listing, of a folder's objects and the folders in it. */
+/** One answer to a listing, with the objects and the folders in a folder. */
 function listFolder({ objects, listingSize }: CloudServices, query: URLSearchParams): string {
   const prefix = query.get("prefix") ?? "";
   const entries = new Set<string>();

@@ -39,7 +39,7 @@ const cursorOf = (page: Page) =>
     ...document.querySelector("qivweb-orthogonalviewer")!.getViewerCrossHairs(),
   ]);
 
-/** Presses the mouse at a place of the viewer area, given in parts of its width and height. */
+/** Clicks at a place of the viewer area, which is given as fractions of its width and height. */
 async function press(page: Page, x: number, y: number): Promise<void> {
   const box = await page.locator("qivweb-viewerlayoutelement canvas").first().boundingBox();
   await page.mouse.click(box!.x + x * box!.width, box!.y + y * box!.height);
@@ -51,7 +51,7 @@ const textFile = (name: string, text: string) => ({
   buffer: Buffer.from(text),
 });
 
-/** A picture of the window as rows of pixels, and where the 3D view stands in it. */
+/** Position of the upright axis line in the 3D view, as a fraction of its width from the left. */
 async function findAxisLine(page: Page): Promise<number> {
   const picture = (await page.screenshot()).toString("base64");
   return page.evaluate(async (picture) => {
@@ -80,7 +80,7 @@ async function findAxisLine(page: Page): Promise<number> {
   }, picture);
 }
 
-/** How many colours the circle has, which shows each lobe in its own. */
+/** Number of colours in the circle, which shows each lobe in a colour of its own. */
 function countColors(page: Page): Promise<number> {
   return page.evaluate(() => {
     const { context, canvas } = document.querySelector("qivweb-viewerlayoutelement")!;
@@ -95,7 +95,7 @@ function countColors(page: Page): Promise<number> {
 
 test("circle, slices and 3D view agree about left and right", async () => {
   const page = await openConnections();
-  // The circle's outermost dots at both sides, upon a third of its height.
+  // Click on the outermost dots at both sides of the circle, a third of the way down.
   for (const [side, share, lobe] of [
     ["left", 0.42, /^L-/],
     ["right", 0.16, /^R-/],
@@ -135,7 +135,7 @@ test("slices keep their frames and letters, whatever is drawn beside them", asyn
   const toggle = page.getByRole("button", { name: "Toggle 3D Mode" });
   for (const mode of ["circle and brain", "circle", "brain"]) {
     await page.keyboard.press("n");
-    /** How much of the lower edge of each slice's frame is on the canvas. */
+    /** Fraction of the lower edge of each slice's frame that is on the canvas. */
     const edges = await page.evaluate(() => {
       const viewer = document.querySelector("qivweb-orthogonalviewer")!;
       const canvas = viewer.getLayoutController()!.getcanvas();
@@ -155,7 +155,7 @@ test("slices keep their frames and letters, whatever is drawn beside them", asyn
   await page.close();
 });
 
-/** Which colours there are in the middle of the circle, where nothing but its curves is. */
+/** Tells which colours appear in the middle of the circle, where only curves are drawn. */
 function curveColors(page: Page): Promise<{ red: boolean; cyan: boolean }> {
   return page.evaluate(() => {
     const canvas = document.querySelector("qivweb-viewerlayoutelement")!.getcanvas();
@@ -185,7 +185,8 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   await create.click();
   expect((await stateOf(page)).linestack).toHaveLength(2);
 
-  // Whoever draws lines is asked before they go, but not about what one click makes again.
+  // The page asks before drawn lines are lost, but not before samples are, which one click brings
+  // back.
   expect(await asksBeforeClosing()).toBe(true);
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
   for (const [menu, entry] of [
@@ -204,11 +205,11 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   expect(before.linestack).toHaveLength(1);
   expect(before.parameters.mode).toBe("Single Node");
 
-  // N goes on, also where text has the focus it stays text.
+  // The key N goes to the next node, but in a text field it stays a letter.
   await page.keyboard.press("n");
   expect((await stateOf(page)).parameters.node).toBe(before.parameters.node + 1);
 
-  // Who only wants the view back is not asked about lines that stay, and are still in no file.
+  // Retrieving a state doesn't ask about lines that stay. They still count as unsaved.
   await choose(page, "Edit", "Store Application State");
   const other = await stateOf(page);
   await page.evaluate(() =>
@@ -253,9 +254,9 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   await page.close();
 });
 
-test("regions of a person's own become nodes", async () => {
+test("a user's own regions become nodes", async () => {
   const page = await openConnections();
-  // The last of many nodes is on show, which the new ones don't have.
+  // Show the last of many nodes, whose number doesn't exist among the new ones.
   await page.keyboard.press("p");
   const points = ["# x y z", "-40 -20 50", "40 -20 50", ...new Array(4).fill("0 -90 5")].join("\n");
   await chooseFile(

@@ -41,7 +41,7 @@ async function chooseFile(page: Page, menu: string, item: string, file: string |
   return asked;
 }
 
-test("scans of the command line are processed and saved, and no failure costs one of them", async () => {
+test("scans of the command line are processed and saved, and no failure loses one of them", async () => {
   ["one.nii.gz", "two.nii.gz"].forEach(bringBrain);
   const words = ["dualviewer", "one.nii.gz", "two.nii.gz"];
   desktop = await Desktop.start({ words, workingFolder: folder });
@@ -54,7 +54,7 @@ test("scans of the command line are processed and saved, and no failure costs on
   const result = inFolder("one__sm.nii.gz");
   await expect.poll(async () => (await shownIn(page))[0]).toBe(result);
 
-  // A disk without room, and a folder that is not there.
+  // Try to save on a full disk, and into a folder that doesn't exist.
   fs.symlinkSync("/dev/full", inFolder("full.nii.gz"));
   const failures = [
     ["full.nii.gz", "ENOSPC: no space left on device"],
@@ -77,7 +77,7 @@ test("scans of the command line are processed and saved, and no failure costs on
       .waitFor();
   }
   const saved = fs.readFileSync(inFolder("one.nii.gz"));
-  // The dialog of the system doesn't know how images complete a name.
+  // The dialog of the system doesn't know that images add an extension to the name.
   await chooseFile(page, "Image2", "Save Image", inFolder("one"));
   const question = page.locator(".modal.show", { hasText: "one.nii.gz exists already" });
   await question.getByRole("button", { name: "Cancel" }).click();

@@ -10,14 +10,15 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** What the page has said to the shell around it, oldest first. */
+/** Messages of the page to the shell around it, oldest first. */
 function saidToShell(page: Page): Promise<unknown[]> {
   return page.evaluate(() => (globalThis as unknown as { said: unknown[] }).said);
 }
 
 test("a page of the desktop opens the files of the command line, and tells of a full disk", async () => {
   const context = await browser.newContext();
-  // A shell with the second page of the dual viewer in it, on a disk that takes nothing.
+  // Stands in for the desktop program: it passes on the files of a command line, and its disk is
+  // full.
   await context.addInitScript(
     (names: string[]) => {
       const said: unknown[] = [];

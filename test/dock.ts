@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { openPage } from "./browser.js";
 
-/** A viewer page whose viewers show an image each. */
+/** Opens a viewer page, and waits until each of its viewers shows an image. */
 export async function openImages(
   user: BrowserContext,
   address: string,

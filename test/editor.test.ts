@@ -12,7 +12,7 @@ const template = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 
 const { user } = await startReturningUser();
 
-test("a region is painted, corrected, saved, and there again tomorrow", async () => {
+test("a region is painted, corrected, saved, and loaded again", async () => {
   const page = await openEditor(user, template);
   const panel = panelOf(page, "Paint Tool");
   // Without the tool a click only moves the cursor.
@@ -79,7 +79,7 @@ test("a region is painted, corrected, saved, and there again tomorrow", async ()
   await page.close();
 });
 
-test("only what fits the image becomes the objectmap, and else the painted one stays", async () => {
+test("only a map that fits the image becomes the objectmap, or else the painted one stays", async () => {
   const page = await openEditor(user, template);
   await panelOf(page, "Paint Tool").getByLabel("Enable").check();
   await drag(page, 2, [[40, 50, 45]]);
@@ -138,11 +138,11 @@ test("only what fits the image becomes the objectmap, and else the painted one s
   await page.close();
 });
 
-test("regions go with the head to the next scan, and not into another one that is pasted", async () => {
+test("regions go with the head to the next scan, but not to one that is pasted", async () => {
   const page = await openEditor(user, template);
   await panelOf(page, "Paint Tool").getByLabel("Enable").check();
   await drag(page, 2, [[40, 50, 45]]);
-  /** The same head, whose box begins so many voxels further to the right. */
+  /** Loads the same head in a box that begins so many voxels further to the right. */
   const load = async (voxels: number) => {
     const scan = await page.evaluate(async (voxels) => {
       const image = new globalThis.qivaraweb.QivWebImage();
@@ -155,7 +155,10 @@ test("regions go with the head to the next scan, and not into another one that i
     const file = { name: `moved${voxels}.nii`, mimeType: "", buffer: Buffer.from(scan) };
     await chooseFile(page, "File", "Load Image", file);
   };
-  /** Whether the middle of the region and its neighbours along x are painted, in the viewer's objectmap. */
+  /**
+   * Labels of the viewer's objectmap in the middle of the region, and two voxels to each side along
+   * x.
+   */
   const labelsAround = (i: number) =>
     page.evaluate((i) => {
       const overlay = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap();
@@ -197,7 +200,7 @@ test("a module gets the objectmap as it was when it started, whoever goes on pai
       await new Promise((resolve) => setTimeout(resolve, 50));
     const input = viewer.getobjectmap()!;
     const label = (image = input) => image.voxels[200 * 200 * 109];
-    // Every look at the clock finds the page kept waiting for too long.
+    // By this clock the page always waits too long, so copying pauses as often as it can.
     const { now } = performance;
     let time = 0;
     performance.now = () => (time += 100);
@@ -219,7 +222,7 @@ test("regions of a series are charted, and kept as a table and as a picture", as
   const page = await openEditor(user, template);
   await choose(page, "Objectmap", "VOI Analysis");
   await alertOf(page, "danger").filter({ hasText: "No  objecmap in memory" }).waitFor();
-  // Left and right of the middle go their own ways.
+  // Values left and right of the middle change in different ways.
   await page.evaluate(() => {
     const series = new globalThis.qivaraweb.QivWebImage();
     series.createImage({ type: "short", dimensions: [20, 20, 10], numframes: 3 });
@@ -274,7 +277,7 @@ test("regions of a series are charted, and kept as a table and as a picture", as
   const picture = page.waitForEvent("download");
   await page.getByRole("button", { name: "Save To File" }).click();
   expect((await picture).suggestedFilename()).toBe("snapshot.png");
-  // The chart says nothing of another image.
+  // The chart closes with another image, to which it doesn't belong.
   await page.evaluate(async (template) => {
     const image = new globalThis.qivaraweb.QivWebImage();
     await image.load(template);

@@ -3,14 +3,14 @@ import { moduleUrl } from "./browser.js";
 import { openImages } from "./dock.js";
 import type * as viewpixels from "./pages/viewpixels.js";
 
-/** The image editor with an image. */
+/** Opens the image editor with an image. */
 export function openEditor(user: BrowserContext, image: string): Promise<Page> {
   return openImages(user, `editor.html?image=${image}`);
 }
 
 type Voxel = [i: number, j: number, k: number];
 
-/** Where the middle of a voxel is in the window, in the view of a plane. */
+/** Place in the window where the view of a plane shows the middle of a voxel, in pixels. */
 export function placeOf(page: Page, plane: 0 | 1 | 2, voxel: Voxel): Promise<[number, number]> {
   const script = moduleUrl("test/pages/viewpixels.ts");
   return page.evaluate(
@@ -66,7 +66,7 @@ export async function colorAt(page: Page, [x, y]: [number, number]): Promise<num
   return (await colorsIn(page, clip))[0];
 }
 
-/** For each label of the objectmap how many voxels have it. */
+/** Number of voxels that have each label of the objectmap. */
 export function labelsOf(page: Page): Promise<Record<number, number>> {
   return page.evaluate(() => {
     const counts: Record<number, number> = {};

@@ -1,6 +1,6 @@
 /**
- * For each entry of the processing library inputs that show its work, and inputs that it has to
- * refuse. Runs in Node and in pages alike.
+ * Samples for each entry of the processing library: inputs that show its work, and inputs that it
+ * has to refuse. They run both in Node and in pages.
  */
 import {
   createComboTransformation,
@@ -66,12 +66,12 @@ centred.setShifts(
 centred.setParameterVector([1, 2, 3, 10, 20, 30]);
 const matlabFile = Uint8Array.from(atob("TUFUTEFCIDUuMCBNQVQtZmlsZSBQbGF0Zm9ybTogcG9zaXgsIENyZWF0ZWQgb246IEZyaSBKYW4gIDEgMDM6NDM6NDEgMjAyNwAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAABSU0OAAAAYAAAAAYAAAAIAAAABgAAAAAAAAAFAAAACAAAAAIAAAADAAAAAQABAHgAAAAJAAAAMAAAAAAAAAAAAPA/AAAAAAAAEEAAAAAAAAAAQAAAAAAAABRAAAAAAAAACEAAAAAAAAAYQA4AAAA4AAAABgAAAAgAAAAKAAAAAAAAAAUAAAAIAAAAAQAAAAEAAAABAAAABQAAAHNtYWxsAAAAAwACAAcAAAA="), (c) => c.charCodeAt(0)); // prettier-ignore
 
-/** Four frames: a task's course times the voxel's number, on a level of 50. */
+/** A series of four frames, which holds 50 plus the course of a task times the voxel's number. */
 const task = [0, 1, 3, 2];
 const series = image([2, 2, 2, 4], (i, j, k, t) => 50 + (i + 2 * j + 4 * k) * task[t], "float");
 const design = matrix(...task.map((value) => [value, 1]));
 const directions = matrix([1, 0, 0], [0, 1, 0], [0, 0, 1], [0.6, 0.8, 0], [0.6, 0, 0.8], [0, 0.6, 0.8], [0.8, -0.6, 0]); // prettier-ignore
-/** Water that moves four times as far along x as across. */
+/** Diffusion data of water that moves four times as far along x as across it. */
 const diffusion = image(
   [2, 2, 2, 7],
   (_i, _j, _k, t) => {
@@ -107,7 +107,7 @@ function mapped(transformation: QivWebBaseTransformation): number[] {
 const takesMiddleTo = (x: number, y: number, z: number) => (numbers: number[]) =>
   [x, y, z].every((place, axis) => Math.abs(numbers[axis] - place) < 0.3);
 
-/** Constant series fade away. */
+/** A high-pass filter, by which constant series become 0. */
 const highPass = { type: "high", cutoff: 0.1, samplerate: 1 };
 const registration = { levels: 2, iterations: 10, resolution: 1, metric: 3, normalize: true };
 

@@ -70,9 +70,11 @@ const undoLines: Act = async (page) => {
 
 interface Row {
   query?: string;
-  /** What the page is for, and the share of its place that is painted at least. */
+  /** The main parts of the page, each with the least fraction of its area that must be painted. */
   shows: Record<string, number>;
-  /** What people do there most, and none of which may take that away. */
+  /**
+   * What people do most on this page. After each of these acts the main parts must still be there.
+   */
   acts?: Record<string, Act>;
 }
 
@@ -109,7 +111,7 @@ const pages: Record<string, Row> = {
   "qivwebdisplaytest2.html": { shows: { circle: 0.05, slices: 0.1, "brain in 3D": 0.1 } },
 };
 
-/** What the page should show, but doesn't. */
+/** The parts that the page should show, but doesn't. */
 async function missing(page: Page, shows: Row["shows"]): Promise<string[]> {
   const places = Object.entries(await placesOf(page, ...Object.keys(shows)));
   return places
@@ -117,7 +119,10 @@ async function missing(page: Page, shows: Row["shows"]): Promise<string[]> {
     .map(([name]) => name);
 }
 
-/** Of what the first viewer still tells others when all of them have left the page. */
+/**
+ * Kinds of events that the first viewer still sends to somebody after all other elements have left
+ * the page.
+ */
 function lingering(page: Page): Promise<string[]> {
   return page.evaluate(() => {
     const viewer = document.querySelector("qivweb-orthogonalviewer");
@@ -134,13 +139,13 @@ test("the table names every page", () => {
   expect(Object.keys(pages).sort(), "rows of test/everypage.test.ts").toEqual(names.sort());
 });
 
-test.each(Object.entries(pages))("%s shows what it is for, and goes on so", async (name, row) => {
+test.each(Object.entries(pages))("%s shows its main parts, and keeps them", async (name, row) => {
   const page = await openPage(user, `${name}?${row.query ?? ""}`);
   const showsAll = async (after: string) => {
     await expect.poll(() => missing(page, row.shows), { message: after }).toEqual([]);
   };
   await showsAll("at first");
-  // What comes late may clear what others have drawn.
+  // Something that loads late may clear what others have drawn.
   await page.waitForTimeout(1000);
   await showsAll("a second later");
   for (const [act, perform] of Object.entries(row.acts ?? {})) {
@@ -152,12 +157,15 @@ test.each(Object.entries(pages))("%s shows what it is for, and goes on so", asyn
   await page.close();
 });
 
-/** Has style sheets wait until `release` is called, while the page's scripts run, as in WebKit. */
+/**
+ * Delays the style sheets until the returned function is called. The page's scripts run meanwhile,
+ * as in WebKit.
+ */
 async function delayStyles(page: Page): Promise<() => void> {
   let release = () => {};
   const released = new Promise<void>((resolve) => (release = resolve));
   await page.addInitScript(() => {
-    // Scripts don't wait for the styles of printers.
+    // Scripts don't wait for style sheets that are meant for printers.
     new MutationObserver((changes) => {
       for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
         if (!(node instanceof HTMLLinkElement) || node.rel !== "stylesheet") continue;
@@ -173,7 +181,7 @@ async function delayStyles(page: Page): Promise<() => void> {
   return release;
 }
 
-test("a page looks as ever when its style sheets come after its image", async () => {
+test("a page looks as usual when its style sheets come after its image", async () => {
   const address = "exportexample.html";
   const hasImage = () => !!document.querySelector("qivweb-orthogonalviewer")?.getimage?.();
   const usual = await openPage(user, address);

@@ -30,7 +30,10 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** What the callback receives, or the alert that the user sees in its place. */
+/**
+ * Asks for a file. Returns what the callback receives, or the alert that the user sees in its
+ * place.
+ */
 async function ask(source: string, fileopts: FileOptions, initialName?: string) {
   await page.evaluate(() => {
     gallery.webutil.dismissAlerts();

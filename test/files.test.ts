@@ -16,12 +16,15 @@ afterAll(() => browser.close());
 
 const genericioUrl = moduleUrl("src/core/qiv_genericio.ts");
 
-/** Noise, so that even packed it is large enough to go to a worker. */
+/** Noise, which even packed is large enough to go to a worker. */
 const sample = Buffer.from(
   Uint32Array.from({ length: 300_000 }, (_, i) => Math.imul(i, 2654435761) ^ (i * i)).buffer,
 );
 
-/** What the page makes of a file: its length and the sum of its bytes, or why it failed. */
+/**
+ * Reads a file in the page. Returns its length and the sum of its bytes, or the reason why it
+ * failed.
+ */
 function readInPage(url: string, asFile: boolean): Promise<unknown> {
   return page.evaluate(
     async ({ genericioUrl, url, asFile }) => {
@@ -96,7 +99,7 @@ test("saving in a page is a download, packed under a .gz name", async () => {
 test("an image longer than browsers take at once is saved, and opened, when the server is gone", async () => {
   const page = await openPage(browser);
   await page.evaluate((url) => import(url), genericioUrl);
-  // Later there would be no server to load it from.
+  // The worker must start now, since later there is no server to load it from.
   await expect.poll(() => page.workers().length).toBe(1);
   const save = async (size: number) => {
     const writing = page.evaluate(
@@ -113,7 +116,7 @@ test("an image longer than browsers take at once is saved, and opened, when the 
     const [download] = await Promise.all([page.waitForEvent("download"), writing]);
     return readFileSync(await download.path());
   };
-  // What the worker consists of may still be on its way.
+  // Parts of the worker may still be loading.
   await save(1000);
   await page.context().setOffline(true);
 

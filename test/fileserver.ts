@@ -13,7 +13,7 @@ type Fields = Record<string, unknown>;
 
 export interface ServerOptions {
   password?: string;
-  /** Always this port; any free one otherwise. */
+  /** Port of the server; any free one by default. */
   port?: number;
   /** Larger files are streamed, in chunks of this many bytes. */
   frameSize?: number;
@@ -24,16 +24,23 @@ export interface ServerOptions {
 
 export interface FileServer {
   port: number;
-  /** Everything that came on the control sockets, as it came. */
+  /** All messages from the control sockets, as they came. */
   received: string[];
   /**
-   * Sees each command before the server does. What it gives is sent in place of an answer: texts as
-   * they are, records as messages, nothing for silence. Undefined leaves the command to the server.
+   * Called with each command before the server handles it. What it returns is sent in place of the
+   * answer: texts as they are, records as messages, and nothing for an empty list. Undefined leaves
+   * the command to the server.
    */
   intercept?: (command: Fields) => (string | Fields)[] | undefined;
-  /** Sees each upload slice and may give the message that answers it, or null for none. */
+  /**
+   * Called with each slice of an upload. May return the message that answers it, or null for no
+   * answer.
+   */
   interceptSlice?: (slice: Buffer, socket: WebSocket) => string | Fields | null | undefined;
-  /** Sees each socket for a stream before it gets the file, and may keep it from getting any. */
+  /**
+   * Called with each socket for a stream before the file is sent. True keeps the server from
+   * sending it.
+   */
   interceptStream?: (socket: WebSocket) => boolean;
   /** Every open socket: those for commands, for uploads and for streams. */
   sockets: Set<WebSocket>;
@@ -108,7 +115,9 @@ export async function startFileServer(
     return { path, root: folder, data: await Promise.all(data) };
   }
 
-  /** Takes the slices and puts the file in place once it is there, and whole. */
+  /**
+   * Receives the slices of an upload, and puts the file in place when it is complete and undamaged.
+   */
   function receive(socket: WebSocket, command: Fields): void {
     const hash = createHash("sha256");
     const slices: Buffer[] = [];

@@ -81,7 +81,7 @@ test("images come from the file server and go there, also after it was away", as
 
   await choose(page, "Overlay", "Load Overlay");
   await files.getByText("[study]").waitFor();
-  // By the keys alone: into the folder, and its only file.
+  // Choose the folder and its only file by keys alone.
   await page.keyboard.press("Enter");
   await files.getByText("map.nii.gz").waitFor();
   await page.keyboard.press("Enter");
@@ -125,13 +125,13 @@ test("images come from the file server and go there, also after it was away", as
   await page.getByLabel("File name").fill("new");
   for (let press = 0; press < 2; press++) await page.keyboard.press("Enter");
   await page.getByText(/Image saved in .*new.nii.gz/).waitFor();
-  // To the last voxel; unpacking checks the end of the file itself.
+  // Compare all voxels to the last one. Unpacking checks the end of the file itself.
   const voxelsOf = (bytes: Buffer) => gunzipSync(bytes).subarray(-91 * 109 * 91);
   const saved = readFileSync(join(folder, "new.nii.gz"));
   expect(voxelsOf(saved).equals(voxelsOf(brain))).toBe(true);
   expect(server.received.filter((text) => text.includes('"uploadfile"'))).toHaveLength(1);
 
-  // What comes with the pages doesn't come from the server.
+  // The images that come with the pages are not loaded from the file server.
   await page.goto(pageUrl("viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz"));
   await page.getByText(/Image loaded from .*MNI_T1_2mm/).waitFor();
 });
@@ -290,7 +290,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   await choose(page, "File", "Save Image");
   await page.getByLabel("File name").fill("brain");
   await page.keyboard.press("Enter");
-  // Its name comes only with the second part of the listing.
+  // The name of this file comes only in the second part of the listing.
   await page.getByText("brain.nii.gz exists").waitFor();
   await page.getByRole("button", { name: "OK", exact: true }).click();
   await expect.poll(() => cloud.objects.get("brain.nii.gz")!.equals(brain)).toBe(false);
@@ -321,7 +321,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
     ...["a.nii.gz", "b.nii.gz", "brain.nii.gz", "study/deep-sleep 1/x.nii", "new/"],
   ]);
 
-  // A study as ParaVision names it, with nothing but folders in it.
+  // A study with a name as ParaVision gives it, and with nothing but folders in it.
   cloud.listingSize = 1000;
   const study = "20190305.m1";
   writeStudy(join(folder, study), [{ scan: 112, voxels: counting(24) }]);
@@ -352,7 +352,7 @@ const script = (body: string): CloudAnswer => ({
   body,
 });
 
-/** What the picker of Google Drive does when its user picks a file at once. */
+/** Stands in for the picker of Google Drive, whose user picks a file at once. */
 const googleScript = `
   const reply = (result, headers = {}) => Promise.resolve({ result, headers, status: 200 });
   const file = { id: "1", name: "brain.nii.gz", mimeType: "application/gzip" };
@@ -413,7 +413,7 @@ test("images come from cloud drives whose keys are there", async () => {
     "/api.js": () => script(googleScript),
     "/content": ({ headers }) =>
       headers.authorization === "Bearer token" ? { body: brain } : { status: 401 },
-    // Breaks off after three bytes and lets the sender go on from there.
+    // The upload breaks off after three bytes, and the sender can go on from there.
     "/session": ({ headers }, body) => {
       tries += 1;
       if (tries === 1) return { status: 503 };
@@ -425,7 +425,7 @@ test("images come from cloud drives whose keys are there", async () => {
       return {};
     },
   } satisfies CloudServices["answers"]);
-  // The policy of the pages lets only the scripts of drives run that had a key in the build.
+  // The policy of the pages allows only scripts of drives whose key was there at build time.
   const context = await browser.newContext({ bypassCSP: true });
   const keys = JSON.stringify({ DropboxAppKey: "key", GoogleDriveKey: "key", OneDriveKey: "key" });
   await context.route("**/cloudkeys.json*", (route) =>
@@ -445,7 +445,7 @@ test("images come from cloud drives whose keys are there", async () => {
         document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getCommentList(),
       ),
     );
-    // Whoever knows the link can read the file.
+    // Links must appear nowhere, since anybody who knows one can read the file.
     expect([image, ...logged].filter((text) => /hidden|key=1/.test(text))).toEqual([]);
     await page.getByRole("alert").getByRole("button", { name: "Close" }).click();
   }
@@ -487,7 +487,7 @@ test("images come from cloud drives whose keys are there", async () => {
   expect(found).toEqual([{ id: "1" }, { id: "aa", name: "a" }, { id: "dd", name: "d" }]);
   expect(uploaded.toString()).toBe("abcdef");
 
-  // The user's token travels to nobody else, and never in the clear.
+  // The user's token must go to nobody else, and never without encryption.
   const refusals = await page.evaluate(async (url) => {
     const drive: typeof Drive = await import(url);
     const pick = [await drive.pickReadFile("single")].flat()[0];

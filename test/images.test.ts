@@ -23,7 +23,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** Loads the files in the page and gives what they hold, in the order that is asked for. */
+/** Loads files in the page, with their voxels in the wanted order, and describes what they hold. */
 function loadInPage(names: string[], order: string) {
   const files = names.map((name) => moduleUrl(folder + name));
   const module = moduleUrl("src/dataobjects/qivweb_image.ts");

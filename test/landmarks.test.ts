@@ -36,7 +36,7 @@ test("points are set, named, moved, saved, and found again", async () => {
   ]);
   await drag(page, 0, [[30, 20, 50]]);
   expect(await namesOf(page)).toEqual(["Point.1", "Point.2"]);
-  // The marker stands in the slice, beside the cross-hairs.
+  // The marker appears in the slice, beside the cross-hairs.
   const [x, y] = await placeOf(page, 2, [30, 60, 45]);
   await page.evaluate(() =>
     document.querySelector("qivweb-orthogonalviewer")!.setcoordinates([60, 30, 45]),
@@ -111,7 +111,7 @@ test("points are set, named, moved, saved, and found again", async () => {
   await choose(page, "File", "Save Application State");
   const buffer = readFileSync(await (await state).path());
   await page.reload();
-  // The image of the address would come upon the state.
+  // Wait for the image that the address names, or it would replace that of the state.
   await page.waitForFunction(() => document.querySelector("qivweb-orthogonalviewer")!.getimage());
   await dropFiles(page, [{ name: "monday.qivwebstate", buffer }]);
   await expect.poll(() => namesOf(page)).toEqual(["Pt.1"]);

@@ -2,7 +2,7 @@ import type { DesktopBridge } from "../../src/core/platform/types.js";
 import { createBridge, mayHaveBridge, type BridgeParts } from "../../src/web/desktop/pagebridge.js";
 import { connect } from "./pagemachine.js";
 
-/** What Node lends to each page of a window. */
+/** Objects that Node lends to each page of a window. */
 export type LentParts = Omit<BridgeParts, "load">;
 
 /** Gives a page of the desktop what Electron's preload script gives it. */

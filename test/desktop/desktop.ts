@@ -1,6 +1,7 @@
 /**
- * The desktop program without Electron: the same shell, pages and bridge, with Chromium's windows and
- * this process's disk. What a user would do outside of the pages, a test does here.
+ * Runs the desktop program without Electron: with the same shell, pages and bridge, but in windows
+ * of Chromium and on this process's disk. By these functions a test does what users do outside of
+ * the pages.
  */
 import child_process from "node:child_process";
 import fs from "node:fs";
@@ -26,7 +27,7 @@ import { takingWindowsNames, toWindows } from "./windowsdisk.js";
 
 const root = path.join(import.meta.dirname, "../..");
 
-/** The bridge as one script, which defines `standin`. */
+/** Builds the bridge as one script, which defines `standin`. */
 async function buildBridge(): Promise<string> {
   const entry = path.join(import.meta.dirname, "bridge.ts");
   const lib = { entry, name: "standin", formats: ["iife" as const] };
@@ -77,20 +78,20 @@ class ChromiumWindow implements HostWindow {
 }
 
 export interface DesktopOptions {
-  /** Where the pages lie, unless it is the place of all tests. */
+  /** Folder of the pages; by default that of all tests. */
   application?: string;
-  /** What stands behind the program's name on the command line. */
+  /** Words of the command line after the program's name. */
   words?: string[];
   workingFolder?: string;
-  /** On Windows, pages know all files by such names as "C:\\scans\\a.nii". */
+  /** With "win32", pages know all files by names such as "C:\\scans\\a.nii". */
   system?: "linux" | "win32";
 }
 
-/** What a running desktop stands on. */
+/** Everything that a running desktop program needs. */
 interface Ground {
   context: BrowserContext;
   pages: PageFiles;
-  /** See `withElectronAddresses`. */
+  /** Addresses of the pages, as `withElectronAddresses` takes them. */
   origins: { served: string; shown: string };
   workingFolder: string;
   system: "linux" | "win32";
@@ -103,12 +104,12 @@ interface Ground {
 export class Desktop implements ShellHost {
   readonly isDevelopment = false;
   readonly system: "linux" | "win32";
-  /** What the shell has printed. */
+  /** Lines that the shell has printed. */
   readonly lines: string[] = [];
-  /** Addresses that the system's browser was given. */
+  /** Addresses that were opened in the system's browser. */
   readonly browsed: string[] = [];
   readonly windows: ChromiumWindow[] = [];
-  /** Number of the button that the user will press; the first one changes nothing. */
+  /** Number of the button that answers questions. The first button changes nothing. */
   answer = 0;
   exitCode: number | null = null;
   /** The user's home folder, which holds the preferences. */
@@ -148,7 +149,10 @@ export class Desktop implements ShellHost {
 
   // What the user does
 
-  /** The page of the window that was opened as this one, once it has loaded; counts from 0. */
+  /**
+   * The page of a window, once it has loaded. Windows count from 0, in the order in which they
+   * opened.
+   */
   async page(index: number): Promise<Page> {
     while (!this.windows[index]) await new Promise((done) => setTimeout(done, 50));
     return this.windows[index].page;
@@ -171,7 +175,9 @@ export class Desktop implements ShellHost {
     if (page.isClosed()) window.request.onClosed?.();
   }
 
-  /** Answers the next file dialog, by null as cancelled, and gives what the page asked for. */
+  /**
+   * Answers the next file dialog by a path, or cancels it by null. Returns what the page asked for.
+   */
   answerDialog(path: string | null): Promise<FileDialogRequest> {
     return new Promise((asked) => this.dialogs.push({ path, asked }));
   }
@@ -234,7 +240,10 @@ export class Desktop implements ShellHost {
     return page;
   }
 
-  /** As Electron lets the shell do it: before anything has loaded. */
+  /**
+   * Keeps a window on the program's own pages. As in Electron, other pages are refused before
+   * anything of them has loaded.
+   */
   private async keepOnOwnPages(page: Page, window: ChromiumWindow): Promise<void> {
     const tools = await this.ground.context.newCDPSession(page);
     tools.on("Page.windowOpen", ({ url }) => window.follow(toServed(this.ground.origins, url)));
@@ -251,7 +260,7 @@ export class Desktop implements ShellHost {
     await tools.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
   }
 
-  /** What the bridge of a page that has just loaded gets from here. */
+  /** The objects for the bridge of a page that has just loaded. */
   private lend(page: Page, id: number): LentParts {
     const { pages, system, workingFolder } = this.ground;
     const onWindows = system === "win32";
@@ -275,7 +284,7 @@ export class Desktop implements ShellHost {
       qivpath: named(pages.folder),
       modules: {
         fs: onWindows ? takingWindowsNames(fs) : fs,
-        // The program starts where the command was given, and not where its tests do.
+        // Relative paths start in the folder where the command was given, not in that of the tests.
         path: { ...rules, resolve: (...names) => rules.resolve(named(workingFolder), ...names) },
         os: {
           ...os,

@@ -1,11 +1,11 @@
 /**
- * The addresses that pages have in Electron. Chromium opens none of their scheme, so the pages come
- * from a server, and only their scripts see the other addresses.
+ * Gives pages the addresses that they have in Electron. Chromium can't open addresses of this
+ * scheme. So the pages come from a server, and only their scripts see the other addresses.
  */
 interface Origins {
-  /** The server's, as Chromium knows it. */
+  /** Origin of the server, as Chromium knows it. */
   served: string;
-  /** What stands in its place in Electron. */
+  /** Origin that scripts see in its place, as in Electron. */
   shown: string;
 }
 
@@ -19,7 +19,7 @@ function createElectronPage({ served, shown }: Origins) {
   const find = (address: unknown) => String(address).replace(shown, served);
   globalThis.fetch = (address, options) =>
     load(address instanceof Request ? address : find(address), options);
-  // Workers start others by the address of their own script.
+  // Workers keep the real address of their script, by which they start other workers.
   const isPage = typeof document !== "undefined";
   return {
     get href() {
@@ -29,7 +29,10 @@ function createElectronPage({ served, shown }: Origins) {
   };
 }
 
-/** A script of the program that takes the addresses of Electron for those of its page. */
+/**
+ * Changes a script of the program, so that it sees the addresses of Electron in place of the page's
+ * own.
+ */
 export function withElectronAddresses(script: string, origins: Origins): string {
   const page = `(${createElectronPage.toString()})(${JSON.stringify(origins)})`;
   const place = /(?<![\w$.])(?:globalThis\.|window\.)?location\.(?=(?:href|assign)\b)/g;

@@ -25,12 +25,12 @@ class Connection {
   private listener: ServerResponse | null = null;
   private count = 0;
 
-  /** Says what the page begins with. */
+  /** The message with the first object for the page. */
   begin(root: object): Uint8Array {
     return this.wire.pack({ value: [root] });
   }
 
-  /** Keeps the first part of a long message. */
+  /** Keeps a part of a long message until the others are there. */
   take(piece: Uint8Array): void {
     this.pieces.push(piece);
   }
@@ -70,13 +70,16 @@ class Connection {
     this.deliver();
   }
 
-  /** Lets a page listen before anything happens, as it could if its code ran in this process. */
+  /**
+   * Holds back the events of an object until the page can listen, as if its code ran in this
+   * process.
+   */
   private holdEvents(emitter: EventEmitter): void {
     if (this.known.has(emitter)) return;
     this.known.add(emitter);
     const held: Parameters<EventEmitter["emit"]>[] = [];
     emitter.emit = (...event) => held.push(event) > 0;
-    // A program that ends at once would have its output thrown away.
+    // Otherwise the output of a program that ends at once would be lost.
     const outputs = emitter instanceof ChildProcess ? [emitter.stdout, emitter.stderr] : [];
     const started = outputs.filter((output) => output !== null);
     for (const output of started) output.resume = () => output;
@@ -92,7 +95,7 @@ class Connection {
     this.tell({ event: "finish", number });
   }
 
-  /** A promise is answered later. */
+  /** The answer to a call. A promise is answered later. */
   private settle(value: unknown): MachineAnswer {
     if (value instanceof EventEmitter) this.holdEvents(value);
     if (!(value instanceof Promise)) return { value: [value] };
@@ -128,7 +131,10 @@ class Connection {
     }
   }
 
-  /** Stands for a function of the page, or for something to walk through, as streams are. */
+  /**
+   * Makes a stand-in for a function of the page, or for an object to iterate over, such as a
+   * stream.
+   */
   private makeStandin({ id, callable }: Description): object {
     const call = (method: string | null, values: unknown[], number?: number) =>
       this.tell({ event: "call", id, method, values, number });
@@ -155,12 +161,13 @@ export class MachineServer {
     await new Promise<void>((done) => this.server.listen(0, "127.0.0.1", done));
   }
 
-  /** The address under which each load of one page gets what `makeRoot` gives. */
+  /** Address under which a page gets what `makeRoot` makes, anew each time that the page loads. */
   open(makeRoot: () => object): string {
     const { port } = this.server.address() as AddressInfo;
     const secret = crypto.randomUUID();
     this.roots.set(secret, makeRoot);
-    // A host name for each: a browser has few connections to each host, and one is always waiting.
+    // Each page has a host name of its own: a browser opens few connections to each host, and each
+    // page always keeps one waiting.
     return `http://page${this.roots.size}.localhost:${port}/${secret}`;
   }
 

@@ -9,10 +9,16 @@ import {
 type Settle = { resolve(value: unknown): void; reject(reason: unknown): void };
 type Callable = (...values: unknown[]) => unknown;
 
-/** A page that waits can't hand over much at a time: the browser would wait for the page. */
+/**
+ * Bytes that a page sends at a time. With more, the browser would wait for the page, which waits
+ * for the browser.
+ */
 const pieceSize = 2 ** 22;
 
-/** The page's side: gives what Node lends to this page, as if it were here. */
+/**
+ * The page's side of the connection: returns the objects that Node lends, as if they were in the
+ * page.
+ */
 export function connect(address: string): unknown {
   const pending = new Map<number, Settle>();
 
@@ -39,7 +45,10 @@ export function connect(address: string): unknown {
     return new Promise((resolve, reject) => pending.set(result.promised, { resolve, reject }));
   }
 
-  /** Node fills memory of its own, whose content then has to come here. */
+  /**
+   * Calls a function that fills memory. Node fills memory of its own, whose content is then copied
+   * here.
+   */
   function fill(id: number, method: string, values: unknown[], index: number): unknown {
     const [target, offset = 0, length, ...after] = values.slice(index) as [
       Uint8Array,

@@ -1,11 +1,11 @@
-/** Names of files as they are on Windows: the file /scans/a.nii is "C:\scans\a.nii" there. */
+/** File names as they are on Windows: the file /scans/a.nii is "C:\scans\a.nii" there. */
 
 export const toWindows = (name: string) => `C:${name.replaceAll("/", "\\")}`;
 
 const fromWindows = (name: unknown) =>
   typeof name === "string" ? name.replace(/^C:(?=[\\/])/i, "").replaceAll("\\", "/") : name;
 
-/** Node's functions for files, which take such names. */
+/** Changes Node's functions for files, so that they take Windows names. */
 export function takingWindowsNames<Part extends object>(lent: Part): Part {
   return new Proxy(lent, {
     get(owner, name) {

@@ -1,6 +1,6 @@
 /**
- * Carries values between a page and Node, so that a page can use Node's own modules. Data are copied;
- * functions and other objects stay where they are, and the other side gets something that stands for
+ * Carries values between a page and Node, so that a page can use Node's own modules. Data are
+ * copied. Functions and other objects stay where they are, and the other side gets a stand-in for
  * them.
  */
 
@@ -8,10 +8,10 @@
 export interface Description {
   id: number;
   callable: boolean;
-  /** Can be walked through with `for await`. */
+  /** Whether `for await` can iterate over the object. */
   iterable: boolean;
   methods: string[];
-  /** Properties that are asked for when they are read. */
+  /** Properties that are fetched anew each time they are read. */
   live: string[];
   values: Record<string, Sent>;
 }
@@ -27,14 +27,14 @@ type SentObject =
   | { kind: "record"; fields: Record<string, Sent> }
   /** An object of the sender. */
   | { kind: "mine"; description: Description }
-  /** An object of the receiver, which comes home. */
+  /** An object of the receiver, which gets it back. */
   | { kind: "yours"; id: number };
 
 const isPrimitive = (value: unknown) => value === null || !/object|function/.test(typeof value);
 
 function isData(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);
-  // Of another realm, such as a test's.
+  // Plain objects of another realm, such as a test's, have another prototype.
   const isPlain = !prototype || Object.getPrototypeOf(prototype) === null;
   return isPlain && !Object.values(value).some((part) => typeof part === "function");
 }
@@ -198,12 +198,18 @@ export class Wire {
   }
 }
 
-/** What a page asks of Node. Single values come in lists, since a record with a function stays at home. */
+/**
+ * Requests of a page to Node. A single value is sent in a list, since a record that contains a
+ * function would not be copied.
+ */
 export type MachineRequest =
   | { task: "call"; id: number; method: string | null; values: unknown[] }
   | { task: "get"; id: number; name: string }
   | { task: "iterate"; id: number }
-  /** Calls a method that fills memory, `length` bytes of it, between the values before and behind. */
+  /**
+   * Calls a method that fills memory. The memory has `length` bytes, and stands between the values
+   * before and after it.
+   */
   | {
       task: "fill";
       id: number;
@@ -215,10 +221,10 @@ export type MachineRequest =
   /** Answers an event that had a number. */
   | { task: "answer"; number: number; failed: boolean; value: [unknown] };
 
-/** What Node answers at once. */
+/** The immediate answer of Node. */
 export type MachineAnswer = { value: [unknown] } | { thrown: [unknown] } | { promised: number };
 
-/** What Node tells a page later. */
+/** Later messages of Node to a page. */
 export type MachineEvent =
   | { event: "settled"; number: number; failed: boolean; value: [unknown] }
   /** Asks for an answer once the page has finished what it is doing. */
