@@ -22,8 +22,8 @@ let server: Server;
 let browser: Browser;
 let origin: string;
 /**
- * What becomes of requests: "gone" stands for a train in a tunnel, "silent" for a private network that
- * is down, and "away" for a server of which only the gateway is left.
+ * What happens to requests: "gone" is a network that is lost, as in a tunnel, "silent" a private
+ * network that is down, and "away" a server behind a gateway that still answers.
  */
 let network: "fine" | "gone" | "silent" | "away" = "fine";
 beforeAll(async () => {
@@ -33,7 +33,7 @@ beforeAll(async () => {
     while (network === "silent") await new Promise((done) => setTimeout(done, 50));
     if (network === "away") return response.writeHead(503).end("Try again later");
     const { pathname } = new URL(request.url!, "http://x");
-    // Many hosts lead from the name of a page to a shorter one.
+    // Many hosts redirect the name of a page to a shorter one.
     if (pathname === "/index.html") return response.writeHead(301, { Location: "/" }).end();
     const file = path.join(folder, decodeURIComponent(pathname).replace(/\/$/, "/index.html"));
     const found = fs.existsSync(file);
@@ -58,7 +58,7 @@ async function openLauncher(context: BrowserContext): Promise<Page> {
   return page;
 }
 
-/** A page that shows the template, with nothing from the server if that is gone. */
+/** Opens a viewer that shows the template. This must work without the server, too. */
 async function openViewer(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
   await page.goto(`${origin}viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz`);
@@ -85,7 +85,7 @@ test("the launcher opens applications, and the states that they have saved", asy
   }
   await drop("old.state", { app: "lostviewer", params: {} });
   await alertOf(page, "danger").filter({ hasText: "There is no lostviewer here." }).waitFor();
-  // What was said before is over.
+  // The earlier message has gone.
   expect(await page.getByRole("alert").count()).toBe(1);
   const state = { app: "dualviewer", params: {} };
   network = "away";
@@ -100,11 +100,12 @@ test("the launcher opens applications, and the states that they have saved", asy
   await context.close();
 });
 
-test("what the makers publish elsewhere appears once the build has its address", async () => {
+test("links to other sites appear when the build has their addresses", async () => {
   const filled = Object.fromEntries(
     Object.keys(buildSettings).map((name) => [name, `https://example.org/${name}`]),
   );
-  // The policy of the pages is made with the build, and lets the player's host in.
+  // The policy that allows the player's host is made at build time, before this test changes the
+  // settings.
   const context = await browser.newContext({ bypassCSP: true });
   await context.route("**/core/buildsettings.ts*", async (route) => {
     const script = await (await route.fetch()).text();
@@ -147,7 +148,7 @@ test("what the makers publish elsewhere appears once the build has its address",
   const player = page.frameLocator("iframe[title='Qivara Web Introductory Video']");
   await player.getByText("Elsewhere").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Close" }).last().click();
-  // It would go on playing.
+  // The video must go too, or it would keep playing.
   await page.locator("iframe").waitFor({ state: "detached" });
   await context.close();
 });
@@ -156,7 +157,7 @@ test("a stored copy works without a network, and an update waits for the user", 
   expectErrors(/503/);
   const context = await browser.newContext();
   const page = await openLauncher(context);
-  // Pages of others may know the worker by its texts.
+  // Other people's pages may rely on these texts of the worker.
   const texts = await page.evaluateHandle(() => {
     const texts: unknown[] = [];
     navigator.serviceWorker.addEventListener("message", ({ data }) => texts.push(data));
@@ -188,7 +189,7 @@ test("a stored copy works without a network, and an update waits for the user", 
   }
   await page.reload();
   await page.getByText("Running in offline mode").waitFor();
-  // Programs must not take the page for people as their data.
+  // Programs must not mistake this page for their data.
   const [status, text] = await missing("images/<b>.nii.gz");
   expect([status, text.includes("Network Error"), text.includes("<b>")]).toEqual([
     503,
@@ -213,7 +214,7 @@ test("a stored copy works without a network, and an update waits for the user", 
   // After two seconds the page looks for a newer build by itself.
   await page.waitForTimeout(3000);
   expect(await update.count()).toBe(1);
-  // First it can't be had whole: the copy that there is stays.
+  // At first a file of the update is missing, so the old copy stays.
   await update.click();
   await page.getByText("The copy that you have stays").waitFor();
   await choose(page, "Help", "About Application");
@@ -226,10 +227,11 @@ test("a stored copy works without a network, and an update waits for the user", 
   await page.reload();
   await update.click();
   await page.getByText("The application cache has been updated").waitFor();
-  // The page that is still open goes on with the parts of its own build.
+  // The page that is still open can load the files of its own build.
   expect((await missing(`assets/${part}`))[0]).toBe(200);
 
-  // Browsers stop a resting worker. Its next start must not take the copy for a whole one again.
+  // Browsers stop a worker that has nothing to do. When this command starts it again, the worker
+  // must not mark the removed copy as complete.
   const tools = await context.newCDPSession(page);
   await tools.send("ServiceWorker.enable");
   await tools.send("ServiceWorker.stopAllWorkers");
@@ -257,13 +259,13 @@ test("a copy that is removed while an update is on its way stays removed", async
   await choose(page, "Help", "Disable Offline Mode");
   await page.getByText("All offline capabilities have been removed").waitFor();
   network = "fine";
-  // The files would all be here by now.
+  // By now all files would have been stored.
   await page.waitForTimeout(2000);
   await page.getByText("All offline capabilities have been removed").waitFor();
   await choose(page, "Help", "Enable Offline Mode");
   await page.getByText("The application cache has been updated").waitFor();
 
-  // Nor does the program stay offline once the copy has gone.
+  // The program also goes online when its copy is removed in offline mode.
   network = "gone";
   await page.reload();
   await page.getByText("Running in offline mode").waitFor();

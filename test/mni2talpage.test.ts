@@ -49,7 +49,7 @@ test("places are typed, chosen by their area, and pointed at on the side where t
   await page.locator("#baselectbox").selectOption("Left-PrimVisual (17)");
   expect(await shown("MNI")).toBe("-11 -81 7 Left-PrimVisual (17)");
 
-  // A place that isn't in the template: the nearest one in it, or none.
+  // A place outside the template becomes the nearest one inside. Without any, the fields go back.
   await enter("MNI y", "-130");
   expect(await shown("MNI")).toBe("-11 -126 7 Outside defined BAs");
   await enter("Talairach y", "91");

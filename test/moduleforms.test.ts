@@ -9,7 +9,10 @@ const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 
 const { user } = await startReturningUser();
 
-/** Titles of folders, open ones with a "+", and labels of controls with their values. */
+/**
+ * The form in a panel: titles of its folders, open ones with a "+", and labels of its controls with
+ * their values.
+ */
 function formOf(page: Page, panel: string): Promise<string[]> {
   return panelOf(page, panel)
     .locator(".lil-root")
@@ -106,7 +109,7 @@ test("a panel fits the image on show wherever it stands, and takes what is typed
       const overlay = document.querySelector("qivweb-orthogonalviewer")!.getobjectmap();
       return overlay?.voxels.filter((value) => value > 0).length;
     });
-  // Both lie beyond the end of the slider.
+  // Both values lie beyond the end of the slider.
   for (const [least, count] of [
     ["150", 150],
     ["151", 0],
@@ -141,7 +144,7 @@ test("parameters are saved, and only what suits them is loaded", async () => {
   const before = await save();
   expect(before.params).toMatchObject({ xsp: 2, interpolation: 1, debug: false });
   const spacing = controlOf(page, "Resample Image", "XSpacing").locator("input");
-  // Between two steps of the slider.
+  // This value lies between two steps of the slider.
   await spacing.fill("1.25");
   await spacing.press("Enter");
   expect((await save()).params.xsp).toBe(1.25);

@@ -174,7 +174,7 @@ test("panels take the transformation, the place and the seed that their forms na
     shift.setParameterVector([2, 0, 0]);
     document.querySelector("qivweb-collectionelement")!.addItem(shift, "shift");
   }, marked);
-  /** In the overlays of both viewers, by its place in the list of voxels. */
+  /** Index of the marked voxel in the overlays of both viewers. */
   const marks = () =>
     page.evaluate(() =>
       [...document.querySelectorAll("qivweb-orthogonalviewer")].map(
@@ -191,7 +191,7 @@ test("panels take the transformation, the place and the seed that their forms na
   await press(page, panel, "Reslice");
   await expect.poll(marks).toEqual([marked - 2, marked]);
 
-  // What was done to the second image is taken back there, and the first one stays.
+  // Undo takes back a change of the second image there, and leaves the first one alone.
   const shown = () =>
     page.evaluate(() =>
       [...document.querySelectorAll("qivweb-orthogonalviewer")].map((viewer) =>
@@ -216,7 +216,10 @@ test("panels take the transformation, the place and the seed that their forms na
   const seeds = () =>
     fields.evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value).join());
   expect(await seeds()).toBe("3,4,8");
-  /** Two voxels twice as large as those of the head; the filter keeps the one from which it starts. */
+  /**
+   * Two voxels of a mask whose voxels are twice as large as the head's. The filter keeps the one
+   * from which it starts.
+   */
   const [one, other] = [4 + 6 * (1 + 6 * 2), 1 + 6 * (4 + 6 * 4)];
   const showMask = () =>
     page.evaluate(

@@ -83,7 +83,7 @@ it("spreads the parts of a worker's job over the cores", async () => {
     const workers = createPageWorkers();
     await workers.executeModule("smoothImage", {}).catch(() => {});
   }, urls);
-  // Pages have others too, for packed files.
+  // Pages also have workers for packed files.
   const moduleWorkers = () => page.workers().filter((worker) => /webworkermain/.test(worker.url()));
   const [worker] = moduleWorkers();
   await worker.evaluate("globalThis.__vite_ssr_dynamic_import__ = (url) => import(url); 0");

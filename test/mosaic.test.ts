@@ -85,7 +85,7 @@ test("the brain and its areas show in their colours, left on the right and the f
       [140, 200],
       [40, 20],
     ].map(([x, y]) => pixelOf(views[0]!, [x, y, 62]));
-    // What stands around the first view, by its text.
+    // Letters around the first view, with their places.
     const letters = new Map<string, { x: number; y: number }>();
     const { prototype } = CanvasRenderingContext2D;
     const { fillText } = prototype;
@@ -299,7 +299,7 @@ test("two tabs show the same image, overlay, colours and frame", async () => {
       if (text.startsWith("Axial")) titles.push(text);
     };
     const look = async () => {
-      // What one viewer tells the other is drawn in the frame after.
+      // A change that one viewer passes to the other is drawn one frame later.
       await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
       const views = [orthogonal, mosaic].map((viewer) => {
         const { minth, funcmode } = viewer.getColormapController()!.getElementState();
@@ -387,7 +387,7 @@ test("a choice of colours shows in both tabs, also when it was made there before
     await afterwards(choose(mosaic, "Positive"));
     await afterwards(choose(orthogonal, "Both"));
     await afterwards(choose(mosaic, "Positive"));
-    // Another plane leaves them as they are.
+    // Another plane leaves the colours as they are.
     await afterwards(() => mosaic.setimageplane(0));
     return seen;
   });
@@ -465,7 +465,7 @@ test("the controls of an overlay follow its mode, and move thresholds of any siz
   expect(await settings()).toEqual([0.0009, 0, 0.0009, 0]);
   await enter(page, "Cluster Size", "10");
   expect(await settings()).toEqual([0.0009, 6, 0.0009, 6]);
-  // What was the largest cluster at one threshold doesn't limit those at another.
+  // The largest cluster at one threshold must not limit the cluster size at another.
   await enter(page, low, "0.0006");
   await enter(page, "Cluster Size", "10");
   expect(await settings()).toEqual([0.0006, 10, 0.0006, 10]);

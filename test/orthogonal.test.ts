@@ -85,7 +85,8 @@ test("known voxels have the colours of the image and of a coarser overlay", asyn
     };
     return [0, 1, 2].flatMap((plane) => {
       const places = Array.from({ length: 100 }, (_, n) => {
-        // Like the cursor even, and so in the middle of a voxel of the overlay.
+        // These indices are even like the cursor's, and so lie in the middle of a voxel of the
+        // overlay.
         const [across, up] = [30 + 14 * (n % 10), 30 + 14 * Math.floor(n / 10)];
         const voxel = [across, plane === 0 ? across : up, up] as Vec3;
         voxel[plane] = cursor[plane];
@@ -185,7 +186,7 @@ test("lines thinner than a pixel of the screen stay visible", async () => {
   expect(Math.min(...brightness)).toBeGreaterThan(0.5 * Math.max(...brightness));
 });
 
-/** What stays or starts over with a new image. */
+/** The settings of the viewer that a new image may keep or reset. */
 function lookAtViewer() {
   const [viewer] = viewerPage.viewers;
   const { internal } = viewer;
@@ -331,7 +332,7 @@ test("frames of an overlay are stepped through and played, and a state brings th
     overlay: expect.stringMatching(/^Red /),
     frames: 10,
   });
-  // What a file may hold besides.
+  // A file may hold wrong and unknown values, which change nothing.
   const restored = await page.evaluate(() => {
     const [viewer] = viewerPage.viewers;
     const data = { displaymode: "Sideways", xcoord: "12", ycoord: null, zcoord: 9, other: 1 };
@@ -368,7 +369,7 @@ test("a state that is retrieved shows the same view of a head that is stored in 
     const [viewer] = viewers;
     const look = () => {
       viewer.renderloop();
-      // Over the three slices, off the edges between octants.
+      // Pixels all over the three slices, but not on the edges between octants.
       const pixels = Array.from({ length: 400 }, (_, i): [number, number] => [
         ((i % 20) + 0.5) * (layout.canvas.width / 20),
         (Math.floor(i / 20) + 0.5) * (layout.canvas.height / 20),
@@ -396,7 +397,7 @@ test("a state that is retrieved shows the same view of a head that is stored in 
       const ownSides = sides().join(" ");
       viewer.setElementState(state);
       const isSame = look() === before;
-      // Older states don't tell how their image lay.
+      // Older states don't tell how their image was stored.
       delete state.grid;
       viewer.setElementState(state);
       const zoom = viewer.scenes.views[2]!.controls.getZoomFactor();
@@ -452,7 +453,7 @@ test("the colour scale shows each value in the colour that it has on the slices"
     await new Promise(requestAnimationFrame);
     const hexOf = (color: ArrayLike<number>) => util.rgbToHex(color[0], color[1], color[2]);
     const { context, canvas } = layout;
-    // Through the bars: grey stands between the colours, which mix with it at their edges.
+    // Read a line through the bars. The grey between them mixes with the colours at their edges.
     const { data } = context.getImageData(0, Math.round(0.92 * canvas.height) + 6, canvas.width, 1);
     const row = Array.from({ length: canvas.width }, (_, x) => data.subarray(4 * x, 4 * x + 4));
     const seen = row

@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** Stands in the editor's page instead of its own elements. */
+/** Replaces the elements of the editor's page. */
 const elements = `
 <qivweb-topmenubar id="menubar"></qivweb-topmenubar>
 <qivweb-viewerlayoutelement id="layout"></qivweb-viewerlayoutelement>

@@ -1,18 +1,18 @@
 import type { Page } from "playwright-core";
 
 export interface Place {
-  /** In pixels of the window. */
+  /** Distance from the window's edges in pixels. */
   left: number;
   top: number;
   width: number;
   height: number;
-  /** How much of it differs from its commonest colour, as people see it. */
+  /** Fraction of the place whose colour differs from its most common one. */
   painted: number;
 }
 
 /**
- * Where the page shows these things. A name is "slices", "brain in 3D", "circle" or "mosaic" for what
- * its viewers draw, else the selector of elements.
+ * Finds where the page shows things. A name is "slices", "brain in 3D", "circle" or "mosaic" for
+ * what its viewers draw, or else a selector of elements.
  */
 export async function placesOf<Name extends string>(
   page: Page,

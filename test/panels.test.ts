@@ -101,7 +101,7 @@ test("a panel that opens below the edge of the window comes into view", async ()
   };
   await expect.poll(bottom).toBeLessThan(475);
 
-  // There the sidebar lies below everything else.
+  // In a narrow window the sidebar lies below everything else.
   await page.setViewportSize({ width: 390, height: 800 });
   await show("Clusters");
   const top = async () => (await page.getByText("Cluster Analyzer").boundingBox())!.y;

@@ -5,7 +5,7 @@ import { join } from "node:path";
 export interface StudySeries {
   scan: number;
   reconstruction?: number;
-  /** Added to the usual parameters, or in place of them; null leaves one out. */
+  /** Parameters that are added to the usual ones or replace them. Null leaves one out. */
   method?: Record<string, string | null>;
   acqp?: Record<string, string | null>;
   visu?: Record<string, string | null>;
@@ -13,7 +13,7 @@ export interface StudySeries {
   /** The stored values, x fastest. */
   voxels: Int16Array | Int32Array;
   isBigEndian?: boolean;
-  /** Reconstructed data. */
+  /** Set for reconstructed data. */
   hasReco?: boolean;
   subject?: string;
 }
@@ -72,7 +72,7 @@ export function writeStudy(folder: string, series: StudySeries[]): void {
   for (const one of series) writeSeries(folder, one);
 }
 
-/** Values that count up. */
+/** Values that count up from 1. */
 export function counting(count: number, array: typeof Int16Array | typeof Int32Array = Int16Array) {
   return new array(count).map((_, i) => i + 1);
 }

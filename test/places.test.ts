@@ -29,7 +29,7 @@ const heads = JSON.parse(readFileSync("test/fixtures/heads/voxels.json", "utf8")
 const names = Object.keys(heads);
 const urlOf = (name: string) => moduleUrl(`test/fixtures/heads/${name}.nii.gz`);
 
-/** Half of the largest voxels. */
+/** Half the size of the largest voxels, in millimetres. */
 const tolerance = 2.5;
 
 test("marks of an overlay show where the headers put them, however both images are stored", async () => {
@@ -106,12 +106,13 @@ interface Head {
 }
 
 /**
- * One of the heads as a file. `moves` lets its box begin so many voxels further out at the left ear,
- * and `order` turns it. Without a place the header only tells how this program has turned it.
+ * Stores one of the heads as a file. With `moves` its box begins so many voxels further out at the
+ * left ear, and `order` turns its voxels. Without `isPlaced` the header only tells how this program
+ * has turned them.
  */
 function storeHead(name: string, { moves = 0, order = "None", isPlaced = true } = {}): Head {
   const bytes = new Uint8Array(gunzipSync(readFileSync(`test/fixtures/heads/${name}.nii.gz`)));
-  // The codes of both matrices.
+  // Clear the codes of both matrices in the header.
   if (!isPlaced) bytes.fill(0, 252, 256);
   const head = new QivWebImage();
   head.parseNII(bytes, order);

@@ -47,7 +47,7 @@ test("the atlas names the places under the cursor, on whichever side they are st
         "Brodman Areas\tPrimMotor (4)",
       ]);
   }
-  // What is shown when the panel opens again is the cursor's place by then.
+  // When the panel opens again, it shows where the cursor is by then.
   const heading = panelOf(page, "Atlas Tool").locator(".accordion-button");
   await heading.click();
   await page.evaluate(() =>
@@ -73,7 +73,8 @@ test("clusters of an overlay are listed, found, and kept in a file and in the st
   await choose(page, "Edit", "Cluster Info Tool");
   const panel = page.locator(".qivlayoutsidebar");
   await panel.getByText("No Clusters to Examine.").waitFor();
-  // A block of 8 voxels on the right, one of 27 on the left that goes down, and one of 1.
+  // A block of 8 voxels on the right, one of 27 with negative values on the left, and a single
+  // voxel.
   await page.evaluate(async (template) => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const coarse = new globalThis.qivaraweb.QivWebImage();

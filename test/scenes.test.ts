@@ -107,7 +107,7 @@ test("a volume shows its values from front to back and its overlay in colour", a
   const seen = await page.evaluate(() => {
     const { Stage, QivWebImage, util } = scenes;
     const dimensions = [21, 600, 21];
-    /** Cubes of five voxels, by their first voxel. */
+    /** Makes an image of cubes, five voxels wide, which are given by their first voxel. */
     const makeImage = (type: string, cubes: [i: number, j: number, k: number, value: number][]) => {
       const image = new QivWebImage();
       image.createImage({ type, dimensions });
@@ -182,7 +182,10 @@ test("near its surface an overlay's volume has the colours of its slices", async
       mapper([value], -1, color);
       return color.slice(0, 3);
     };
-    /** Shows a cube whose halves have these values, beside the border between them. */
+    /**
+     * Shows a cube whose halves have these values, and returns the colour beside the border between
+     * them.
+     */
     const look = (
       values: [number, number],
       mapper: ColorMapperFunction,

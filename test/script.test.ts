@@ -52,7 +52,7 @@ await image.save(image.getFilename());
 
 it("gives scripts in Node all that they need in one folder", async () => {
   await runScript(steps);
-  // The licences of others let nobody pass their software on without them.
+  // Other people's software may only be passed on with its licences.
   expect(readFileSync(join(folder, "library/licences.txt"), "utf8")).toContain("## ml-matrix");
   const [template, result] = [new QivWebImage(), new QivWebImage()];
   await template.load(join(folder, "library/images/MNI_T1_2mm_stripped_ras.nii.gz"));
@@ -81,7 +81,7 @@ await module.getOutputObject().save("moves.json");
 await module.getOutputObject("resliced").save("still.nii.gz");
 `;
 
-it("holds a series still on all cores as on one, over a blank frame too", async () => {
+it("corrects a series for motion on all cores as on one, also across a blank frame", async () => {
   const blank = 6;
   const target = sampleImage(
     (i, j, k, t) => {

@@ -10,9 +10,9 @@ import { plainFiles } from "../tools/plainfiles.js";
 declare module "vitest" {
   interface ProvidedContext {
     pagesUrl: string;
-    /** Where the pages lie, built as people get them. */
+    /** Folder with the pages, built as users get them. */
     pagesFolder: string;
-    /** How long a page is waited for, in milliseconds. */
+    /** Milliseconds for which tests wait for something on a page. */
     patience: number;
   }
 }
@@ -20,7 +20,7 @@ declare module "vitest" {
 const root = join(import.meta.dirname, "..");
 const configFile = join(root, "vite.config.ts");
 
-/** Pages that show parts of the program by themselves. */
+/** The pages for tests, which show single parts of the program. */
 function testPages(): InlineConfig {
   const folder = join(import.meta.dirname, "pages");
   const names = readdirSync(folder).filter((name) => name.endsWith(".html"));
@@ -58,14 +58,14 @@ async function buildPages([programFolder, testFolder]: string[]): Promise<void> 
   }
 }
 
-/** Puts built pages before their sources, which remain under "/sources/". */
+/** Serves the built pages. Their sources are still there, under "/sources/". */
 function builtPages(folders: string[]): Plugin {
   return {
     name: "built-pages",
     enforce: "pre",
     configureServer({ middlewares }) {
       middlewares.use((request, _response, next) => {
-        // As servers name a page that leave out endings.
+        // Some servers leave out the ending of a page's name.
         request.url = request.url!.replace(/^(\/\w+)(?=\?|$)/, "$1.html");
         next();
       });
@@ -95,7 +95,8 @@ export async function setup(project: TestProject): Promise<() => Promise<void>> 
   await server.listen();
   project.provide("pagesUrl", server.resolvedUrls!.local[0]);
   project.provide("pagesFolder", folders[0]);
-  // A slower machine only takes longer. Whatever never comes is named before the test's own end.
+  // Slow machines only take longer. Waits end a little before the test does, so that the failure
+  // names what never came.
   project.provide("patience", 0.8 * project.config.testTimeout);
   return async () => {
     await server.close();

@@ -14,7 +14,7 @@ let user: BrowserContext;
 const folder = mkdtempSync(join(tmpdir(), "spect-"));
 const scan = (name: string) => join(folder, `${name}.nii.gz`);
 
-/** In the left temporal lobe; in RAS the left has the lower x. */
+/** A focus in the left temporal lobe. In RAS order the left has the lower x. */
 const focus: Focus = { voxel: [20, 52, 24], radiusInMm: 18, factor: 1.25 };
 
 beforeAll(async () => {
@@ -104,7 +104,7 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   await says(page, "Register the images first.");
   // Failures stay on show, above the results.
   await page.evaluate(() => document.querySelectorAll(".alert").forEach((old) => old.remove()));
-  // Scans are in their files.
+  // The scans are in their files already.
   expect(await asksBeforeClosing(page)).toBe(false);
   const scans = await saveCase(page, "John_Roe_13.diffspect");
   await enterPatient(page, "Jane Doe", "12");
@@ -116,7 +116,7 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
 
   const rows = page.locator("tr", { has: page.locator("td") });
   expect(await rows.count()).toBe(1);
-  // A place in the map is another one in a scan, so the map comes back.
+  // The table names places in the map. So a click there shows the map again, and not the scan.
   await page.getByRole("treeitem", { name: "Interictal", exact: true }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Show Image" }).click();
   expect(await onShow(page)).toMatchObject({ image: "interictal.nii.gz", hasOverlay: false });
@@ -128,7 +128,7 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   const distance = Math.hypot(...cursor.map((index, axis) => 2 * (index - focus.voxel[axis])));
   expect(distance).toBeLessThan(10);
 
-  // The file of somebody else, on the same grid as the map.
+  // A scan of another person, on the same grid as the map.
   const other = readFileSync("src/images/ISAS_SPECT_Template.nii.gz");
   await dropFiles(page, [{ name: "other.nii.gz", buffer: other }]);
   await says(page, "Displaying other.nii.gz, which is no part of the data of Jane Doe : 12");
@@ -221,10 +221,10 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
     await question.waitFor({ state: "detached" });
     expect(await onShow(page)).toEqual(isShown);
   }
-  // A map never stands beside a registration that it was not made with.
+  // A new registration removes the map that was made with the old one.
   await choose(page, menu, register);
   await page.getByRole("button", { name: "Go on without saving" }).click();
-  // Nobody is asked about a case that can't be replaced now.
+  // The case can't be replaced while a registration runs, so the page asks nothing.
   await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
   await expect.poll(async () => (await onShow(page)).results).toBe("No results yet.");
   expect(await page.locator(".modal.show").count()).toBe(0);

@@ -6,11 +6,11 @@ import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { resliceImage, smoothImage } from "../src/algorithms/qiv_imagesmoothreslice.js";
 import { getModule } from "../src/modules/moduleindex.js";
 
-/** A place in the template where a scan is brighter than it was, in voxels. */
+/** A place where a scan is brighter than the template, in voxels of the template. */
 export interface Focus {
   voxel: Vec3;
   radiusInMm: number;
-  /** 1.25 is a quarter more. */
+  /** How many times brighter the place is. */
   factor: number;
 }
 
@@ -32,14 +32,14 @@ export async function loadTemplate(name: string): Promise<QivWebImage> {
 
 export interface ScanOptions {
   seed: number;
-  /** Shifts in millimetres, then turns in degrees. */
+  /** Three shifts in millimetres, then three turns in degrees. */
   move: number[];
   orientation: OrientationRequest;
   foci?: Focus[];
   spacing?: number;
 }
 
-/** A scan of somebody whose brain is that of the template, with noise, and lying in another way. */
+/** Makes a scan of the template's brain, with noise, and in another position. */
 export async function createScan(
   template: QivWebImage,
   { seed, move, orientation, foci = [], spacing = 3 }: ScanOptions,

@@ -39,7 +39,7 @@ test("a dropped file never replaces a page that takes none", async () => {
   const context = await browser.newContext();
   for (const name of ["index", "console", "binaries", "exportexample", "nnexample", "qivwebtest"]) {
     const page = await openPage(context, `${name}.html`);
-    // Beside everything on the page.
+    // Drop the file beside everything on the page.
     const drop = () =>
       page.evaluate(() => {
         const dataTransfer = new DataTransfer();

@@ -10,7 +10,7 @@ import { press } from "./dock.js";
 import { choose } from "./gallery.js";
 import { counting, list, writeStudy } from "./paravisionstudy.js";
 
-/** The pages, and later a program that is shipped beside them. */
+/** A copy of the pages, to which a test adds a program. */
 const application = copyPages();
 let folder: string;
 let desktop: Desktop;
@@ -25,7 +25,7 @@ afterEach(async () => {
 
 async function open(name: string): Promise<Page> {
   desktop = await Desktop.start({ application, words: [name], workingFolder: folder });
-  // Some entries are for people who know them.
+  // Some menu entries appear only with this preference.
   const preferences = { qivformat: "QivWebUserPreferences", internal: true };
   fs.writeFileSync(path.join(desktop.home, ".qivweb"), JSON.stringify(preferences));
   const page = await desktop.page(0);
@@ -112,7 +112,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await page.getByRole("button", { name: "Angio->Optical" }).click();
   await alertOf(page, "danger").filter({ hasText: "RotOptical2Optical must exist" }).waitFor();
 
-  // A combination that was not saved is lost only to those who agree.
+  // The page asks before an unsaved combination is lost.
   const matrix = path.join(folder, "shift.matr");
   fs.writeFileSync(matrix, "1 0 0 5\n0 1 0 0\n0 0 1 0\n0 0 0 1\n");
   for (const name of ["Angio2RotOptical", "RotOptical2Optical"]) {
@@ -120,7 +120,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
     await slot(name).getByRole("button", { name: "Load" }).click();
     await expect.poll(() => slot(name).getByText("Empty").count()).toBe(0);
   }
-  // What was inverted elsewhere is no longer the file that its slot names.
+  // A transformation that was inverted elsewhere is no longer the one in its slot's file.
   const saveSetup = async () => {
     void desktop.answerDialog(setup);
     await page.getByRole("button", { name: "Save Setup" }).click();
@@ -153,7 +153,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
     await question.waitFor({ state: "detached" });
   }
 
-  // Of another animal, whose images are not all there.
+  // A setup of another animal, some of whose images are missing.
   const images = {
     Anatomical: path.join(folder, "optical.nii.gz"),
     Optical: path.join(folder, "b"),
@@ -166,7 +166,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await slot("Optical").getByText("optical.nii.gz").waitFor();
   await slot("Anatomical").getByText("Empty").waitFor();
 
-  // Two letters stand for a slot that stays as it is.
+  // A name of only two characters leaves its slot as it is.
   images.Optical = "..";
   fs.writeFileSync(setup, JSON.stringify(other));
   void desktop.answerDialog(setup);
@@ -180,7 +180,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
 test("DICOM files become a tree of images, which keeps order on the disk", async () => {
   const [input, output] = ["dicom", "My Study"].map((name) => path.join(folder, name));
   for (const place of [input, output]) fs.mkdirSync(place);
-  // Stands in for the program that is shipped beside the pages.
+  // Stands in for the converter that is shipped beside the pages.
   const converter = path.join(application, "dcm2nii_binaries/linux/dcm2niix");
   fs.mkdirSync(path.dirname(converter), { recursive: true });
   const image = path.join(application, "images/MNI_T1_2mm_stripped_ras.nii.gz");

@@ -1,4 +1,4 @@
-/** Networks so small that their results can be told without any network. */
+/** Makes networks so small that tests can work out their results themselves. */
 const text = (value: string) => ({ s: Buffer.from(value).toString("base64") });
 const dimensions = (sizes: number[]) => ({ dim: sizes.map((size) => ({ size: String(size) })) });
 const dtype = { type: "DT_FLOAT" };
@@ -9,7 +9,9 @@ interface TinyModel {
   slices: number;
   /** Weights of 3 × 3 voxels in each slice; the slices of a voxel lie side by side. */
   kernel: number[];
-  /** Turns the weighted sums into labels: how many of these numbers each of them exceeds. */
+  /**
+   * Turns the weighted sums into labels: the label is the number of thresholds that a sum exceeds.
+   */
   thresholds?: number[];
 }
 
@@ -30,7 +32,7 @@ function convolve(name: string, input: string, kernel: string) {
   return { name, op: "Conv2D", input: [input, kernel], attr };
 }
 
-/** A step of this height, so steep that no whole number lies on its slope. */
+/** Height of a step, which is so steep that no whole number lies on its slope. */
 const step = 6;
 const steepness = 100;
 

@@ -202,7 +202,7 @@ describe("dialogs", () => {
   });
 
   test("the floating dialog follows the pointer as far as the window's edge", async () => {
-    // So low that the dialog can hardly move up or down.
+    // The window is so low that the dialog can hardly move up or down.
     await page.setViewportSize({ width: 1000, height: 600 });
     await page.evaluate(() => gallery.dialog.show());
     const place = () => page.locator(".qivdialog:visible").boundingBox();
@@ -252,7 +252,7 @@ test("a tooltip stands beside its button until it is pressed or left", async () 
   await page.mouse.move(0, 0);
   await tooltips.waitFor({ state: "detached" });
 
-  // Those who use keys have no other way to read it.
+  // People who use keys have no other way to read a tooltip.
   await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("Tab");
   await tooltips.waitFor();
@@ -403,7 +403,7 @@ test("an alert takes the place of what informs or shows progress, never of a fai
   await page.locator(".alert button").click();
   await expect.poll(texts).toEqual([]);
 
-  // What works in the background stays on show, whatever is reported meanwhile.
+  // A message about work in the background stays, whatever is reported meanwhile.
   const endOther = await page.evaluateHandle(() => {
     const endWork = gallery.webutil.announceWork("smoothing");
     const endOther = gallery.webutil.announceWork("registering");
@@ -440,7 +440,7 @@ describe("a tree", () => {
     expect(await page.locator("li:focus").innerText()).toContain("rest.nii.gz");
     await press("Shift+F10", "ArrowDown", "Enter");
     await expect.poll(answer).toBe("You chose to load rest.nii.gz.");
-    // The keys go on where the menu was opened.
+    // The focus returns to the place where the menu was opened.
     await expect.poll(() => page.locator("li:focus").innerText()).toContain("rest.nii.gz");
     await press("ArrowLeft", "ArrowLeft");
     expect(await row("rest.nii.gz").count()).toBe(0);

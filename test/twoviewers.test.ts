@@ -33,7 +33,7 @@ test("two images of other sizes and directions show the same place", async () =>
   await choose(page, "Image2", "Save Image");
   expect((await saved).suggestedFilename()).toBe("MNI_T1_2mm_stripped_ras.nii.gz");
 
-  // The axial view of the first viewer stands below on the left.
+  // The axial view of the first viewer is at the bottom left.
   await page.mouse.click(120, 640);
   const place = async () => {
     const [first, second] = await viewersOf(page);
@@ -45,7 +45,7 @@ test("two images of other sizes and directions show the same place", async () =>
     .slice(0, 3)
     .forEach((index, axis) => expect(Math.abs(2 * index - first[axis])).toBeLessThan(2));
 
-  // By ear, too, the viewers and their views can be told apart.
+  // Screen readers can also tell the viewers and their views apart.
   await page.getByRole("button", { name: "Next axial slice of viewer 2" }).click();
   await expect
     .poll(() => page.getByRole("status", { name: "Cursor viewer 2" }).textContent())
@@ -222,7 +222,7 @@ test("an overlay on another grid is put on that of the image, and looks as befor
   await expect.poll(() => viewersOf(page)).toMatchObject([{ overlay: 181 }, { overlay: 181 }]);
   expect(await labels()).toEqual(before);
 
-  // Values that say where they are, in millimetres from the left.
+  // Each value tells its place, in millimetres from the left.
   const { places, looks } = await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const create = (count: number, size: number) => {
@@ -250,7 +250,7 @@ test("an overlay on another grid is put on that of the image, and looks as befor
   expect(looks).toMatchObject([look, look].map((each) => ({ ...each, funcmode: "Overlay" })));
   places.forEach((place, i) => expect(place).toBeCloseTo([7, 8, 9, 12][i], 1));
 
-  // What comes too late waits for a place.
+  // A result that comes too late waits until the user finds a place for it.
   await page.evaluate(async () => {
     const viewer = document.querySelector("qivweb-orthogonalviewer")!;
     const done = document.querySelector("qivweb-dualviewerapplication")!.resliceOverlay();

@@ -42,7 +42,7 @@ async function holdJobs(page: Page) {
   };
 }
 
-test("a result that is in no file is lost only to those who agree", async () => {
+test("a result that is in no file is lost only if the user agrees", async () => {
   const page = await openImages(user, `viewer.html?image=${coarse}`);
   const scan = { name: "patient.nii.gz", buffer: readFileSync(`src/${atlas}`) };
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
@@ -75,7 +75,7 @@ test("a result that is in no file is lost only to those who agree", async () => 
     Object.assign(globalThis, { setTimeout });
   }, originals);
 
-  // A name that came with a file must not make a page of the image.
+  // The name of a loaded file must not turn the saved image into a web page.
   await page.evaluate(() =>
     document.querySelector("qivweb-orthogonalviewer")!.getimage()!.setFilename("report.html"),
   );
@@ -91,7 +91,7 @@ test("a result that is in no file is lost only to those who agree", async () => 
   await answer("Go on without saving");
   await expect.poll(() => shownIn(page)).toBe("patient.nii.gz");
   expect(await asksBeforeClosing(page)).toBe(false);
-  // The scan before may be that of another person.
+  // Undo must not bring back the scan before, which may show another person.
   await press(page, "Smooth Image", "Undo");
   await alertOf(page, "danger").filter({ hasText: "undo no prior data available" }).waitFor();
   expect(await shownIn(page)).toBe("patient.nii.gz");
@@ -119,7 +119,7 @@ test("a result that stands in two places is lost with the last of them", async (
   await page.getByRole("button", { name: "Go on without saving" }).click();
   await expect.poll(shown).toEqual([181, 181]);
 
-  // An overlay goes with an image that it doesn't fit.
+  // An overlay that doesn't fit a new image is lost with the old one.
   await page.evaluate(async (coarse) => {
     const overlay = new globalThis.qivaraweb.QivWebImage();
     await overlay.load(coarse);
@@ -137,7 +137,7 @@ test("a result that stands in two places is lost with the last of them", async (
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await shown()).toEqual([181, 181]);
 
-  // A copy in another page is in no file either.
+  // A copy in another page still counts as unsaved.
   await choose(page, "Edit", "Copy Viewer 2");
   await page.getByText("Viewer copied").waitFor();
   const other = await openImages(user, `viewer.html?image=${coarse}`);
@@ -204,7 +204,7 @@ test("whatever takes unsaved images away asks first", async () => {
   await page.close();
 });
 
-test("what was painted and marked belongs to what may be lost", async () => {
+test("painted regions and landmarks are lost only if the user agrees", async () => {
   const page = await openEditor(user, coarse);
   const saveBy = async (save: () => Promise<unknown>) => {
     expect(await asksBeforeClosing(page)).toBe(true);
@@ -217,7 +217,7 @@ test("what was painted and marked belongs to what may be lost", async () => {
   await paint.check();
   expect(await asksBeforeClosing(page)).toBe(false);
   await drag(page, 2, [[40, 50, 45]]);
-  // An image of another size would take it away.
+  // An image of another size would remove the painted regions.
   await choose(page, "File", "Load MNI T1 (1mm)");
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await labelsOf(page)).toEqual({ 1: 9 });
@@ -231,7 +231,7 @@ test("what was painted and marked belongs to what may be lost", async () => {
   await drag(page, 2, [[30, 60, 45]]);
   await saveBy(() => choose(page, "File", "Save Application State"));
 
-  // The state that was saved last can be brought back, but takes nothing away without a word.
+  // The last stored state can be retrieved, but the page asks before that removes anything.
   await drag(page, 2, [[20, 60, 45]]);
   await choose(page, "Edit", "App State Manager");
   await press(page, "App State Manager", "Retrieve State");
@@ -239,14 +239,14 @@ test("what was painted and marked belongs to what may be lost", async () => {
   await question.getByRole("button", { name: "Cancel" }).click();
   expect(await asksBeforeClosing(page)).toBe(true);
 
-  // Who only wants the view back is not asked about landmarks that stay, and are still in no file.
+  // Retrieving a state doesn't ask about landmarks that stay. They still count as unsaved.
   await press(page, "App State Manager", "Store State");
   await page.evaluate(() =>
     document.querySelector("qivweb-viewerapplication")!.stateFiles.retrieve(),
   );
   expect(await asksBeforeClosing(page)).toBe(true);
 
-  // What is painted later leaves the stored state alone.
+  // Painting after that doesn't change the stored state.
   const labels = await page.evaluate(() => {
     const app = document.querySelector("qivweb-viewerapplication")!;
     app.storeState("objects");
@@ -378,7 +378,8 @@ test("hand-made corrections are not swept away by a module", async () => {
   await answer("the overlay in its place has been changed since it was started", "Discard");
   expect(await labels()).toBe(18);
 
-  // The result keeps the painting to be undone, and a correction of it is asked about.
+  // Undo brings back the painting that the result has replaced. The page asks before corrections of
+  // the result are lost.
   await create();
   await expect.poll(labels).toBeGreaterThan(1000);
   const made = await labels();
@@ -529,7 +530,7 @@ test("nobody is asked about work that stays", async () => {
   await alertOf(viewer, "danger").filter({ hasText: "can't be shown again" }).waitFor();
   await choose(viewer, "Edit", "Copy Viewer");
   await viewer.getByText("Viewer copied").waitFor();
-  /** Would wait for an answer. */
+  /** Pastes the copied viewer. A question would keep this from returning. */
   const paste = (page: Page) =>
     page.evaluate(() => document.querySelector("qivweb-viewerapplication")!.pasteViewer());
   await paste(viewer);

@@ -19,7 +19,7 @@ interface Box {
   bottom: number;
 }
 
-/** The boxes that lie on a later one. */
+/** The boxes that overlap a later one in the list. */
 function findOverlaps(boxes: Box[]): Box[] {
   return boxes.filter((a, i) =>
     boxes
@@ -90,7 +90,7 @@ test("two viewers share a layout and a snapshot", async () => {
     [3, 5, 7, 2],
     [5, 9, 13, 0],
   ]);
-  // Neither does one with fewer frames.
+  // An image with fewer frames leaves them alone, too.
   const frames = await page.evaluate(() => {
     const { viewers, makeImage } = viewerPage;
     viewers[0].setimage(makeImage([40, 40, 40, 9]));
@@ -143,7 +143,7 @@ test("fine screens show finer pictures, and snapshots are alike on all", async (
           picture: data.join(),
           scenes: layout.renderer.domElement.width,
           labels: Math.max(...[...shown].map((canvas) => canvas.width)),
-          // Those who ask find the labels in pixels of the page.
+          // Tools that read the labels find them in pixels of the page.
           width,
           hasLabels: layout.context.getImageData(0, 0, width, height).data.some(Boolean),
         };
@@ -185,7 +185,7 @@ test("letters can be read upon magnified slices, on the screen and in snapshots"
     };
     return [countLetters(screen, left, top, 1), countLetters(picture, 0, 0, 2)];
   }, screenshot);
-  // That of an "A", and as much of the others as stands on the slice.
+  // The "A" can be read, and so can the parts of the other letters that lie on the slice.
   expect(Math.min(counts[0], counts[1] / 4)).toBeGreaterThan(20);
   await page.close();
 });

@@ -21,7 +21,7 @@ const fileOf = (path: string) => ({ name: path.split("/").at(-1)!, buffer: readF
 
 const { browser, user } = await startReturningUser();
 
-/** What stands in the fields of the cursor. */
+/** The values in the fields of the cursor. */
 function cursorOf(page: Page): Promise<string[]> {
   const fields = ["I-Coord", "J-Coord", "K-Coord"];
   return Promise.all(fields.map((name) => fieldOf(page, name).inputValue()));
@@ -43,13 +43,13 @@ function shownIn(page: Page, viewer = "#viewer") {
   }, viewer);
 }
 
-test("an image is loaded, looked at, laid under an atlas, saved, and there again tomorrow", async () => {
+test("an image is loaded, looked at, laid under an atlas, saved, and loaded again", async () => {
   const page = await openPage(user, "viewer.html");
   await chooseFile(page, "File", "Load Image", template);
   await alertOf(page, "info").filter({ hasText: "Image loaded from MNI_T1_2mm" }).waitFor();
   expect(await cursorOf(page)).toEqual(["45", "54", "45"]);
 
-  // The axial view stands below on the left: left of its middle lies the right side of the head.
+  // The axial view is at the bottom left. Its left half shows the right side of the head.
   await page.mouse.click(230, 640);
   await expect.poll(() => cursorOf(page)).not.toEqual(["45", "54", "45"]);
   const [i, , k] = (await cursorOf(page)).map(Number);
@@ -75,7 +75,7 @@ test("an image is loaded, looked at, laid under an atlas, saved, and there again
   await fieldOf(page, "Opacity").press("Enter");
 
   vi.spyOn(console, "log").mockImplementation(() => {});
-  /** What a menu saves: the name of the file, and the image in it. */
+  /** Saves by a menu entry. Returns the name of the file, and the image in it. */
   const save = async (menu: string, item: string) => {
     const download = page.waitForEvent("download");
     await choose(page, menu, item);
@@ -206,7 +206,7 @@ test("what was chosen last is on show, however long the other files take", async
     });
   expect((await sizes())[0]).toBe(91);
 
-  // An overlay takes nothing from an image that was chosen after it.
+  // An overlay that comes late appears upon the image that was chosen after it.
   await page.evaluate(() => {
     const app = document.querySelector("qivweb-viewerapplication")!;
     void app.loadOverlay("images/MNI_T1_1mm_stripped_ras.nii.gz");
@@ -277,7 +277,7 @@ test.each<[kind: string, page: string, slow: string, ask: (slow: string) => void
 
 test("the state of another application leads there and is shown there, once", async () => {
   expectErrors(/404.*lostviewer/);
-  // As servers name the page that leave out endings.
+  // Some servers leave out the ending of the page's name.
   const page = await openPage(user, "viewer");
   const alert = alertOf(page, "danger");
   const buffer = Buffer.from('{ "app": "lostviewer", "params": {} }');
@@ -289,7 +289,7 @@ test("the state of another application leads there and is shown there, once", as
   await alert.filter({ hasText: reason }).waitFor();
   expect(await shownIn(page)).toMatchObject({ image: null });
 
-  /** What waits in the browser for another page. */
+  /** States that wait in the browser for another page. */
   const waiting = () =>
     page.evaluate(async (url) => {
       const clipboard: typeof Clipboard = await import(url);
@@ -326,7 +326,7 @@ test("what the user has set holds for the next pages too", async () => {
   const page = await openPage(context, "exportexample.html");
   const theme = () => page.locator("html").getAttribute("data-bs-theme");
   expect(await theme()).toBe("light");
-  // Nobody has chosen the colours of an example.
+  // The example sets its own colours, which must not count as the user's choice.
   await page.goto(pageUrl("binaries.html"));
   expect(await theme()).toBe("dark");
 
@@ -337,7 +337,7 @@ test("what the user has set holds for the next pages too", async () => {
   await page.getByLabel("Axial LPS (DICOM, Qivara legacy)").check();
   const close = page.locator(".modal.show").getByRole("button", { name: "Close" });
   await changePreferences(page, () => close.click());
-  // Keys go on where the dialog was asked for.
+  // The focus returns to the place where the dialog was opened.
   await expect.poll(() => page.locator(":focus").innerText()).toBe("Help");
   await page.reload();
 
@@ -349,7 +349,7 @@ test("what the user has set holds for the next pages too", async () => {
   await choose(page, "File", "Load MNI T1 (2mm)");
   await alertOf(page, "info").filter({ hasText: "orient=LPS" }).waitFor();
 
-  // Also while the page still waits for its program.
+  // The colours are right even while the page still loads its program.
   await page.route("**/library.ts", (route) => route.abort());
   await page.reload();
   expect(await theme()).toBe("light");

@@ -214,7 +214,7 @@ const questions = {
     webutil.createRadioSelectModalPromise("Select", "Close", "gone", webfileutil.getModeList()),
 };
 
-// For the tests, which press and ask what a reader of the page would press and see.
+// Tests use these objects to do and see the same as a user of the page.
 const gallery = {
   panels,
   dialog,

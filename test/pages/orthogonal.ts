@@ -53,7 +53,7 @@ async function loadImage(name: string, orientation = "None"): Promise<QivWebImag
   return image;
 }
 
-/** An image whose voxels all hold 100 and their frame's number. */
+/** An image whose voxels all hold 100 plus the number of their frame. */
 function makeImage(dimensions: number[], spacing = [1, 1, 1], type = "short"): QivWebImage {
   const image = new QivWebImage();
   const [x, y, z, numframes = 1] = dimensions;

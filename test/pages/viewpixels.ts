@@ -33,7 +33,10 @@ export function pixelsPerMm({ camera, controls }: Qiv_SubViewer): number {
   return ((normViewport.x1 - normViewport.x0) * screen.width) / (camera.right - camera.left);
 }
 
-/** How far the red spot near a pixel lies from it, in millimetres; null without one within 16 mm. */
+/**
+ * Distance of the red spot near a pixel from that pixel, in millimetres; null if there is none
+ * within 16 mm.
+ */
 export function distanceToSpot(
   renderer: WebGLRenderer,
   view: Qiv_SubViewer,
