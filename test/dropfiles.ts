@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-/** Drops files at a place of the window, in pixels from its left. */
+/** Drops files on the window, so many pixels from its left. */
 export async function dropFiles(
   page: Page,
   files: { name: string; buffer: Buffer }[],

@@ -137,7 +137,8 @@ export async function startFileServer(
       const keep = async () => {
         const path = place(command.filename);
         const content = Buffer.concat(slices);
-        // A text has a byte for each character, and then a blank and a zero that are no part of it.
+        // A text comes as a byte for each character, and then a blank and a zero that don't belong
+        // to it.
         const text = () => content.subarray(0, -2).toString("latin1");
         await fs.writeFile(`${path}.part`, command.isbinary ? content : text());
         await fs.rename(`${path}.part`, path);

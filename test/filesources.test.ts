@@ -69,7 +69,7 @@ test("images come from the file server and go there, also after it was away", as
   await page.getByText("Please try again").waitFor();
   const password = page.getByLabel("Password:");
   await password.fill("secret");
-  // As by a second Enter before the server has answered the first.
+  // The form is sent twice, as by a second Enter before the server has answered the first.
   await password.evaluate((field: HTMLInputElement) => {
     field.form!.requestSubmit();
     field.form!.requestSubmit();
@@ -93,7 +93,7 @@ test("images come from the file server and go there, also after it was away", as
     await page.getByLabel("File name").fill(name);
     await page.keyboard.press("Enter");
   };
-  // A server too busy to say what it has, and a user who presses Enter twice.
+  // The server is too busy to tell the size of a file, and the user presses Enter twice.
   server.intercept = ({ operation }) => (operation === "getFileSize" ? [] : undefined);
   await save("brain");
   await page.keyboard.press("Enter");

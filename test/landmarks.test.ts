@@ -152,7 +152,7 @@ test.each(["RAS", "LPS"])(
       viewer.setRenderMode(7);
     }, order);
 
-    // From the middle of the image upwards, where nothing else is as bright.
+    // Look at the upper half of the image, where nothing else is as bright.
     const clip = { x: 665, y: 180, width: 430, height: 300 };
     const columnOf = async (isit: (red: number, green: number) => boolean) => {
       const colors = await colorsIn(page, clip);

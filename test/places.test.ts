@@ -450,7 +450,7 @@ test.each(["cards", "volume"])(
           const context = layout.renderer.getContext();
           const { width, height } = layout.renderer.domElement;
           const colors = new Uint8Array(4 * width * height);
-          /** Its middle in the view, from the left and from below, both from 0 to 1. */
+          /** The middle of a letter in the view, as fractions from the left and from below. */
           const findLetter = (letter: string) => {
             const mesh = viewer.internal.letters[letters.indexOf(letter)];
             for (const part of view.scene.children) part.visible = part === mesh;

@@ -83,7 +83,7 @@ test("two images of other sizes and directions show the same place", async () =>
     { orientation: "LPS", cursor: "160,186,40,0" },
   ]);
 
-  // A state brings the widths of both viewers back, and a cursor that the other can't follow.
+  // A state restores the widths of both viewers, and a cursor that the other viewer can't follow.
   await page.evaluate(() => {
     const [viewer, other] = document.querySelectorAll("qivweb-orthogonalviewer");
     other.setDualViewerMode(0.3);

@@ -52,7 +52,7 @@ test("two viewers share a layout and a snapshot", async () => {
     [0.5, 0.5],
   ]);
 
-  // Each viewer has buttons of its own, none upon another.
+  // Each viewer has buttons of its own, and none covers another.
   const buttons = await page.evaluate(() =>
     [...document.querySelectorAll(".qivarrow:not([hidden])")].map((button) => {
       const { left, right, top, bottom } = button.getBoundingClientRect();

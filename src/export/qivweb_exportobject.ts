@@ -45,7 +45,7 @@ export function createModule(modulename: string): BaseModule | null {
   return module;
 }
 
-/** The kinds of objects that files hold by their names; all others are taken for images. */
+/** Kind of object for each extension of a file name. All other files are taken for images. */
 const typesByExtension = new Map([
   ["csv", "matrix"],
   ["qivmatr", "matrix"],
@@ -61,7 +61,7 @@ const typesByExtension = new Map([
 export function loadObject(filename: FileHandle, objecttype?: string): Promise<QivWebDataObject> {
   const extension = fileExtension(getFixedLoadFileName(filename));
   const load = (type: string) => QivWebDataObjectCollection.loadObject(filename, type);
-  // Matrices and linear transformations share this ending, not the way in which they are written.
+  // Matrices and linear transformations share this extension, but are written in different ways.
   if (!objecttype && extension === "matr")
     return load("matrix").catch(() => load("transformation"));
   return load(objecttype ?? typesByExtension.get(extension) ?? "image");

@@ -40,7 +40,7 @@ render(
       <p>
         Qivara Web also runs as a desktop program, which can read and write your disk, and in
         scripts.
-        <a href="./index.html">In your browser</a> it runs as it is.
+        <a href="./index.html">In your browser</a> it needs no installation.
       </p>
       ${funding ? html`<p>${funding}</p>` : ""}
       <h2>Current Version</h2>

@@ -27,7 +27,7 @@ type Passing = "copy" | "move";
 /** Browsers refuse messages with a piece of memory of 2 GiB or more. */
 const largestPiece = 2 ** 30;
 
-/** Bytes that are copied in a few milliseconds. */
+/** Size of a piece that is copied in a few milliseconds, in bytes. */
 const shortPiece = 2 ** 23;
 
 function* carryVoxels(

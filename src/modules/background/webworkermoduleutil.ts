@@ -36,7 +36,7 @@ export interface ModuleJobReply {
 export interface ModuleJobProgress {
   modulename: string;
   id: number;
-  /** From 0 to 1. */
+  /** Fraction of the work that is done, from 0 to 1. */
   progress: number;
 }
 

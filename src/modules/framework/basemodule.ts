@@ -112,8 +112,9 @@ export abstract class BaseModule {
   }
 
   /**
-   * Beside images with a place in the head, the sides of one without are a guess. Viewers warn of such
-   * images when they show them; scripts have only the log.
+   * Warns in the log when some inputs have a place in the head and others don't: the sides of those
+   * others are a guess. Pages need no such line, since viewers warn of these images when they show
+   * them.
    */
   private tellOfUnknownSides(): void {
     const images = Object.values(this.inputs).filter((input) => input instanceof QivWebImage);

@@ -14,7 +14,7 @@ import {
 
 const modes = ["mip", "project", "average"];
 
-/** The axis along which an image measures least. */
+/** The axis along which an image is shortest, in millimetres. */
 function thinnestAxis(image: QivWebImage): number {
   const spacing = image.getSpacing();
   const [x, y, z] = image.getDimensions().map((count, axis) => count * spacing[axis]);
@@ -72,7 +72,8 @@ export class ProjectImageModule extends ProjectionModule {
         },
         {
           name: "UseMask",
-          description: "If true use the mask for the projection, which is then no MIP",
+          description:
+            "If true use the mask for the projection. The result is then no maximum intensity projection",
           priority: 1,
           advanced: false,
           gui: "check",

@@ -93,7 +93,7 @@ describe("sorting converted images", () => {
     const { job, ...rest } = JSON.parse(
       readFileSync(join(String(source), "dicom_job.json"), "utf8"),
     );
-    // The first image by name has no date.
+    // The description names no date, since the first image by name has none.
     expect(rest).toEqual({
       qivformat: "DICOMImport",
       bidsversion: "1.1.0",

@@ -1,4 +1,7 @@
-/** Parameter files of ParaVision: lines such as "##$NAME=value", with arrays on the lines below. */
+/**
+ * Reads parameter files of ParaVision. They have lines such as "##$NAME=value", with arrays on the
+ * lines below.
+ */
 import * as genericio from "../../core/qiv_genericio.js";
 import { dualPrint } from "./paravisionlog.js";
 

@@ -232,7 +232,7 @@ it("converts what it can, in the order of the scans, and names the rest", async 
   expect(failures).toEqual([
     "study1/3/pdata/1/2dseq: multi orientation localizer axial,coronal",
     "study1/4/pdata/1/2dseq: unknown wordtype: _8BIT_UNSGN_INT",
-    "study1/5/pdata/1/2dseq: The file 2dseq ends inside its voxels",
+    "study1/5/pdata/1/2dseq: The file 2dseq is incomplete: voxels are missing",
     "study1/6/pdata/1/2dseq: visu_pars does not tell VisuCoreExtent",
     "study1/7/pdata/1/2dseq: unknown frames between the slices: FG_MOVIE",
     "study1/8/pdata/1/2dseq: The method file gives an impossible PVM_DwNDiffDir: 2000000000",

@@ -91,10 +91,11 @@ export function createHeader(data: Series, debug = false): QivHeader {
 /** The next `count` voxels of a file, in the byte order of this machine. */
 async function readVoxels(file: OpenedFile, count: number, data: Series): Promise<VoxelArray> {
   const { size, array } = storedType(data);
-  if (!(count * size <= file.remaining)) throw new Error("The file 2dseq ends inside its voxels");
+  if (!(count * size <= file.remaining))
+    throw new Error("The file 2dseq is incomplete: voxels are missing");
   const bytes = new Uint8Array(count * size);
   const read = await file.readInto(bytes);
-  if (read < bytes.length) throw new Error("The file 2dseq ends inside its voxels");
+  if (read < bytes.length) throw new Error("The file 2dseq is incomplete: voxels are missing");
   if (/big/i.test(data.byteorder ?? "")) swapBytes(bytes, size);
   return new array(bytes.buffer);
 }
@@ -141,7 +142,8 @@ async function readSeries(file: OpenedFile, count: number, data: Series): Promis
   const whole = data.repeats > 1 ? count * echoes : count;
   // Some reconstructions combine the echoes into one.
   if (whole * (data.bitpix / 8) > file.remaining) return readVoxels(file, count, data);
-  if (data.repeats > 1) dualPrint(`----- Of ${echoes} echoes the first is kept in each repetition`);
+  if (data.repeats > 1)
+    dualPrint(`----- Only the first of ${echoes} echoes is kept in each repetition`);
   const stored = await readVoxels(file, whole, data);
   const voxels = new (storedType(data).array)(count);
   sortEchoes(stored, voxels, data, echoes);

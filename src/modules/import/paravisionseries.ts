@@ -124,7 +124,7 @@ class Parameters {
   numbers(name: string): number[] {
     const values = this.need(name, this.list(name)).map(Number);
     if (values.length > 0 && values.every(Number.isFinite)) return values;
-    throw new Error(`${name} in ${this.filename} is no list of numbers`);
+    throw new Error(`${name} in ${this.filename} is not a list of numbers`);
   }
 }
 

@@ -3,7 +3,7 @@ import { forEachBlock } from "../../core/voxelblocks.js";
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** Changes the first values by the second. */
+/** Combines both lists of values, and puts the result into the first. */
 type Operation = (values: Float64Array, others: Float64Array) => void;
 
 const divide: Operation = (values, others) => {

@@ -72,7 +72,7 @@ export class QivWebNetworkRecon {
     const [, height, width, slices = 1] = model.shape;
     if (!(padding >= 0 && padding < Math.min(height, width)))
       throw new Error(
-        `A padding of ${padding} leaves nothing of the model's patches of ${width} × ${height} voxels.`,
+        `A padding of ${padding} is too large for the model's patches of ${width} × ${height} voxels.`,
       );
     this.output = deriveImage(input!);
     const dims = input!.getDimensions();
@@ -277,7 +277,7 @@ export class QivWebNetworkRecon {
     const wanted = batch.length * this.info.patchslicesize;
     if (predicted.length !== wanted)
       throw new Error(
-        `The model gives ${predicted.length} values for patches of ${wanted} voxels: one for each is needed.`,
+        `The model gives ${predicted.length} values for patches of ${wanted} voxels, but one for each voxel is needed.`,
       );
     batch.forEach((index, place) => this.storePatch(predicted, index, place));
   }

@@ -75,7 +75,7 @@ it("clamps predictions to the image's type, and frees the model after a failure 
   const input = sampleImage((i) => 30 * i, { dimensions: [6, 2, 1], type: "uchar" });
   const output = await run(input, { modelname });
   expect([...output.voxels.subarray(0, 6)]).toEqual([0, 93, 186, 255, 255, 255]);
-  await expect(run(input, { modelname, padding: 8 })).rejects.toThrow("A padding of 8 leaves nothing of the model's patches"); // prettier-ignore
+  await expect(run(input, { modelname, padding: 8 })).rejects.toThrow("A padding of 8 is too large for the model's patches"); // prettier-ignore
   expect(await tensorCount()).toBe(0);
 });
 

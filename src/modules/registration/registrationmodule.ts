@@ -16,7 +16,7 @@ export function getHeaderParam(): ParameterItem {
   return {
     name: "Header Orient",
     description:
-      "use header orientation for initial matrix. Without it half turns are tried as well, but a head that is stored mirrored comes out with its sides exchanged",
+      "use header orientation for initial matrix. Without it half turns are tried as well, but a head that is stored as a mirror image keeps left and right exchanged",
     priority: 10,
     advanced: false,
     gui: "check",
@@ -27,7 +27,8 @@ export function getHeaderParam(): ParameterItem {
 }
 
 /**
- * Registrations compare only the first frames, and a long series would fill the library's memory.
+ * The first frame of an image. Registrations compare nothing else, and a long series would fill the
+ * library's memory.
  */
 function firstFrameOf(image: QivWebImage): QivWebImage {
   const [, , , frames, components] = image.getDimensions();

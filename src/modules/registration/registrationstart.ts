@@ -36,8 +36,8 @@ export function startFromHeaders(reference: QivWebImage, target: QivWebImage): R
 }
 
 /**
- * Starts from the given transformation, unless it is nearly the identity. Then the headers decide,
- * if `useheader`.
+ * Starts from the given transformation, unless it is nearly the identity. Then the headers decide
+ * if `useheader` is true.
  */
 export function chooseStart(
   reference: QivWebImage,

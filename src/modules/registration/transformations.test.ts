@@ -27,7 +27,7 @@ const move = (...parameters: number[]) => {
   return result;
 };
 
-/** Bends space by up to 4 mm. */
+/** A transformation that bends space by up to 4 mm. */
 const bend = transformationutil.createGridTransformation([8, 8, 8], [20, 20, 20], [-20, -20, -20]);
 bend.getDisplacementField().forEach((_, n, field) => {
   const [i, j, k] = [n % 8, Math.floor(n / 8) % 8, Math.floor(n / 64) % 8];

@@ -54,7 +54,7 @@ export function checkCutoff(type: "low" | "high", cutoff: number, tr: number): v
   const isLowEnough = type === "high" ? cutoff >= 0 : cutoff > 0;
   if (!isLowEnough || !(cutoff < highest))
     throw new Error(
-      `The ${type}-pass cut-off of ${cutoff} Hz must lie between 0 and ${highest} Hz, half the rate at which frames follow.`,
+      `The ${type}-pass cut-off of ${cutoff} Hz must lie between 0 and ${highest} Hz, which is half the frame rate.`,
     );
 }
 

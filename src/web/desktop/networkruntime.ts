@@ -13,7 +13,8 @@ export function packageLoader(folder: string): (name: string) => unknown {
 
 /**
  * Finds the runtime for neural networks among the packages that somebody has put beside the
- * program: the fastest one that loads. It never throws; pages have a runtime of their own.
+ * program, and takes the fastest one that loads. It never throws, since pages have a runtime of
+ * their own.
  */
 export function networkLoader(load: (name: string) => unknown): DesktopBridge["loadnn"] {
   const loads = (name: string, kind: string) => {
