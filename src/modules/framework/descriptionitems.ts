@@ -137,6 +137,28 @@ export function setParamDefaultValue(
   else console.log("key ", key, "not found");
 }
 
+/** Inputs for a second and a third transformation. `ways` adds to their names where they lead. */
+export function getFurtherTransformationInputs(ways = ["", ""]): InputItem[] {
+  return [
+    {
+      type: "transform",
+      name: `Transformation 2${ways[0]}`,
+      description: "The second transformation to combine with first",
+      varname: "xform2",
+      shortname: "y",
+      required: false,
+    },
+    {
+      type: "transform",
+      name: `Transformation 3${ways[1]}`,
+      description: "The third transformation to combine with first and second",
+      varname: "xform3",
+      shortname: "z",
+      required: false,
+    },
+  ];
+}
+
 /** Parameters for a quick registration of heads to the template. */
 export function getTemplateSearchParams(): ParameterItem[] {
   return [

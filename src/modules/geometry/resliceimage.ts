@@ -66,22 +66,7 @@ export class ResliceImageModule extends BaseModule {
           required: true,
           guiviewer: "current",
         },
-        {
-          type: "transform",
-          name: "Transformation 2",
-          description: "The second transformation to combine with first",
-          varname: "xform2",
-          shortname: "y",
-          required: false,
-        },
-        {
-          type: "transform",
-          name: "Transformation 3",
-          description: "The third transformation to combine with first and second",
-          varname: "xform3",
-          shortname: "z",
-          required: false,
-        },
+        ...baseutils.getFurtherTransformationInputs(),
       ],
       outputs: [
         {

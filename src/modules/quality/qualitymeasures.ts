@@ -16,7 +16,7 @@ import * as baseutils from "../framework/baseutils.js";
 import type { OutputItem } from "../framework/description.js";
 import { mean, measureQuality, variance } from "./imagequality.js";
 import { applyMask, makeMask } from "../intensity/masking.js";
-import { startFromHeaders } from "../registration/registrationstart.js";
+import { registerToTemplate } from "../registration/templateregistration.js";
 import { SegmentImageModule } from "../segmentation/segmentimage.js";
 import { loadSystemImages } from "../framework/systemimages.js";
 
@@ -111,27 +111,7 @@ export class QualityMeasuresModule extends BaseModule {
 
   /** The transformation from the input to the template, which is the first of the given images. */
   registeration([template]: QivWebImage[], vals: ParameterValues): QivWebLinearTransformation {
-    const image = this.getInput(QivWebImage);
-    const { initial, ...start } = startFromHeaders(image, template);
-    const parameters = {
-      intscale: 1,
-      numbins: 64,
-      levels: this.parseInteger(vals.levels),
-      ...start,
-      smoothing: 1.0,
-      optimization: baseutils.getOptimizationCode("ConjugateGradient"),
-      stepsize: 1.0,
-      metric: baseutils.getMetricCode("NMI"),
-      steps: 1,
-      iterations: this.parseInteger(vals.iterations),
-      mode: baseutils.getLinearModeCode("Affine"),
-      resolution: this.parseNumber(vals.resolution),
-      normalize: true,
-      debug: true,
-      return_vector: false,
-    };
-    const debug = this.parseBoolean(vals.debug);
-    return library.runLinearRegistrationWASM(image, template, initial, parameters, debug);
+    return registerToTemplate(this, vals, this.getInput(QivWebImage), template, 1);
   }
 
   /** The image with 0 outside the brain, in every volume. */

@@ -8,7 +8,8 @@ import {
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { loadSystemImages } from "../framework/systemimages.js";
-import { isSlice, startFromHeaders } from "./registrationstart.js";
+import { isSlice } from "./registrationstart.js";
+import { registerToTemplate } from "./templateregistration.js";
 
 /** A voxel stays where the face mask has at least this value. */
 const leastKept = 50;
@@ -64,26 +65,8 @@ export class DefaceImageModule extends BaseModule {
         throw new Error(
           "A single slice doesn't show where the face is. Deface the whole head, then take the slice from that.",
         );
-      const { initial, ...start } = startFromHeaders(input, template);
-      const parameters = {
-        intscale: 1,
-        numbins: 64,
-        levels: this.parseInteger(vals.levels),
-        ...start,
-        smoothing: this.parseNumber(vals.imagesmoothing),
-        optimization: baseutils.getOptimizationCode("ConjugateGradient"),
-        stepsize: 1.0,
-        metric: baseutils.getMetricCode("NMI"),
-        steps: 1,
-        iterations: this.parseInteger(vals.iterations),
-        mode: baseutils.getLinearModeCode("Affine"),
-        resolution: this.parseNumber(vals.resolution),
-        normalize: true,
-        debug: true,
-        return_vector: false,
-      };
-      const debug = this.parseBoolean(vals.debug);
-      const toTemplate = library.runLinearRegistrationWASM(input, template, initial, parameters, debug); // prettier-ignore
+      const smoothing = this.parseNumber(vals.imagesmoothing);
+      const toTemplate = registerToTemplate(this, vals, input, template, smoothing);
       const kept = baseutils.resliceRegistrationOutput(library, input, facemask, toTemplate);
       return this.parseBoolean(vals.outputmask) ? createMask(kept) : removeFace(input, kept);
     });

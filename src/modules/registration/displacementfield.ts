@@ -18,22 +18,7 @@ const transformationInputs: InputItem[] = [
     shortname: "x",
     required: true,
   },
-  {
-    type: "transform",
-    name: "Transformation 2",
-    description: "The second transformation to combine with first",
-    varname: "xform2",
-    shortname: "y",
-    required: false,
-  },
-  {
-    type: "transform",
-    name: "Transformation 3",
-    description: "The third transformation to combine with first and second",
-    varname: "xform3",
-    shortname: "z",
-    required: false,
-  },
+  ...baseutils.getFurtherTransformationInputs(),
 ];
 
 /**

@@ -78,22 +78,7 @@ export class MotionResliceModule extends BaseModule {
           required: false,
           guiviewer: "current",
         },
-        {
-          type: "transform",
-          name: "Transformation 2 (Ref->Conv)",
-          description: "The second transformation to combine with first",
-          varname: "xform2",
-          shortname: "y",
-          required: false,
-        },
-        {
-          type: "transform",
-          name: "Transformation 3 (Conv->EPI)",
-          description: "The third transformation to combine with first and second",
-          varname: "xform3",
-          shortname: "z",
-          required: false,
-        },
+        ...baseutils.getFurtherTransformationInputs([" (Ref->Conv)", " (Conv->EPI)"]),
         {
           type: "collection",
           name: "Motion Correction Collection",

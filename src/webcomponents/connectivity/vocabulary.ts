@@ -1,4 +1,5 @@
 /** The names behind the codes of nodes. */
+import { BRODMANNLABELS } from "../../coreweb/qivweb_mni2talbase.js";
 
 const lobes = [
   ...["Prefrontal", "MotorStrip", "Insula", "Parietal", "Temporal"],
@@ -27,36 +28,12 @@ export const gui_Networks: Names = {
   12: "Dorsal-Attention",
 };
 
-const namedAreas: Names = {
-  1: "PrimSensory (1)",
-  4: "PrimMotor (4)",
-  5: "SensoryAssoc (5)",
-  13: "Insula (13)",
-  17: "PrimVisual (17)",
-  18: "VisualAssoc (18)",
-  36: "Parahip (36)",
-  37: "Fusiform (37)",
-  41: "PrimAuditory (41)",
-  48: "Caudate (48)",
-  49: "Putamen (49)",
-  50: "Thalamus (50)",
-  51: "GlobPal (51)",
-  52: "NucAccumb (52)",
-  53: "Amygdala (53)",
-  54: "Hippocampus (54)",
-  55: "Hypothalamus (55)",
+/** Brodmann's areas, and what else nodes can lie in: area 14, the cerebellum and the brain stem. */
+export const gui_BrodLabels: Names = {
+  ...BRODMANNLABELS,
+  14: "BA14",
   57: "Cerebellum",
   58: "BrainStem",
-};
-
-// prettier-ignore
-const numberedAreas = [
-  6, 7, 8, 9, 10, 11, 14, 19, 20, 21, 22, 23, 24, 25, 30, 31, 32, 34, 38, 39, 40, 44, 45, 46, 47,
-];
-
-export const gui_BrodLabels: Names = {
-  ...Object.fromEntries(numberedAreas.map((area) => [area, `BA${area}`])),
-  ...namedAreas,
 };
 
 export const gui_Lobes_Values = Object.values(gui_Lobes);
