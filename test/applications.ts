@@ -1,6 +1,5 @@
 import type { Browser, BrowserContext, Page } from "playwright-core";
-import { afterAll } from "vitest";
-import { launchBrowser, openPage } from "./browser.js";
+import { openPage, startBrowser } from "./browser.js";
 import { choose } from "./gallery.js";
 
 export { dropFiles } from "./dropfiles.js";
@@ -24,8 +23,7 @@ export async function returningUser(browser: Browser): Promise<BrowserContext> {
 
 /** Starts a browser with a returning user for the tests of one file, and closes it after them. */
 export async function startReturningUser(): Promise<{ browser: Browser; user: BrowserContext }> {
-  const browser = await launchBrowser();
-  afterAll(() => browser.close());
+  const browser = await startBrowser();
   return { browser, user: await returningUser(browser) };
 }
 

@@ -55,6 +55,13 @@ export async function launchBrowser(switches: string[] = []): Promise<Browser> {
   return browser;
 }
 
+/** A browser for the tests of one file, which ends with them. */
+export async function startBrowser(): Promise<Browser> {
+  const browser = await launchBrowser();
+  afterAll(() => browser.close());
+  return browser;
+}
+
 /**
  * The address of a built page, such as `pageUrl("viewer.html?image=images/x.nii.gz")`.
  * "sources/viewer.html" is the same page from its sources, which shares its modules with the test.

@@ -1,14 +1,9 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import packageFile from "../package.json" with { type: "json" };
-import { launchBrowser, openPage } from "./browser.js";
+import { openPage, startBrowser } from "./browser.js";
 import { choose } from "./gallery.js";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 test.each([
   ["index.html", "About Application"],

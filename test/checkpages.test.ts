@@ -1,13 +1,9 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { expectErrors, launchBrowser, openPage } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { expectErrors, openPage, startBrowser } from "./browser.js";
 import { startFileServer } from "./fileserver.js";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 /** Runs the tests, and returns the last line of the page when they have ended. */
 async function runModules(page: Page): Promise<string> {

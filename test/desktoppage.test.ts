@@ -1,14 +1,10 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { alertOf } from "./applications.js";
-import { launchBrowser, openPage, pageUrl } from "./browser.js";
+import { openPage, pageUrl, startBrowser } from "./browser.js";
 import { choose } from "./gallery.js";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 /** Messages of the page to the shell around it, oldest first. */
 function saidToShell(page: Page): Promise<unknown[]> {

@@ -1,34 +1,28 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { FileOptions, FileSource } from "../src/coreweb/qiv_webfileutil.js";
 import type { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { launchBrowser, pageUrl } from "./browser.js";
+import { pageUrl, startBrowser } from "./browser.js";
 import { openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
 
 declare const gallery: Gallery;
 
-let browser: Browser;
-let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  page = await openGallery(browser);
-  await page.evaluate(() => {
-    const register = (value: string, kind: FileSource["kind"]) =>
-      gallery.webfileutil.registerFileSource({
-        value,
-        kind,
-        text: value,
-        isAvailable: () => value !== "closed",
-        open: (request) => request.callback(JSON.stringify(request)),
-      });
-    register("server", "server");
-    register("amazonaws", "bucket");
-    register("dropbox", "picker");
-    register("closed", "server");
-  });
+const browser = await startBrowser();
+const page = await openGallery(browser);
+await page.evaluate(() => {
+  const register = (value: string, kind: FileSource["kind"]) =>
+    gallery.webfileutil.registerFileSource({
+      value,
+      kind,
+      text: value,
+      isAvailable: () => value !== "closed",
+      open: (request) => request.callback(JSON.stringify(request)),
+    });
+  register("server", "server");
+  register("amazonaws", "bucket");
+  register("dropbox", "picker");
+  register("closed", "server");
 });
-afterAll(() => browser.close());
 
 /**
  * Asks for a file. Returns what the callback receives, or the alert that the user sees in its

@@ -1,18 +1,12 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync, gzipSync } from "node:zlib";
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type * as Genericio from "../src/core/qiv_genericio.js";
 import type * as Preferences from "../src/core/qivweb_userpreferences.js";
-import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { expectErrors, moduleUrl, openPage, pageUrl, startBrowser } from "./browser.js";
 
-let browser: Browser;
-let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  page = await openPage(browser);
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
+const page = await openPage(browser);
 
 const genericioUrl = moduleUrl("src/core/qiv_genericio.ts");
 

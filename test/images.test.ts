@@ -1,10 +1,9 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync, gzipSync } from "node:zlib";
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type * as ImageModule from "../src/dataobjects/qivweb_image.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { expectErrors, launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { expectErrors, moduleUrl, openPage, startBrowser } from "./browser.js";
 
 type Expected = Record<
   string,
@@ -15,13 +14,8 @@ type Order = { dimensions: number[]; affine: number[]; sha256: string };
 const folder = "test/fixtures/images/";
 const expected = JSON.parse(readFileSync(folder + "expected.json", "utf8")) as Expected;
 
-let browser: Browser;
-let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  page = await openPage(browser);
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
+const page = await openPage(browser);
 
 /** Loads files in the page, with their voxels in the wanted order, and describes what they hold. */
 function loadInPage(names: string[], order: string) {

@@ -1,14 +1,9 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { describe, expect, it } from "vitest";
+import { moduleUrl, openPage, pageUrl, startBrowser } from "./browser.js";
+
+const browser = await startBrowser();
 
 describe("the processing library in a page", () => {
-  let browser: Browser;
-  beforeAll(async () => {
-    browser = await launchBrowser();
-  });
-  afterAll(() => browser.close());
-
   const modules = {
     wrapper: moduleUrl("src/wasm/dovozavadi_wrapper.ts"),
     samples: moduleUrl("test/entrysamples.ts"),

@@ -1,16 +1,12 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { startBrowser } from "./browser.js";
 import { choose, openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
 
 declare const gallery: Gallery;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 /**
  * The texts and fields on the page that are too faint, with their contrast by the WCAG formula:

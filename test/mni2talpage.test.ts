@@ -1,16 +1,12 @@
 import { readFileSync } from "node:fs";
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { alertOf } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import { openPage, startBrowser } from "./browser.js";
 
-let browser: Browser;
+const browser = await startBrowser();
 let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
 beforeEach(async () => {
   page = await openPage(browser, "mni2tal.html");
   await page.locator("#mnix:enabled").waitFor();

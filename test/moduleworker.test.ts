@@ -1,14 +1,9 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import type { QivWebDataObject } from "../src/dataobjects/qivweb_dataobject.js";
 import type { BaseModule, NamedObjects } from "../src/modules/framework/basemodule.js";
-import { expectErrors, launchBrowser, moduleUrl, openPage, pageUrl } from "./browser.js";
+import { expectErrors, moduleUrl, openPage, pageUrl, startBrowser } from "./browser.js";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 const urls = {
   pageworkers: moduleUrl("src/modules/background/pageworkers.ts"),

@@ -1,16 +1,12 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser, openPage } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openPage, startBrowser } from "./browser.js";
 import type { SnapshotElement } from "../src/webcomponents/snapshot/qivweb_snapshotelement.js";
 import type { MosaicPage } from "./pages/mosaic.js";
 
 declare const mosaicPage: MosaicPage;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 async function openMosaic(): Promise<Page> {
   const page = await openPage(browser, "test/pages/mosaic.html");

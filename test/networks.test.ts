@@ -1,20 +1,15 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import {
   expectErrors,
   hideCanvases,
-  launchBrowser,
   moduleUrl,
   openPage,
   pageUrl,
+  startBrowser,
 } from "./browser.js";
 import { tinyModel } from "./tinymodel.js";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 const urls = {
   pageworkers: moduleUrl("src/modules/background/pageworkers.ts"),

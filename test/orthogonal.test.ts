@@ -1,18 +1,14 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
 import type { Vec3 } from "../src/core/types.js";
-import { launchBrowser } from "./browser.js";
+import { startBrowser } from "./browser.js";
 import { openViewer } from "./orthogonalpage.js";
 import type { ViewerPage } from "./pages/orthogonal.js";
 
 declare const viewerPage: ViewerPage;
 
-let browser: Browser;
+const browser = await startBrowser();
 let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
 beforeEach(async () => {
   page = await openViewer(browser);
   return () => page.close();

@@ -1,14 +1,9 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { dropFiles } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import { openPage, startBrowser } from "./browser.js";
 import { choose } from "./gallery.js";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 /** Replaces the elements of the editor's page. */
 const elements = `

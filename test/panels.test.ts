@@ -1,18 +1,14 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
 import type { QivWebPanel } from "../src/coreweb/qivweb_panel.js";
-import { launchBrowser } from "./browser.js";
+import { startBrowser } from "./browser.js";
 import { openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
 
 declare const gallery: Gallery;
 
-let browser: Browser;
+const browser = await startBrowser();
 let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
 beforeEach(async () => {
   page = await openGallery(browser);
   return () => page.close();

@@ -1,12 +1,11 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { Vec3 } from "../src/core/types.js";
 import { moveFirstVoxel } from "../src/dataobjects/imageorientation.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { returningUser } from "./applications.js";
-import { launchBrowser, moduleUrl, openPage } from "./browser.js";
+import { moduleUrl, openPage, startBrowser } from "./browser.js";
 import { openImages } from "./dock.js";
 import { openViewer } from "./orthogonalpage.js";
 import type { MosaicPage } from "./pages/mosaic.js";
@@ -15,11 +14,7 @@ import type { ViewerPage } from "./pages/orthogonal.js";
 declare const viewerPage: ViewerPage;
 declare const mosaicPage: MosaicPage;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 /** One head with marks on nose, left ear and crown, in five files; NiBabel says at which voxels. */
 const heads = JSON.parse(readFileSync("test/fixtures/heads/voxels.json", "utf8")) as Record<

@@ -1,20 +1,14 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { ColorMapperFunction } from "../src/core/qiv_util.js";
 import type { Vec3 } from "../src/core/types.js";
-import { launchBrowser, openPage } from "./browser.js";
+import { openPage, startBrowser } from "./browser.js";
 import type { Scenes } from "./pages/scenes.js";
 
 declare const scenes: Scenes;
 
-let browser: Browser;
-let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  page = await openPage(browser, "test/pages/scenes.html");
-  await page.waitForFunction(() => "scenes" in globalThis);
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
+const page = await openPage(browser, "test/pages/scenes.html");
+await page.waitForFunction(() => "scenes" in globalThis);
 
 interface Sample {
   view: number;

@@ -1,16 +1,15 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Browser, BrowserContext, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startLibrary } from "../dovozavadi/test/library.js";
-import { alertOf, chooseFile, dropFiles, returningUser } from "./applications.js";
-import { launchBrowser, openPage } from "./browser.js";
+import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
+import { openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 import { createScan, loadTemplate, type Focus } from "./spectpatient.js";
 
-let browser: Browser;
-let user: BrowserContext;
+const { browser, user } = await startReturningUser();
 const folder = mkdtempSync(join(tmpdir(), "spect-"));
 const scan = (name: string) => join(folder, `${name}.nii.gz`);
 
@@ -18,8 +17,6 @@ const scan = (name: string) => join(folder, `${name}.nii.gz`);
 const focus: Focus = { voxel: [20, 52, 24], radiusInMm: 18, factor: 1.25 };
 
 beforeAll(async () => {
-  browser = await launchBrowser();
-  user = await returningUser(browser);
   await startLibrary();
   const flow = await loadTemplate("ISAS_SPECT_Template.nii.gz");
   const brain = await loadTemplate("MNI_T1_2mm_stripped_ras.nii.gz");
@@ -35,10 +32,7 @@ beforeAll(async () => {
   };
   for (const [name, image] of Object.entries(scans)) await (await image).save(scan(name));
 });
-afterAll(async () => {
-  await browser.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => rmSync(folder, { recursive: true }));
 
 const menu = "diff-SPECT";
 const register = "Register Images using Linear Registration (fast,incaccurate)";

@@ -1,14 +1,9 @@
 import { readdirSync, readFileSync } from "node:fs";
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { alertOf, dropFiles } from "./applications.js";
-import { expectErrors, launchBrowser, openPage } from "./browser.js";
+import { expectErrors, openPage, startBrowser } from "./browser.js";
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 test("the first page opens without an error", async () => {
   const page = await openPage(browser, "index.html");

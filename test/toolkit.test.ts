@@ -1,18 +1,12 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { launchBrowser, moduleUrl } from "./browser.js";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { moduleUrl, startBrowser } from "./browser.js";
 import { choose, openGallery } from "./gallery.js";
 import type { Gallery } from "./pages/gallery.js";
 
 declare const gallery: Gallery;
 
-let browser: Browser;
-let page: Page;
-beforeAll(async () => {
-  browser = await launchBrowser();
-  page = await openGallery(browser);
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
+const page = await openGallery(browser);
 afterEach(async () => {
   await page.mouse.up();
   await page.evaluate(() => {

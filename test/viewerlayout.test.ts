@@ -1,16 +1,12 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "./browser.js";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { startBrowser } from "./browser.js";
 import { openViewer } from "./orthogonalpage.js";
 import type { ViewerPage } from "./pages/orthogonal.js";
 
 declare const viewerPage: ViewerPage;
 
-let browser: Browser;
-beforeAll(async () => {
-  browser = await launchBrowser();
-});
-afterAll(() => browser.close());
+const browser = await startBrowser();
 
 interface Box {
   left: number;
