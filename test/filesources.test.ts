@@ -268,7 +268,7 @@ test("images come from a bucket of S3 and go there, once its user has signed in"
   await page.getByText("Invalid login token").waitFor();
   // The viewer was closed meanwhile.
   const alone = await openPage(context, "qivwebaws.html#access_token=a&id_token=user");
-  await alone.getByText("belongs to a viewer").waitFor();
+  await alone.getByText("A viewer opens this page").waitFor();
   expect(alone.url()).not.toContain("id_token");
   await alone.close();
 
@@ -500,5 +500,5 @@ test("images come from cloud drives whose keys are there", async () => {
       }),
     );
   }, moduleUrl("src/cloud/drives/qivweb_drivemodule.ts"));
-  expect(refusals).toEqual(Array(2).fill("brain.nii.gz does not lie at Google Drive itself."));
+  expect(refusals).toEqual(Array(2).fill("brain.nii.gz is not stored in Google Drive itself."));
 });

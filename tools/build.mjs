@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { installPackages, root, run, tool } from "./install.mjs";
 
-/** Builds the processing library, the pages, and the library for scripts; all lands in build/. */
+/** Builds the processing library, the pages, and the library for scripts into build/. */
 export function build() {
   installPackages();
   run(process.execPath, join(root, "dovozavadi/build.mjs"));

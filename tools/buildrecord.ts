@@ -14,7 +14,7 @@ function sourceRevision(): string {
       stdio: ["ignore", "pipe", "ignore"],
     }).trim();
   } catch {
-    // The sources may have come without their history.
+    // The sources may lack their history.
     return "0".repeat(40);
   }
 }
@@ -31,7 +31,10 @@ function makeRecord(): BuildRecord {
   };
 }
 
-/** Says which build this is: in the bundles, and beside the pages for those that run already. */
+/**
+ * Writes the record of this build into the bundles, and beside the pages for copies that are
+ * already running.
+ */
 export function buildRecord(): Plugin {
   const record = JSON.stringify(makeRecord());
   return {

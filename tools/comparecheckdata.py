@@ -1,9 +1,9 @@
-"""Does the work of the module checks once more, with NumPy, SciPy and NiBabel.
+"""Repeats the module checks with NumPy, SciPy and NiBabel.
 
     python3 tools/comparecheckdata.py
 
-Prints how far each stored result of test/module_tests.json lies from theirs, as the largest
-difference of two values and as a share of the range of all values. Cases without a line have no
+Prints how much each stored result of test/module_tests.json differs from theirs: the largest
+difference of two values, also as a share of the range of all values. Cases without a line have no
 counterpart here.
 """
 
@@ -49,7 +49,8 @@ def transformation(name):
 
     def bend(place):
         at = (place - column(origin, place)) / column(spacing, place)
-        # Control points are the coefficients of a cubic spline, which must not be fitted to them.
+        # The control points are already the coefficients of a cubic spline, so they must not be
+        # filtered first.
         options = {"order": 3, "prefilter": False, "mode": "nearest"}
         return place + np.array([ndimage.map_coordinates(grid, at, **options) for grid in grids])
 
@@ -66,7 +67,7 @@ def places(image):
 
 
 def mapped(flags, image):
-    """Where the transformations of a case take the voxels, the first one first."""
+    """Maps the voxels through the transformations of a case; the first one acts first."""
     place = places(image)
     for flag in "xyz":
         if flag in flags:
@@ -110,7 +111,7 @@ def regress_out(flags):
 
 
 def regress_global(flags):
-    """Here weights only say which frames count."""
+    """Here weights only select frames."""
     series = table(flags["i"])
     counting = (weights_of(flags, series) > 0.01).astype(float)
     return without(series, series.mean(1, keepdims=True), counting)
@@ -150,7 +151,8 @@ def reslice(flags):
     place = mapped(flags, grid)
     at = place / column(image.spacing, place)
     last = column(np.array(image.voxels.shape) - 1, at)
-    # Voxels reach half their size beyond their centres, and rounding takes no place off their edge.
+    # An image ends half a voxel beyond the outermost centres, and a little more for rounding
+    # errors.
     inside = ((at >= -0.5005) & (at <= last + 0.5005)).all(0)
     order = int(flags.get("interpolation", 1))
     values = ndimage.map_coordinates(image.voxels, at, order=order, mode="nearest")
@@ -241,7 +243,7 @@ def combine(flags):
 
 
 def reduce_frames(flags):
-    """As whole numbers, without what follows the point."""
+    """Rounds towards zero."""
     voxels = Image(flags["i"]).voxels
     mode = flags["operation"]
     if mode == "meansigma":
@@ -272,7 +274,7 @@ def shift_scale(flags):
 
 
 def network(flags):
-    """A single convolution: beyond the image lie zeros, beyond its last slices these once more."""
+    """A single convolution. The image is surrounded by zeros, but its last slices are repeated."""
     weights = np.fromfile(FOLDER / flags["modelname"] / "weights/kernel.bin", np.float32)
     kernel = weights.reshape(3, 3, -1).transpose(1, 0, 2)
     around = kernel.shape[2] // 2
@@ -316,7 +318,7 @@ def main():
     for number, case in enumerate(cases):
         name, flags = case["command"].split(maxsplit=1)
         flags = words(flags)
-        # Interpolation of the third order has several meanings.
+        # Cubic interpolation is defined differently in SciPy.
         differs = "addgrid" in flags or flags.get("interpolation") == "3"
         if name not in COUNTERPARTS or not case["result"] or differs:
             continue
@@ -325,7 +327,7 @@ def main():
         theirs = np.squeeze(np.asarray(COUNTERPARTS[name](flags), float))
         stored = np.squeeze(stored)
         if theirs.shape != stored.shape:
-            print(f"{number:3} {name:22} {stored.shape} in place of {theirs.shape}")
+            print(f"{number:3} {name:22} {stored.shape} instead of {theirs.shape}")
             continue
         report(number, name, stored, theirs)
 

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { build } from "./build.mjs";
 import { root, tool } from "./install.mjs";
 
-/** The place of Electron's own program, which is fetched apart from the package. */
+/** The path of Electron's program, which is downloaded separately from the package. */
 function findElectron() {
   try {
     return createRequire(import.meta.url)("electron");
@@ -15,14 +15,17 @@ function findElectron() {
 }
 
 /**
- * Chromium aborts where the system lets only programs of root keep its pages apart, as Ubuntu does from
- * 23.10 on, and the helper for this case doesn't belong to root: npm can't install it so.
+ * Explains why Chromium aborts. Some systems, such as Ubuntu from 23.10 on, let only programs of
+ * root isolate pages from each other. Electron has a helper for this, which must belong to root,
+ * but npm can't install it like that.
  */
 function explainAbort(electron) {
   const helper = join(dirname(electron), "chrome-sandbox");
   const stats = statSync(helper, { throwIfNoEntry: false });
   if (!stats || (stats.uid === 0 && stats.mode & 0o4000)) return;
-  console.error("Electron needs a helper that belongs to root. Run this once, then start again:");
+  console.error(
+    "Electron needs a helper program that belongs to root. Run this once, then start again:",
+  );
   console.error(`sudo chown root "${helper}" && sudo chmod 4755 "${helper}"`);
 }
 
@@ -30,12 +33,12 @@ build();
 tool("vite/bin/vite.js", "build", "--config", "vite.desktop.config.ts", "--logLevel", "warn");
 if (!findElectron()) {
   console.log("Installing Electron ...");
-  // Whoever keeps its 100 MB from coming with the packages wants them now.
+  // The variable keeps the packages from downloading these 100 MB, but now they are needed.
   delete process.env.ELECTRON_SKIP_BINARY_DOWNLOAD;
   tool("electron/install.js");
 }
 process.env.QIVARA_PACKAGES = join(root, "node_modules");
-// Names of files are meant from where the command was given.
+// File names are relative to the folder in which the command was given.
 const cwd = process.env.INIT_CWD ?? process.cwd();
 const electron = findElectron();
 const words = [join(root, "build/desktop"), ...process.argv.slice(2)];

@@ -6,7 +6,7 @@ import { describeMachine, isAnyMissing } from "./packages.mjs";
 
 export const root = join(import.meta.dirname, "..");
 
-/** Runs a program of this project in the foreground and ends with it when it fails. */
+/** Runs a program in the project's folder. If it fails, this process ends as well. */
 export function run(program, ...args) {
   // On Windows npm is a script, which only a shell can start.
   const shell = program === "npm" && process.platform === "win32";
@@ -15,7 +15,7 @@ export function run(program, ...args) {
   if (result.status !== 0) process.exit(result.status ?? 1);
 }
 
-/** Runs a tool out of node_modules. */
+/** Runs a tool from node_modules. */
 export function tool(name, ...args) {
   run(process.execPath, join(root, "node_modules", name), ...args);
 }
@@ -30,28 +30,31 @@ export function installPackages() {
     if (!isAnyMissing(wanted, present, describeMachine())) return;
   }
   console.log("Installing the packages ...");
-  // Only the desktop program needs Electron's 100 MB; its start gets them.
+  // Only the desktop program needs Electron's 100 MB; it downloads them when it starts.
   process.env.ELECTRON_SKIP_BINARY_DOWNLOAD = "1";
   run("npm", "ci", "--no-audit", "--no-fund", "--loglevel=error");
   delete process.env.ELECTRON_SKIP_BINARY_DOWNLOAD;
 }
 
-/** Where a program lies that is on the PATH. */
+/** The path of a program that is on the PATH. */
 function placeOf(name) {
   return spawnSync("which", [name], { encoding: "utf8" }).stdout?.trim();
 }
 
-/** The place of a Chromium; the one without windows starts and draws faster. */
+/** The path of a Chromium. The one without windows is preferred, as it starts and draws faster. */
 export function findChromium() {
   const names = ["chromium-headless-shell", "chromium", "chromium-browser", "google-chrome"];
   return process.env.CHROMIUM || names.map(placeOf).find(Boolean);
 }
 
-/** Makes sure that the tests find a Chromium, with the system's package manager if need be. */
+/**
+ * Makes sure that the tests find a Chromium. If necessary, installs it with the system's package
+ * manager.
+ */
 export function installChromium() {
   if (findChromium()) return;
   const managers = [
-    // Not every release has the one without windows.
+    // Not every release has the Chromium without windows.
     [
       "apt-get",
       "apt-get update -qq && (apt-get install -y -qq chromium-headless-shell || apt-get install -y -qq chromium)",
@@ -63,7 +66,7 @@ export function installChromium() {
   ];
   const found = managers.find(([manager]) => placeOf(manager));
   if (!found) {
-    console.error("The page tests need Chromium. Install it, or set CHROMIUM to its place.");
+    console.error("The page tests need Chromium. Install it, or set CHROMIUM to its path.");
     process.exit(1);
   }
   const [manager, command] = found;

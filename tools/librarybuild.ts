@@ -3,10 +3,13 @@ import { normalizePath, type Plugin } from "vite";
 
 const { DOVOZAVADI_BUILD: otherFolder } = process.env;
 
-/** Where the compiled processing library lies; whoever works on it may name a folder of their own. */
+/**
+ * The folder of the compiled processing library. DOVOZAVADI_BUILD can name another one while you
+ * work on the library.
+ */
 export const libraryFolder = resolve(otherFolder ?? join(import.meta.dirname, "../build/wasm"));
 
-/** Leads sources that use the library to that folder. */
+/** Lets sources find the library in that folder. */
 export function libraryBuild(): Plugin {
   return {
     name: "library-build",

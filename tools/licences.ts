@@ -6,11 +6,11 @@ import { licencesFile } from "../src/core/buildsettings.js";
 const root = join(import.meta.dirname, "..");
 
 /**
- * What comes into a build by other ways than the import of a package with a licence in a file of its
- * own.
+ * Licences that the build tool doesn't find: of software that isn't imported as a package, or whose
+ * package has no separate licence file.
  */
 const otherNotices = [
-  // The compiled processing library holds parts of its compiler's library.
+  // The compiled processing library contains parts of its compiler's library.
   "node_modules/assemblyscript/LICENSE",
   "node_modules/assemblyscript/NOTICE",
   "node_modules/bootstrap-icons/LICENSE",
@@ -18,12 +18,12 @@ const otherNotices = [
   "src/images/LICENCES.md",
 ];
 
-/** The last part of a longer text that has the licence, or all of a text that is one. */
+/** The licence in a text: its last part if that has a heading for it, otherwise the whole text. */
 function noticeIn(text: string): string {
   return text.slice(Math.max(text.search(/^LICENSE \(/m), 0)).trim();
 }
 
-/** Puts the notices that the licences of others ask for into a file of the build. */
+/** Writes all notices that licences require into a file of the build. */
 export function licences(): Plugin {
   return {
     name: "licences",

@@ -1,6 +1,6 @@
 /**
- * Makes the data of the regression checks: their inputs, and the results that this version gives.
- * Compare these with other programs before you keep them (test/testdata/README.md):
+ * Makes the data of the regression checks: their inputs, and the results of this version. Compare
+ * these with other programs before you keep them (test/testdata/README.md):
  *
  *     node tools/makecheckdata.mjs [NUMBER OF A CASE ...]
  */
@@ -8,6 +8,6 @@ import { join } from "node:path";
 import { runnerImport } from "vite";
 import { root } from "./install.mjs";
 
-// The file does its work while it loads: some modules are loaded only when they run.
+// The work is done while this file loads, as some modules are loaded only when they run.
 await runnerImport(join(root, "tools/makecheckdata.ts"), { root, configFile: false });
 process.exit();

@@ -26,7 +26,7 @@ function pack(result: QivWebDataObject, name: string): string | Uint8Array {
 const images = join(root, "src/images");
 const save = saverIn(folder);
 
-/** Gives the names of the files. */
+/** Makes all inputs. Returns the names of their files. */
 async function makeAllInputs(): Promise<Set<string>> {
   const names = new Set<string>();
   const storeInput: Save = (name, content) => {
@@ -39,7 +39,7 @@ async function makeAllInputs(): Promise<Set<string>> {
   return names;
 }
 
-/** Runs the cases with these numbers, or all when there are none, and stores what comes out. */
+/** Runs the cases with these numbers, or without numbers all cases, and stores their results. */
 async function makeResults(inputs: Set<string>, numbers: number[]): Promise<void> {
   const { testlist } = JSON.parse(readFileSync(join(folder, "module_tests.json"), "utf8")) as {
     testlist: ModuleCase[];
@@ -47,7 +47,7 @@ async function makeResults(inputs: Set<string>, numbers: number[]): Promise<void
   const { log } = console;
   for (const [number, testcase] of testlist.entries()) {
     const criterion = readCriterion(testcase);
-    // Some cases have to find the way back to one of the inputs.
+    // Some cases have to reproduce one of the inputs, which must not be overwritten.
     const isMade = testcase.result && !inputs.has(criterion.target);
     if (!isMade || (numbers.length > 0 && !numbers.includes(number))) continue;
     console.log = () => {};
@@ -64,7 +64,7 @@ async function makeResults(inputs: Set<string>, numbers: number[]): Promise<void
   }
 }
 
-/** The memory test copies an image of a special size, and smooths it. */
+/** Makes the data of the memory test, which copies an image of a special size and smooths it. */
 async function makeMemoryTest(): Promise<void> {
   const image = makeBoxes();
   save("testdata/thr.nii.gz", packImage(image));

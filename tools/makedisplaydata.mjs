@@ -34,7 +34,7 @@ const node = (number, others = {}) => ({
 });
 const [brainOnly, circleOnly] = [6, 8];
 
-/** What each light state changes of its base. */
+/** How each small state differs from its base. */
 const changes = {
   slices: orthogonal("Slices"),
   mosaic: mosaic("Axial", { first: 6 }),
@@ -55,7 +55,9 @@ const changes = {
 const { address, browser, close } = await openPages();
 const data = `${address}test/webtestdata/`;
 
-/** Loads the base, changes it, and gives the light state that the application would save. */
+/**
+ * Loads the base state, changes it, and returns the small state that the application would save.
+ */
 async function makeState(page, base, change) {
   await page.evaluate(
     async ([base, change]) => {
@@ -69,7 +71,7 @@ async function makeState(page, base, change) {
       };
       await application.loadApplicationState(base);
       const state = structuredClone(application.getElementState());
-      // Cameras are aimed at the slices that they have shown until now.
+      // The cameras still point at the former slices, so they are reset.
       for (const viewer of [state.viewer1, state.viewer2]) delete viewer?.subviewers;
       application.setElementState(merge(state, change), application.applicationName);
     },
@@ -84,7 +86,7 @@ async function makeState(page, base, change) {
   });
 }
 
-/** The same picture in fewer colours, which takes a third of the room. */
+/** Reduces the colours of a picture, which makes its file three times smaller. */
 function shrink(file) {
   const step = 16;
   const { width, height, data } = decode(file);

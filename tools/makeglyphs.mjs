@@ -1,4 +1,7 @@
-/** Writes src/coreweb/glyphs.css: of the icon font's thousands of glyphs those that the sources name. */
+/**
+ * Writes src/coreweb/glyphs.css. Of the icon font's thousands of glyphs, it contains only those
+ * that the sources use.
+ */
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { root } from "./install.mjs";
@@ -23,7 +26,7 @@ const head = `/* Made by tools/makeglyphs.mjs out of bootstrap-icons, whose whol
 }
 `;
 
-/** Quoted words, and those behind "bi-", that are the names of glyphs. */
+/** Finds the names of glyphs in the sources: in quotes, or after "bi-". */
 function findNames() {
   const sources = readdirSync(join(root, "src"), { recursive: true, encoding: "utf8" })
     .filter((name) => name.endsWith(".ts") && !name.endsWith(".test.ts"))

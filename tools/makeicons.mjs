@@ -1,4 +1,6 @@
-/** Makes the icons of windows and of the installed program out of the logo: node tools/makeicons.mjs */
+/**
+ * Makes the icons of windows and of the installed program from the logo: node tools/makeicons.mjs
+ */
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { root } from "./install.mjs";
@@ -7,12 +9,12 @@ import { launchChromium } from "./runningpages.mjs";
 const logo = readFileSync(join(root, "tools/images/logo.svg"), "utf8");
 const images = join(root, "src/images");
 
-/** An icon file may hold a PNG as it is, behind 22 bytes that describe it. */
+/** Makes an icon file from a PNG, which only needs 22 bytes of description before it. */
 function asIconFile(png, size) {
   const head = Buffer.alloc(22);
   head.writeUInt16LE(1, 2);
   head.writeUInt16LE(1, 4);
-  // 0 stands for 256.
+  // A size of 256 is written as 0.
   head.writeUInt8(size % 256, 6);
   head.writeUInt8(size % 256, 7);
   head.writeUInt16LE(1, 10);

@@ -1,5 +1,5 @@
 /**
- * Makes the images that come with the system out of the templates of Debian's package mricron-data:
+ * Makes the images that come with the system from the templates in Debian's package mricron-data:
  *
  *     node tools/makeimages.mjs FOLDER_OF_THE_TEMPLATES
  */

@@ -18,7 +18,9 @@ import { makeDeviation, makeFlow } from "./images/spect.js";
 import { findHemisphere } from "./images/surface.js";
 import { makeSampleState } from "./samplestate.js";
 
-/** The mean of a voxel and its neighbours, which count the less the further away they are. */
+/**
+ * Replaces each voxel by the weighted mean of itself and its neighbours. Nearer ones count more.
+ */
 function smooth(voxels: Uint8Array): Uint8Array {
   const result = new Uint8Array(voxels.length);
   const weights = [1, 2, 1];
@@ -47,7 +49,8 @@ export async function makeImages(templates: string, target: string): Promise<voi
   const head = fillGrid(await read("ch2"));
   await saveImage(target, "mean_reg2mean.nii.gz", head, "ch2 of the package mricron-data");
 
-  // The brain of ch2better has clean borders, and lies half a millimetre beside that of ch2.
+  // The brain of ch2better has clean borders. It is shifted by half a millimetre against that of
+  // ch2.
   const better = await read("ch2better");
   const core = fillGrid((x, y, z) => (better(x - 0.5, y + 0.5, z) > 0 ? 1 : 0));
   const inside = grow(fillHoles(close(core, 6)), 1);

@@ -12,7 +12,7 @@ const brain = "images/MNI_T1_1mm_stripped_ras.nii.gz";
 const head = "images/mean_reg2mean.nii.gz";
 const areas = "images/velmor_broadmann_ras.nii.gz";
 
-/** What each page shows; some need a click or two. */
+/** The parameters with which each page is opened. Some pages also need a click or two. */
 const pages = {
   viewer: `image=${head}`,
   editor: `image=${head}&overlay=images/AAL_1mm_ras.nii.gz`,
@@ -23,7 +23,7 @@ const pages = {
   mni2tal: "",
 };
 
-/** Sets the page up as a user would. */
+/** The steps that a user would take on some pages. */
 const steps = {
   async connviewer(page) {
     await page.evaluate(() =>
@@ -36,7 +36,7 @@ const steps = {
 };
 
 const { address, browser, close } = await openPages();
-// Half as large as a window is, so that the whole page can be recognised.
+// The pictures have half the size of a window, so that the whole page can be recognised.
 const context = await browser.newContext({
   viewport: { width: 1280, height: 800 },
   deviceScaleFactor: 0.625,

@@ -1,4 +1,7 @@
-/** Ends at once, with one sentence, where Node.js is too old for the packages. Comes before all else. */
+/**
+ * Ends at once with a message if Node.js is too old for the packages. Other scripts import this
+ * file first.
+ */
 import { readFileSync } from "node:fs";
 
 const settings = JSON.parse(readFileSync(new URL("../package.json", import.meta.url), "utf8"));
@@ -16,7 +19,7 @@ export function isVersionIn(range, version) {
 const { node } = process.versions;
 if (!isVersionIn(settings.engines.node, node)) {
   console.error(
-    `Please update Node.js: this is ${node}, and the packages need 20.19, or 22.13 and later.`,
+    `Please update Node.js: this is ${node}, but the packages need 20.19, or 22.13 or later.`,
   );
   process.exit(1);
 }

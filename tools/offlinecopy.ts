@@ -6,7 +6,7 @@ import { listFile, type OfflineList } from "../src/web/offline/workertexts.js";
 const root = join(import.meta.dirname, "..");
 const worker = "qivweb-sw";
 
-/** What the lists of applications and icons lead to. */
+/** The files that the lists of applications and icons refer to. */
 function namedFiles(folder: string): string[] {
   const read = (name: string) => JSON.parse(readFileSync(join(folder, name), "utf8"));
   const tools = Object.values(read("images/tools.json").tools) as Record<string, string>[];
@@ -18,15 +18,15 @@ function namedFiles(folder: string): string[] {
 }
 
 /**
- * Builds the caching worker, which is no part of any page, and the list of the files that it keeps
- * for those without a network: all of the build.
+ * Builds the caching worker, which doesn't belong to any page, and the list of files that it stores
+ * for use without a network: the whole build.
  */
 export function offlineCopy(): Plugin {
   return {
     name: "offline-copy",
     apply: "build",
     writeBundle: {
-      // The folders beside the pages come first.
+      // This runs after the folders beside the pages have been copied.
       order: "post",
       sequential: true,
       async handler({ dir }) {

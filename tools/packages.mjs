@@ -3,7 +3,7 @@
 const allows = (list, value) =>
   !list || list.includes(value) || (list[0]?.startsWith("!") && !list.includes(`!${value}`));
 
-/** What the packages with programs of their own are made for, in the words of npm. */
+/** Describes this machine in npm's terms, to find the packages with programs for it. */
 export function describeMachine() {
   const { platform, arch, report } = process;
   report.excludeNetwork = true;
@@ -12,8 +12,8 @@ export function describeMachine() {
 }
 
 /**
- * Whether a wanted package is not there as wanted. Optional ones count when they are made for this
- * machine: npm leaves them out in silence where Node.js is too old for them.
+ * Whether a wanted package is missing or has another version. Optional packages only count if they
+ * are made for this machine: npm silently leaves them out if Node.js is too old for them.
  */
 export function isAnyMissing(wanted, present, machine) {
   const isForHere = ({ os, cpu, libc }) =>

@@ -12,7 +12,7 @@ const contentTypes: Record<string, string> = {
   ".wasm": "application/wasm",
 };
 
-/** Answers with the files of a folder, and leaves what isn't there to others. */
+/** Serves the files of a folder. Requests for other files are passed on. */
 export function plainFiles(folder: string): Connect.NextHandleFunction {
   return (request, response, next) => {
     const path = decodeURIComponent((request.url ?? "/").split("?")[0]);

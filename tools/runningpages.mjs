@@ -3,13 +3,13 @@ import { chromium } from "playwright-core";
 import { createServer } from "vite";
 import { findChromium, root } from "./install.mjs";
 
-/** A Chromium that draws 3D scenes without a graphics card. */
+/** Starts a Chromium that draws 3D scenes without a graphics card. */
 export function launchChromium() {
   const args = ["--use-angle=swiftshader", "--enable-unsafe-swiftshader"];
   return chromium.launch({ executablePath: findChromium(), args });
 }
 
-/** Serves the pages to a Chromium, for scripts that take pictures of them. */
+/** Opens the pages in a Chromium, for scripts that take pictures of them. */
 export async function openPages() {
   const server = await createServer({
     configFile: join(root, "vite.config.ts"),

@@ -4,7 +4,10 @@ import { stringifyInPieces } from "../src/core/longjson.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { SmoothImageModule } from "../src/modules/intensity/smoothimage.js";
 
-/** Brodmann areas with what a made-up experiment found there; those on the right are 100 higher. */
+/**
+ * The results of a made-up experiment for some Brodmann areas. The areas on the right are 100
+ * higher.
+ */
 const findings = new Map([
   [17, 9],
   [117, 8],
@@ -17,7 +20,7 @@ const findings = new Map([
   [139, -5],
 ]);
 
-/** Fine enough for the eye, and packs well. */
+/** Values are rounded to this step. It can't be seen, and the file packs well. */
 const step = 1 / 16;
 
 async function load(folder: string, name: string): Promise<QivWebImage> {
@@ -27,7 +30,7 @@ async function load(folder: string, name: string): Promise<QivWebImage> {
   return image;
 }
 
-/** A map as experiments give it, with values of both signs. */
+/** Makes a map like those of experiments, with positive and negative values. */
 async function makeMap(areas: QivWebImage): Promise<QivWebImage> {
   const input = new QivWebImage();
   input.cloneImage(areas, { type: "float" });
@@ -42,7 +45,7 @@ async function makeMap(areas: QivWebImage): Promise<QivWebImage> {
   return map;
 }
 
-/** The sample data of the overlay viewer: a map with thresholds over the template at 2 mm. */
+/** Makes the sample data of the overlay viewer: a map with thresholds on the 2 mm template. */
 export async function makeSampleState(folder: string): Promise<void> {
   const image = await load(folder, "MNI_T1_2mm_stripped_ras.nii.gz");
   const overlay = await makeMap(await load(folder, "velmor_broadmann_2mm_ras.nii.gz"));

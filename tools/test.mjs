@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { installChromium, installPackages, root } from "./install.mjs";
 
-/** Runs a script of Node. Answers with its exit code, and with what it said unless that is shown. */
+/** Runs a Node script. Gives its exit code, and its output if that isn't shown directly. */
 function start(isShown, script, ...args) {
   const stdio = isShown ? "inherit" : "pipe";
   const child = spawn(process.execPath, [join(root, script), ...args], { cwd: root, stdio });

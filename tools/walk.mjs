@@ -1,11 +1,12 @@
 /**
- * Uses the pages at random, and checks after each act that what they show is true:
+ * Uses the pages at random, and checks after each action that they show the data correctly:
  *
  *     node tools/walk.mjs --page viewer --seed 7 --acts 200
  *
- * The same numbers lead along the same way. Without a page it walks through one after the other.
- * `--from 150` checks only from that act on, and `--pictures FOLDER` keeps what a page showed when
- * something was wrong. A page is left at the first finding, which becomes a case of the tests.
+ * The same numbers give the same actions. Without `--page` all pages are checked in turn. With
+ * `--from 150` the checks begin at that action. `--pictures FOLDER` saves what a page showed when
+ * something was wrong. The walk through a page ends at the first fault, for which you then add a
+ * test.
  */
 import { join } from "node:path";
 import { parseArgs } from "node:util";

@@ -1,4 +1,4 @@
-/** Makes the remote places for files known to everything that loads and saves. */
+/** Registers the remote sources of files for all functions that load and save. */
 import { html } from "lit-html";
 import { platform } from "#platform";
 import * as userpreferences from "../core/qivweb_userpreferences.js";
@@ -11,7 +11,7 @@ import { QivWebFileServerClient } from "./fileserver/qivweb_fileserverclient.js"
 import { qiv_keystore } from "./qiv_keystore.js";
 import { AWSModule } from "./s3/qivweb_awsmodule.js";
 
-/** A choice that ends without a file has told the user why, if there was more to it than that. */
+/** Logs why no file was chosen. If something went wrong, the user has already been told. */
 function logFailure(error: unknown): void {
   console.log("No file was chosen:", error);
 }
@@ -27,7 +27,7 @@ async function chooseFromGoogleDrive({ callback }: FileRequest): Promise<void> {
   callback(pick);
 }
 
-/** Cloud drives are offered where the installation has a key for them. */
+/** Cloud drives are only offered if the installation has a key for them. */
 const hasKey = (key: string) => () => (qiv_keystore[key]?.length ?? 0) > 1;
 
 if (platform.environment !== "desktop") {

@@ -8,47 +8,47 @@ export interface DirectoryEntry {
   path: string;
   /** "directory", "file", "picture" (an image) or another kind, which can't be chosen. */
   type: string;
-  /** Bytes, for files. */
+  /** The size in bytes, for files. */
   size?: number;
 }
 
 export interface DirectoryListing {
   path: string;
-  /** The server's folder that holds it all; may be empty. */
+  /** The server's top folder; may be empty. */
   root: string;
   data: DirectoryEntry[];
 }
 
-/** Tells the user how far a long transfer is. */
+/** Shows the user the progress of a long transfer. */
 export interface TransferDisplay {
-  /** Bytes; `total` is 0 while nobody knows it. */
+  /** Sets the transferred and the total bytes. `total` is 0 while it is unknown. */
   update(done: number, total: number): void;
   end(): void;
 }
 
 /**
- * The base of the remote file sources: what files and folders are asked for, and the places where a
- * page tells its user about it. Here these only write to the log.
+ * The base class of remote file sources. It has the operations on files and folders, and functions
+ * for messages to the user. These only write to the log; clients for pages override them.
  */
 export abstract class QivBaseServerClient implements ServerClient {
-  /** The client holds a connection that the server has let in. */
+  /** Whether the client has a connection and is logged in. */
   authenticated = false;
   /** Whether it can show dialogs. */
   hasGUI = false;
   serverinfo = "";
-  /** What users call the place. */
+  /** The name of the source in messages. */
   protected sourceName = "this file source";
 
   alertEvent(name: string, error = false): void {
     console.log(error ? "---- File Client Error:" : "____ File Client:", name);
   }
 
-  /** The server refused the password. */
+  /** Called when the server has refused the password. */
   retryAuthenticationDialog(): void {}
-  /** A login needs a password. */
+  /** Called when a login needs a password. */
   showAuthenticationDialog(): void {}
   hideAuthenticationDialog(): void {}
-  /** Lets the user choose out of a listing. */
+  /** Lets the user choose from a listing. */
   showFileDialog(_payload: DirectoryListing, _opts?: unknown): void {}
   showTransfer(_text: string): TransferDisplay {
     return { update() {}, end() {} };
@@ -68,10 +68,15 @@ export abstract class QivBaseServerClient implements ServerClient {
     throw new Error(`uploadFile not implemented ${url} ${isbinary} ${typeof data}`);
   }
 
-  /** Runs one of the operations below; sources that serve only some of them have none. */
+  /**
+   * Runs one of the operations below. Missing in sources that override the operations they support.
+   */
   fileSystemOperation?(name: string, url: string, timeout?: number): Promise<unknown>;
 
-  /** Throws at once where the source can't do it, so that callers can tell that from a failure. */
+  /**
+   * Runs an operation. If the source doesn't support it, throws at once instead of returning a
+   * promise, so that callers can tell this from a failure.
+   */
   private operate<Result>(name: string, url: string, timeout?: number): Promise<Result> {
     if (!this.fileSystemOperation)
       throw new Error(`${name} is not available for ${this.sourceName}`);
@@ -87,18 +92,18 @@ export abstract class QivBaseServerClient implements ServerClient {
   isDirectory(url: string): Promise<boolean> {
     return this.operate("isDirectory", url);
   }
-  /** False when it existed. */
+  /** Makes a folder. False if it already exists. */
   makeDirectory(url: string): Promise<unknown> {
     return this.operate("makeDirectory", url);
   }
   deleteDirectory(url: string): Promise<unknown> {
     return this.operate("deleteDirectory", url);
   }
-  /** Takes source and destination, joined by "&&". */
+  /** Moves a file. `url` is the source and the destination, joined by "&&". */
   moveDirectory(url: string): Promise<unknown> {
     return this.operate("moveDirectory", url);
   }
-  /** Takes source and destination, joined by "&&". */
+  /** Copies a file. `url` is the source and the destination, joined by "&&". */
   copyFile(url: string): Promise<unknown> {
     return this.operate("copyFile", url, 60_000);
   }

@@ -1,8 +1,8 @@
 import deployed from "../../internal/cloudkeys.json" with { type: "json" };
 
 /**
- * What each installation gets from the providers when it registers there. The file holds
- * placeholders until whoever installs the system fills it in. A provider without a key isn't
- * offered; the settings for S3 are only proposals for buckets that name none of their own.
+ * The keys that an installation gets when it registers with the providers. The file contains
+ * placeholders until they are filled in. A provider without a key isn't offered. The settings for
+ * S3 are only defaults for buckets without their own.
  */
 export const qiv_keystore: Partial<Record<string, string>> & typeof deployed = deployed;

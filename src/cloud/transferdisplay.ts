@@ -2,13 +2,15 @@ import { html } from "lit-html";
 import { announceWork } from "../coreweb/qiv_webutil.js";
 import type { TransferDisplay } from "./qiv_baseserverclient.js";
 
-/** Smaller files come and go before anybody could read about them. */
+/** Smaller files are transferred too fast to read about them. */
 const leastBytes = 2 ** 22;
 
-/** Milliseconds. Each change makes the page draw, which slows the transfer down. */
+/**
+ * Milliseconds between two updates. Each update makes the page draw, which slows down the transfer.
+ */
 const timeBetweenChanges = 500;
 
-/** Says on the page how far a transfer of a large file is. */
+/** Shows the progress of a large file's transfer on the page. */
 export function showTransfer(text: string): TransferDisplay {
   const progress = document.createElement("span");
   let end = () => {};

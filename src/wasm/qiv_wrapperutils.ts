@@ -109,7 +109,7 @@ export async function initialize_wasm(pack?: LibraryPack | null): Promise<Librar
   if (pack) return initializePack(pack);
   await pageHasLoaded();
   if (!globalThis.qivarawasmpack) {
-    throw new Error("The page has not loaded the pack script of the processing library.");
+    throw new Error("The page has not loaded the processing library's pack script.");
   }
   return initializePack(globalThis.qivarawasmpack);
 }

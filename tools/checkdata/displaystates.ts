@@ -1,4 +1,6 @@
-/** What the checks of displays show: states with images that differ on the left and on the right. */
+/**
+ * Makes the states for the checks of displays. Their images differ on the left and on the right.
+ */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { stringifyInPieces } from "../../src/core/longjson.js";
@@ -11,10 +13,10 @@ const width = 5;
 const dimensions: Vec3 = [36, 43, 36];
 const spacing: Vec3 = [width, width, width];
 
-/** Off the middle in each direction. */
+/** The cursor's voxel. It is off-centre in each direction. */
 const data = { xcoord: 24, ycoord: 14, zcoord: 21 };
 
-/** Pictures as large as the viewer, which every machine draws alike. */
+/** Snapshots have the size of the viewer, so that every machine draws them alike. */
 const snapshotcontroller = { scale: 1, dowhite: false, crop: false };
 
 async function load(images: string, name: string): Promise<QivWebImage> {
@@ -23,7 +25,7 @@ async function load(images: string, name: string): Promise<QivWebImage> {
   return image;
 }
 
-/** The voxel of an image of 1 mm that lies in the middle of one of ours. */
+/** Reads the voxel of an image with 1 mm voxels at the centre of one of ours. */
 function pickFrom(source: QivWebImage): (i: number, j: number, k: number) => number {
   const [x, y] = source.getDimensions();
   const { voxels } = source;
@@ -67,7 +69,7 @@ function makeStates(brain: QivWebImage, labels: QivWebImage) {
   };
 }
 
-/** Some nodes that are connected with many others. */
+/** Makes a matrix in which some nodes are connected with many others. */
 function makeMatrix(hubs: number[], count: number) {
   const rows = Array.from({ length: count }, (_, i) =>
     Array.from({ length: count }, (_, j) => {
@@ -92,7 +94,7 @@ export async function makeDisplayStates(images: string, save: Save): Promise<voi
 
   const text = readFileSync(join(images, "tovan.json"), "utf8");
   const { numpoints } = JSON.parse(text) as { numpoints: string };
-  // Connections are drawn upon the template, which their application shows by itself.
+  // Connections are drawn on the template, which their application loads automatically.
   write("connstate", {
     viewer1: { snapshotcontroller: { ...snapshotcontroller, dowhite: true } },
     connectivity: {

@@ -1,4 +1,4 @@
-/** The images, tables and transformations that the module checks start from. */
+/** Makes the images, tables and transformations with which the checks of modules begin. */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -11,7 +11,7 @@ import { QivWebMatrix } from "../../src/dataobjects/qivweb_matrix.js";
 
 export type Save = (name: string, content: string | Uint8Array) => void;
 
-/** Saves below a folder. */
+/** Makes a function that saves files in a folder. */
 export function saverIn(folder: string): Save {
   return (name, content) => {
     const path = join(folder, name);
@@ -25,7 +25,7 @@ export function packImage(image: QivWebImage): Uint8Array {
   return gzipSync(image.serializeToNII(), { level: 9 });
 }
 
-/** Numbers from 0 to 1 that look like chance, but are the same each time. */
+/** Makes a generator of pseudo-random numbers from 0 to 1, which are the same in each run. */
 function makeNoise(seed: number): () => number {
   let state = seed;
   return () => {
@@ -57,7 +57,7 @@ export function fillImage(grid: Grid, valueAt: ValueAt): QivWebImage {
   return image;
 }
 
-/** Gives the mean of a template around a place, given in its voxels. */
+/** Makes a function that gives the mean of a template around a place, which is given in voxels. */
 function sampler(template: QivWebImage, width: number): (place: number[]) => number {
   const { voxels } = template;
   const [x, y, z] = template.getDimensions();
@@ -75,7 +75,10 @@ function sampler(template: QivWebImage, width: number): (place: number[]) => num
   };
 }
 
-/** Turned by an angle in degrees about the axis from front to back, and moved by millimetres. */
+/**
+ * Rotates a place by an angle in degrees about the axis from front to back, and then moves it by
+ * millimetres.
+ */
 function turn([x, y, z]: number[], degrees: number, shift: number[], centre: number[]): number[] {
   const angle = (degrees * Math.PI) / 180;
   const [a, c] = [x - centre[0], z - centre[2]];
@@ -86,7 +89,9 @@ function turn([x, y, z]: number[], degrees: number, shift: number[], centre: num
   ];
 }
 
-/** A brain of 8 mm, the same brain moved and bent, and a series in which it moves. */
+/**
+ * Makes a brain with 8 mm voxels, the same brain moved and bent, and a series in which it moves.
+ */
 function makeBrains(template: QivWebImage, save: Save): void {
   const size = 8;
   const grid: Grid = { dimensions: [23, 27, 23], spacing: [size, size, size], type: "uchar" };
@@ -131,7 +136,7 @@ function makeBrains(template: QivWebImage, save: Save): void {
   save("new/clear.nii.gz", packImage(scan(10)));
   save("new/noisy.nii.gz", packImage(scan(30)));
 
-  /** Degrees to one side, and as many millimetres. */
+  /** The motion of each frame: degrees to one side, and as many millimetres. */
   const frames = [0, 7, -6];
   const series = { ...grid, numframes: frames.length };
   const moving = fillImage(series, (i, j, k, frame) => {
@@ -144,7 +149,7 @@ function makeBrains(template: QivWebImage, save: Save): void {
 
   const ways = new QivWebDataObjectCollection();
   for (const motion of frames) {
-    // Where the places of the still brain are found: the way back.
+    // The inverse transformation: finds where a place of the still brain is now.
     const find = (place: number[]) => {
       const [x, y, z] = place.map((value) => value + 3.5);
       const found = turn([x - motion, y + motion, z], -motion, [0, 0, 0], centre);
@@ -163,7 +168,10 @@ function makeBrains(template: QivWebImage, save: Save): void {
   save("motion/motion.json", ways.serializeToJSON());
 }
 
-/** Small pieces of brain, whose voxels are no cubes so that no axis passes for another. */
+/**
+ * Makes small pieces of a brain. Their voxels have three different sizes, so that mixed-up axes are
+ * noticed.
+ */
 function makePieces(template: QivWebImage, save: Save): void {
   const spacing: Vec3 = [2, 2.5, 3];
   const dimensions: Vec3 = [12, 11, 10];
@@ -202,10 +210,10 @@ function makePieces(template: QivWebImage, save: Save): void {
   save("projection/slice.nii.gz", packImage(slice));
 }
 
-/** The curve of a task that starts and stops, as the blood answers it. */
+/** The response of the blood flow to a task that starts and stops. */
 const task = (frame: number) => Math.sin((2 * Math.PI * frame) / 12) ** 3;
 
-/** A series in which half of the voxels follow a task, and tables of time courses. */
+/** Makes a series in which half of the voxels follow a task, and tables of time courses. */
 function makeSeries(save: Save): void {
   const noise = makeNoise(11);
   const grid: Grid = { dimensions: [6, 7, 5], spacing: [3, 3, 4], numframes: 24 };
@@ -254,7 +262,7 @@ function makeTransformations(save: Save): void {
   save("bend.grd", grid.legacySerialize());
 }
 
-/** Bright boxes in the dark: 0.9 MB of voxels that pack into next to nothing. */
+/** Makes an image of bright boxes: 0.9 MB of voxels that pack very well. */
 export function makeBoxes(): QivWebImage {
   const isIn = (value: number, from: number, to: number) => value >= from && value < to;
   return fillImage(
@@ -280,7 +288,7 @@ export async function makeInputs(images: string, save: Save): Promise<void> {
   for (const [name, content] of Object.entries(parameterFiles))
     save(name, JSON.stringify(content, null, 2) + "\n");
 
-  // A turned head, and what remains of it without its face.
+  // A rotated head, and the same head without its face.
   const grid: Grid = { dimensions: [38, 45, 38], spacing: [5, 5, 5], type: "uchar" };
   const turnHead = async (name: string, convert = (value: number) => value) => {
     const head = new QivWebImage();

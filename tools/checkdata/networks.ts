@@ -1,11 +1,11 @@
-/** Networks that are small enough for the checks and the example page. */
+/** Makes networks that are small enough for the checks and the example page. */
 import { join } from "node:path";
 import type { Vec3 } from "../../src/core/types.js";
 import { QivWebImage } from "../../src/dataobjects/qivweb_image.js";
 import { tinyModel } from "../../test/tinymodel.js";
 import { fillImage, packImage, type Save } from "./inputs.js";
 
-/** What a slice adds to the result: more from the voxel itself than from those beside it. */
+/** The weights of a voxel and its neighbours in a slice. The voxel itself has the largest. */
 const blur = [1, 2, 1, 2, 4, 2, 1, 2, 1].map((weight) => weight / 16);
 
 export function makeNetworks(save: Save): void {
@@ -22,7 +22,10 @@ export function makeNetworks(save: Save): void {
       save(`networks/${network}/${name}`, content);
 }
 
-/** A network that tells fluid, grey and white matter by their brightness, and images to try it on. */
+/**
+ * Makes a network that distinguishes fluid, grey and white matter by their brightness, and images
+ * to try it on.
+ */
 export async function makeExample(images: string, save: Save): Promise<void> {
   const files = tinyModel({ size: 64, slices: 1, kernel: blur, thresholds: [15, 62, 98] });
   for (const [name, content] of Object.entries(files)) save(name, content);

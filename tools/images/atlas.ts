@@ -1,11 +1,17 @@
-/** What each place of the brain is called: lobe, region, network and Brodmann area. */
+/**
+ * Makes the atlas of the brain, which tells the lobe, region, network and Brodmann area of each
+ * place.
+ */
 import { forEachVoxel, origin, size, voxelCount, type SampleInMm } from "./commongrid.js";
 import { findNearest } from "./masks.js";
 
 export interface Atlas {
-  /** 1 to 10 on the right, 11 to 20 on the left; 0 outside of the atlas, as everywhere below. */
+  /**
+   * From 1 to 10 on the right, from 11 to 20 on the left. Here and below, 0 means outside of the
+   * atlas.
+   */
   lobes: Uint8Array;
-  /** The same number on both sides. */
+  /** The region's number, which is the same on both sides. */
   regions: Uint8Array;
   networks: Uint8Array;
   areas: Uint8Array;
@@ -35,7 +41,7 @@ const network = {
   ventralAttention: 11,
   dorsalAttention: 12,
 };
-/** Parts of the brain that Brodmann didn't number have codes among his. */
+/** Codes for parts of the brain that Brodmann didn't number. They are among his own numbers. */
 const area = {
   insula: 13,
   auditory: 41,
@@ -49,7 +55,8 @@ const area = {
   hypothalamus: 55,
   cerebellum: 57,
   brainstem: 58,
-  // These Brodmann did number, but his map as we have it leaves out most of them. 43 counts to 1.
+  // Brodmann numbered these two, but they are mostly missing in our map. Area 43 is counted as area
+  // 1.
   rolandicOperculum: 1,
   supramarginal: 40,
 };
@@ -57,8 +64,9 @@ const area = {
 type Codes = [lobe: number, network: number, area?: number];
 
 /**
- * The regions, each with its partner on the other side: AAL's pairs in its order, and what AAL has
- * without sides or not at all. Where no area stands here, it comes from Brodmann's map.
+ * The codes of the regions, each for both sides: first the pairs of AAL in its order, then regions
+ * that AAL has without sides or not at all. If the area is missing here, it comes from Brodmann's
+ * map.
  */
 const regionCodes: Codes[] = [
   [lobe.motorStrip, network.motor], // precentral
@@ -106,7 +114,7 @@ const regionCodes: Codes[] = [
   [lobe.temporal, network.defaultMode], // middle temporal
   [lobe.temporal, network.defaultMode], // its pole
   [lobe.temporal, network.frontalParietal], // inferior temporal
-  // The cerebellum works with the cortex, lobule by lobule.
+  // Each lobule of the cerebellum belongs to a network of the cortex.
   [lobe.cerebellum, network.frontalParietal, area.cerebellum], // crus 1
   [lobe.cerebellum, network.defaultMode, area.cerebellum], // crus 2
   [lobe.cerebellum, network.motor, area.cerebellum], // 3
@@ -123,7 +131,10 @@ const regionCodes: Codes[] = [
 ];
 const region = { vermis: 55, hypothalamus: 56, accumbens: 57, brainstem: 58 };
 
-/** Parts in jhu189, by the numbers of their left sides; those of the right are 1 higher. */
+/**
+ * Regions for parts of jhu189, by the numbers of their left sides. Those of the right sides are 1
+ * higher.
+ */
 const jhuRegions = new Map([
   [85, region.hypothalamus],
   [89, region.accumbens],
@@ -139,11 +150,16 @@ const jhuRegions = new Map([
   [113, region.brainstem], // pons
   [115, region.brainstem], // medulla
 ]);
-/** The slice of jhu189 where its medulla ends, in millimetres. That of the template goes on. */
+/**
+ * The slice at which the medulla of jhu189 ends, in millimetres. The template's medulla goes
+ * further down.
+ */
 const medullaEnd = -48;
 const jhuVentricles = { first: 171, last: 181 };
 
-/** Numbers of the source that our table of areas lacks, and the neighbours that take them in. */
+/**
+ * Areas of the source that are missing in our table, and the neighbouring areas that replace them.
+ */
 const joinedAreas = new Map([
   [2, 1],
   [3, 1],
@@ -155,10 +171,10 @@ const joinedAreas = new Map([
   [35, 36],
   [42, 41],
 ]);
-/** The source's wide area around the insula says nothing about its parts. */
+/** The number of the source's large area around the insula, which doesn't distinguish its parts. */
 const unknownArea = 48;
 
-/** Gives voxels without a value that of the nearest one, where `isNear` agrees. */
+/** Gives voxels without a value the value of the nearest one, if `isNear` accepts it. */
 function spread(
   values: Uint8Array,
   isNear: (place: number, squaredDistance: number) => boolean,
@@ -169,7 +185,7 @@ function spread(
   });
 }
 
-/** For each region the area that most of its voxels have. */
+/** For each region, the most frequent area of its voxels. */
 function findCommonAreas(regions: Uint8Array, areas: Uint8Array): number[] {
   const counts = Array.from({ length: regionCodes.length + 1 }, () => new Uint32Array(256));
   areas.forEach((number, place) => (counts[regions[place]][number] += number > 0 ? 1 : 0));
@@ -183,7 +199,7 @@ function makeAreas(brodmann: SampleInMm, regions: Uint8Array): Uint8Array {
     if (regions[place] === 0 || regionCodes[regions[place] - 1][2]) return;
     const number = brodmann(x, y, z);
     if (number === unknownArea) isUnknown[place] = 1;
-    // The source counts area 31 to 23: it is the upper part.
+    // The source includes area 31 in area 23, of which it is the upper part.
     else if (number === 23 && y < -30 && z > 32) known[place] = 31;
     else known[place] = joinedAreas.get(number) ?? number;
   });
@@ -193,7 +209,9 @@ function makeAreas(brodmann: SampleInMm, regions: Uint8Array): Uint8Array {
   return areas.map((number, place) => regionCodes[regions[place] - 1]?.[2] ?? number);
 }
 
-/** The samplers give the labels of AAL, of jhu189 and of Brodmann's map. */
+/**
+ * Makes the atlas. `aal`, `jhu` and `brodmann` give the labels of AAL, jhu189 and Brodmann's map.
+ */
 export function makeAtlas(
   aal: SampleInMm,
   jhu: SampleInMm,
@@ -218,7 +236,7 @@ export function makeAtlas(
   });
   spread(regions, (place, square) => {
     if (!brain[place] || isHollow[place]) return false;
-    // The sources end above the tips of the temporal lobes, and leave out much of the cerebellum.
+    // The sources end above the tips of the temporal lobes, and lack much of the cerebellum.
     const isLow = Math.floor(place / (size[0] * size[1])) < origin[2] - 30;
     return square <= (isLow ? 10 : 3) ** 2;
   });

@@ -8,7 +8,7 @@ test("no image of the system names folders or people of the machine that it came
   const names = readdirSync(folder).filter((name) => name.endsWith(".nii.gz"));
   const texts = names.map((name) => {
     const header = gunzipSync(readFileSync(join(folder, name))).toString("latin1", 0, 348);
-    // The kind of data and the name of a data base, a description, and the name of a file beside.
+    // The fields for the type of data, the database, the description, and an auxiliary file.
     const fields = [header.slice(4, 32), header.slice(148, 228), header.slice(228, 252)];
     return [name, ...fields.map((field) => field.replace(/\0+$/, ""))];
   });

@@ -1,6 +1,6 @@
 /**
- * The grid that all images of the system share: RAS, voxels of 1 mm. What is made on it lies in flat
- * arrays, x fastest.
+ * The grid that all images of the system share: RAS with voxels of 1 mm. Its data are in flat
+ * arrays in which x varies fastest.
  */
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -15,7 +15,10 @@ export const voxelCount = size[0] * size[1] * size[2];
 
 export type SampleInMm = (x: number, y: number, z: number) => number;
 
-/** A template of any grid along the axes: gives the voxel nearest to a place, 0 outside of it. */
+/**
+ * Reads a template on any grid that is parallel to the axes. Gives a function for the voxel nearest
+ * to a place; 0 outside.
+ */
 export async function readTemplate(path: string): Promise<SampleInMm> {
   const template = new QivWebImage();
   await template.load(path, "None");
@@ -40,14 +43,14 @@ export function forEachVoxel(
       for (let i = 0; i < size[0]; i++) visit(place++, i - origin[0], j - origin[1], k - origin[2]);
 }
 
-/** What `valueAt` gives for every voxel of the grid, in whole numbers from 0 to 255. */
+/** Fills the grid with the values of a function: whole numbers from 0 to 255. */
 export function fillGrid(valueAt: SampleInMm): Uint8Array {
   const voxels = new Uint8Array(voxelCount);
   forEachVoxel((place, x, y, z) => (voxels[place] = valueAt(x, y, z)));
   return voxels;
 }
 
-/** Every second voxel along each axis: 91 × 109 × 91 voxels of 2 mm. */
+/** Keeps every second voxel along each axis, which gives 91 × 109 × 91 voxels of 2 mm. */
 export function halved<Voxels extends VoxelArray>(voxels: Voxels): Voxels {
   const [x, y, z] = size.map((count) => Math.ceil(count / 2));
   const result = voxels.slice(0, x * y * z) as Voxels;
@@ -59,7 +62,7 @@ export function halved<Voxels extends VoxelArray>(voxels: Voxels): Voxels {
   return result;
 }
 
-/** Blurred with a Gaussian of this standard deviation in voxels. */
+/** Blurs voxels with a Gaussian. `sigma` is its standard deviation in voxels. */
 export function blur(voxels: VoxelArray, sigma: number): Float32Array {
   const image = toImage(voxels);
   return smoothImage(image, [sigma, sigma, sigma], false, 3).voxels as Float32Array;
@@ -76,21 +79,21 @@ function toImage(voxels: VoxelArray): QivWebImage {
   image.createImage({ type, dimensions, spacing: [spacing, spacing, spacing], numframes });
   const { struct } = image.getHeader();
   [struct.srow_x[3], struct.srow_y[3], struct.srow_z[3]] = origin.map((offset) => -offset);
-  /** Coordinates of the Montreal Neurological Institute. */
+  /** The code for MNI coordinates. */
   struct.sform_code = 4;
   image.voxels.set(voxels);
   return image;
 }
 
-/** What a header says in words: some programs put names of folders and people there. */
+/** The texts in a header. Some programs store names of folders and people there. */
 function textsOf(image: QivWebImage): string {
   const { data_type, db_name, descrip, aux_file } = image.getHeader().struct;
   return [data_type, db_name, descrip, aux_file].join("\n");
 }
 
 /**
- * Saves voxels of the common grid, of 1 mm or `halved`. A file that holds them already stays as it is,
- * since every version of it stays in the repository's history.
+ * Saves voxels on the common grid, of 1 mm or `halved`. A file that already has these voxels is not
+ * changed, as every version stays in the repository's history.
  */
 export async function saveImage(
   folder: string,

@@ -1,10 +1,13 @@
-/** Made-up connections between parcels, which look like those of a resting brain. */
+/** Makes up connections between parcels that resemble those of a resting brain. */
 import type { Parcel } from "./parcels.js";
 
 const defaultMode = 5;
 const dorsalAttention = 12;
 
-/** Millimetres between two places when one half of the brain is folded onto the other. */
+/**
+ * The distance between two parcels in millimetres, with one half of the brain folded onto the
+ * other.
+ */
 function foldedDistance(a: Parcel, b: Parcel): number {
   const [x, y, z] = a.centre.map((value, axis) =>
     axis === 0 ? Math.abs(value) - Math.abs(b.centre[0]) : value - b.centre[axis],
@@ -12,7 +15,7 @@ function foldedDistance(a: Parcel, b: Parcel): number {
   return Math.hypot(x, y, z);
 }
 
-/** Connects each parcel with the nearest ones that suit it, both ways. */
+/** Connects each parcel with the nearest suitable ones, in both directions. */
 function connect(
   parcels: Parcel[],
   rules: { count: number; suits: (a: Parcel, b: Parcel) => boolean }[],
@@ -38,7 +41,7 @@ function toText(matrix: boolean[][]): string {
   return rows.join("\n") + "\n";
 }
 
-/** Neighbours within a network work together, and the parts of it that lie in different lobes. */
+/** Connects neighbours within a network, and its parts in different lobes. */
 export function makePositiveMatrix(parcels: Parcel[]): string {
   const isSameNetwork = (a: Parcel, b: Parcel) => a.codes[2] === b.codes[2];
   const lobes = new Set(parcels.map(({ codes }) => codes[0]));
@@ -53,7 +56,9 @@ export function makePositiveMatrix(parcels: Parcel[]): string {
   );
 }
 
-/** The default mode network rests while the one for attention works. */
+/**
+ * Connects the attention network with the default mode network, which rests while the other works.
+ */
 export function makeNegativeMatrix(parcels: Parcel[]): string {
   const suits = (a: Parcel, b: Parcel) =>
     a.codes[2] === dorsalAttention && b.codes[2] === defaultMode;

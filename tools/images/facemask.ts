@@ -1,10 +1,13 @@
 import { fillGrid } from "./commongrid.js";
 import { grow } from "./masks.js";
 
-/** So much around the brain stays in any case, in millimetres. */
+/** This much around the brain is always kept, in millimetres. */
 const margin = 8;
 
-/** 100 where a head keeps its voxels; 0 at its eyes, nose, mouth and ears, and below them. */
+/**
+ * Makes a mask that is 100 where a head keeps its voxels. It is 0 at the eyes, nose, mouth and
+ * ears, and below them.
+ */
 export function makeFaceMask(brain: Uint8Array): Uint8Array {
   const safe = grow(brain, margin);
   const isRemoved = fillGrid((x, y, z) => {

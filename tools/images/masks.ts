@@ -1,18 +1,19 @@
-/** Shapes on the common grid: voxels above 0 are inside. */
+/** Functions for masks on the common grid. Voxels above 0 are inside. */
 import { size, voxelCount } from "./commongrid.js";
 
 const strides = [1, size[0], size[0] * size[1]];
 
 export interface NearestVoxels {
-  /** The place of the nearest voxel inside; −1 where the whole mask is empty. */
+  /** The index of the nearest voxel inside; −1 if the mask is empty. */
   places: Int32Array;
-  /** Square of the distance to it in millimetres. */
+  /** The squared distance to this voxel in millimetres. */
   squares: Float32Array;
 }
 
 /**
- * The nearest voxel inside a mask, for every voxel of the grid. Along each axis in turn, a line's
- * squared distances are the lower envelope of parabolas that stand on its voxels.
+ * Finds the nearest voxel inside a mask for every voxel of the grid. It goes along each axis in
+ * turn. The squared distances on a line are the lower envelope of parabolas that stand on its
+ * voxels.
  */
 export function findNearest(mask: ArrayLike<number>): NearestVoxels {
   const places = new Int32Array(voxelCount).fill(-1);
@@ -26,7 +27,7 @@ export function findNearest(mask: ArrayLike<number>): NearestVoxels {
   const longest = Math.max(...size);
   const heights = new Float64Array(longest);
   const origins = new Int32Array(longest);
-  /** The parabolas of the envelope, and from where on each is the lowest. */
+  /** The parabolas of the envelope, and the position from which each is the lowest. */
   const feet = new Int32Array(longest);
   const starts = new Float64Array(longest + 1);
 
@@ -75,17 +76,17 @@ export function invert(mask: Uint8Array): Uint8Array {
   return mask.map((value) => (value > 0 ? 0 : 1));
 }
 
-/** Without the voxels that lie within some millimetres of the outside. */
+/** Removes voxels that are within some millimetres of the outside. */
 export function shrink(mask: Uint8Array, millimetres: number): Uint8Array {
   return invert(grow(invert(mask), millimetres));
 }
 
-/** With the bays that are narrower than twice the distance. */
+/** Fills gaps that are narrower than twice the distance. */
 export function close(mask: Uint8Array, millimetres: number): Uint8Array {
   return shrink(grow(mask, millimetres), millimetres);
 }
 
-/** The voxels that hang together with `start` by their sides. */
+/** Finds the voxels that are connected to `start` by their faces. */
 export function connectedTo(mask: Uint8Array, start: number): Uint8Array {
   const found = new Uint8Array(voxelCount);
   const waiting = [start];
@@ -105,7 +106,7 @@ export function connectedTo(mask: Uint8Array, start: number): Uint8Array {
   return found;
 }
 
-/** With all hollows that have no way to the grid's first corner. */
+/** Fills all holes that are not connected to the first corner of the grid. */
 export function fillHoles(mask: Uint8Array): Uint8Array {
   return invert(connectedTo(invert(mask), 0));
 }

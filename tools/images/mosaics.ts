@@ -1,6 +1,7 @@
 /**
- * Pictures of the whole grid for the converter between MNI and Talairach coordinates: all axial
- * slices side by side, the lowest first, each with the right side on the left and the front on top.
+ * Makes pictures of the whole grid for the converter between MNI and Talairach coordinates. They
+ * show all axial slices side by side, the lowest first. In each slice the right side is on the left
+ * and the front is on top.
  */
 import { inverse, Matrix } from "ml-matrix";
 import type { Vec3 } from "../../src/core/types.js";
@@ -12,8 +13,9 @@ const width = size[0] * size[2];
 const height = size[1];
 
 /**
- * From MNI to Talairach space: the pooled transformation of Lancaster and others, "Bias between MNI
- * and Talairach coordinates analyzed using the ICBM-152 brain template", Human Brain Mapping 2007.
+ * The matrix from MNI to Talairach space: the pooled transformation of Lancaster and others, "Bias
+ * between MNI and Talairach coordinates analyzed using the ICBM-152 brain template", Human Brain
+ * Mapping 2007.
  */
 const toTalairach = new Matrix([
   [0.9357, 0.0029, -0.0072, -1.0423],
@@ -22,19 +24,19 @@ const toTalairach = new Matrix([
   [0, 0, 0, 1],
 ]);
 
-/** The pixel of a place in millimetres. */
+/** The index of the pixel that shows a place in millimetres. */
 function pixelAt(x: number, y: number, z: number): number {
   return (z + origin[2]) * size[0] + (origin[0] - x) + width * (size[1] - 1 - origin[1] - y);
 }
 
-/** One byte a voxel. */
+/** Arranges voxels as pixels, with one byte for each. */
 function arrange(voxels: Uint8Array): Uint8Array {
   const pixels = new Uint8Array(voxelCount);
   forEachVoxel((place, x, y, z) => (pixels[pixelAt(x, y, z)] = voxels[place]));
   return pixels;
 }
 
-/** Where a transformation takes each voxel: x, y and z in millimetres, plus 128. */
+/** Encodes to which place a transformation maps each voxel: x, y and z in millimetres, plus 128. */
 function encodePlaces(transformation: Matrix): Uint8Array {
   const rows = transformation.to2DArray().slice(0, 3);
   const pixels = new Uint8Array(3 * voxelCount);
@@ -52,7 +54,7 @@ const hueCount = 10;
 const shadeCount = 20;
 const greyCount = 256 - hueCount * shadeCount;
 
-/** Grey levels, and then the shades of each hue. */
+/** Makes a palette of grey levels, followed by the shades of each hue. */
 function makePalette(): Uint8Array {
   const colors: Vec3[] = Array.from({ length: greyCount }, (_, i) => {
     const level = Math.round((255 * i) / (greyCount - 1));
@@ -69,7 +71,7 @@ function makePalette(): Uint8Array {
   return Uint8Array.from(colors.flat());
 }
 
-/** The files by their names. `brain` is the T1 template. */
+/** Makes the files, by their names. `brain` is the T1 template. */
 export function makeMosaics(brain: Uint8Array, atlas: Atlas): Record<string, Uint8Array> {
   const brightest = brain.reduce((most, value) => Math.max(most, value), 0);
   const encode = (pixels: Uint8Array, palette?: Uint8Array) =>
@@ -79,7 +81,8 @@ export function makeMosaics(brain: Uint8Array, atlas: Atlas): Record<string, Uin
   const blend = brain.map((value, place) => {
     const area = areaNumbers.indexOf(atlas.areas[place]);
     if (area === 0) return Math.round(((greyCount - 1) * value) / brightest);
-    // Neighbouring numbers often are neighbours in the brain: three steps keep their hues apart.
+    // Areas with neighbouring numbers are often neighbours in the brain. Steps of three give them
+    // different hues.
     const hue = (3 * area) % hueCount;
     const shade = Math.round(((shadeCount - 1) * value) / brightest);
     return greyCount + hue * shadeCount + shade;

@@ -32,7 +32,7 @@ test("the nodes stand for the parcels of the label image, the right side first",
     Math.hypot(x - middles[i][0], y - middles[i][1], z - middles[i][2]) > 0.02;
   expect(rois.filter(isFar)).toEqual([]);
 
-  // Matrices that people made name the nodes by their places in this order.
+  // Users' matrices refer to the nodes by their position in this order.
   const order = rois.map(({ x, y, z }) => [x, y, z].join(" ")).join("\n");
   expect(createHash("sha256").update(order).digest("hex")).toBe(
     "adbba61f9695fb25aa3f1870704ee8267c1094ec6744b2ff03ab8cb83989379a",

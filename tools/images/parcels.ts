@@ -1,17 +1,17 @@
-/** The atlas cut into nodes of a network. */
+/** Divides the atlas into the nodes of a network. */
 import type { Vec3 } from "../../src/core/types.js";
 import type { Atlas } from "./atlas.js";
 import { forEachVoxel, voxelCount } from "./commongrid.js";
 
 export interface Parcel {
-  /** Its middle in MNI millimetres. */
+  /** The parcel's centre in MNI millimetres. */
   centre: Vec3;
-  /** Lobe, region, network and Brodmann area. */
+  /** The codes of its lobe, region, network and Brodmann area. */
   codes: number[];
   places: number[];
 }
 
-/** How many nodes the right side has, and the left. */
+/** The number of nodes on the right side and on the left side. */
 const counts = [133, 135];
 
 function mostFrequent(values: number[]): number {
@@ -20,7 +20,7 @@ function mostFrequent(values: number[]): number {
   return [...found].reduce((best, next) => (next[1] > best[1] ? next : best))[0];
 }
 
-/** Cuts voxels into pieces of the same size, each time across their longest direction. */
+/** Divides voxels into pieces of equal size, always across their longest direction. */
 function cut(places: number[], pieces: number, positions: readonly Int16Array[]): number[][] {
   if (pieces === 1) return [places];
   const spreads = positions.map((along) => {
@@ -37,7 +37,10 @@ function cut(places: number[], pieces: number, positions: readonly Int16Array[])
   ];
 }
 
-/** Gives each region a piece, and the others to those whose pieces are the largest. */
+/**
+ * Decides into how many pieces each region is divided. Each gets one; the remaining ones go to the
+ * regions with the largest pieces.
+ */
 function shareOut(sizes: number[], pieces: number): number[] {
   const shares = sizes.map(() => 1);
   for (let given = sizes.length; given < pieces; given++) {
@@ -48,11 +51,11 @@ function shareOut(sizes: number[], pieces: number): number[] {
 }
 
 /**
- * The parcels in the order of the nodes that there were, found by their middles: people have matrices
- * made for it, so it stays whatever the codes become.
+ * Makes the parcels in the order of the former nodes, which are recognised by their centres. Users
+ * have matrices for this order, so it must not change, even if the codes do.
  */
 export function makeParcels(atlas: Atlas, formerNodes: readonly Vec3[]): Parcel[] {
-  // The sides are cut alike: what counts is the distance from the midline.
+  // Both sides are divided in the same way, so the distance from the midline is used.
   const positions = [0, 1, 2].map(() => new Int16Array(voxelCount));
   const sides = counts.map(() => new Map<number, number[]>());
   forEachVoxel((place, x, y, z) => {
@@ -92,13 +95,13 @@ export function makeParcels(atlas: Atlas, formerNodes: readonly Vec3[]): Parcel[
   });
 }
 
-/** The middles of the nodes in such a file as `describeParcels` makes. */
+/** Reads the centres of the nodes from a file that `describeParcels` has made. */
 export function readCentres(text: string): Vec3[] {
   const { rois } = JSON.parse(text) as { rois: { x: number; y: number; z: number }[] };
   return rois.map(({ x, y, z }) => [x, y, z]);
 }
 
-/** A file of node definitions. */
+/** Makes a file of node definitions. */
 export function describeParcels(parcels: Parcel[]): string {
   const rois = parcels.map(({ centre: [x, y, z], codes }) => ({ x, y, z, attr: codes }));
   return JSON.stringify({
@@ -110,7 +113,7 @@ export function describeParcels(parcels: Parcel[]): string {
   });
 }
 
-/** Voxels that hold the number of their parcel, counted from 1. */
+/** Labels each voxel with the number of its parcel, counted from 1. */
 export function labelParcels(parcels: Parcel[]): Int16Array {
   const labels = new Int16Array(voxelCount);
   parcels.forEach(({ places }, i) => places.forEach((place) => (labels[place] = i + 1)));

@@ -3,9 +3,12 @@ import { crc32, deflateSync } from "node:zlib";
 export interface Picture {
   width: number;
   height: number;
-  /** One byte a pixel for grey levels or places in the palette, three for colours. */
+  /**
+   * One byte for each pixel, which is a grey level or an index of the palette, or three bytes for
+   * its colour.
+   */
   pixels: Uint8Array;
-  /** Red, green and blue of each colour. */
+  /** Red, green and blue of each colour in the palette. */
   palette?: Uint8Array;
 }
 
@@ -18,7 +21,10 @@ function makeChunk(name: string, content: Uint8Array): Buffer {
   return chunk;
 }
 
-/** A PNG file. Lines are stored as differences from those above, which suits smooth contents. */
+/**
+ * Encodes a picture as a PNG file. Lines are stored as differences from the line above, which suits
+ * smooth pictures.
+ */
 export function encodePNG({ width, height, pixels, palette }: Picture): Uint8Array {
   const lineLength = pixels.length / height;
   const pixelKind = palette ? 3 : lineLength === width ? 0 : 2;

@@ -1,25 +1,28 @@
-/** Made-up pictures of the normal brain's blood flow, as SPECT would show it. */
+/** Makes up images of the blood flow in a healthy brain, as SPECT would show it. */
 import type { Atlas } from "./atlas.js";
 import { blur, size, voxelCount } from "./commongrid.js";
 
-/** What SPECT scanners resolve, and how far the analysis blurs its scans, as standard deviations. */
+/** The blur of a SPECT scanner, and of the analysis, as standard deviations in millimetres. */
 const scannerBlur = 3.4;
 const analysisBlur = 6.8;
 
 const whiteMatterFlow = 50;
 const greyMatterFlow = 4 * whiteMatterFlow;
 
-/** Grey levels of the T1 template between which a voxel turns from one tissue into the next. */
+/** The grey levels of the T1 template between which one tissue changes into the next. */
 const fluidToGrey = [45, 65];
 const greyToWhite = [92, 104];
 
-/** Nuclei that look white in T1 but are grey: caudate, putamen, thalamus, pallidum, accumbens. */
+/**
+ * Areas that look like white matter in T1 but are grey matter: caudate, putamen, thalamus,
+ * pallidum, accumbens.
+ */
 const nuclei = [48, 49, 50, 51, 52];
 
 const rise = (value: number, [from, to]: number[]) =>
   Math.min(Math.max((value - from) / (to - from), 0), 1);
 
-/** Blood flow at the scanner's resolution. */
+/** Makes an image of the blood flow at the scanner's resolution. */
 export function makeFlow(brain: Uint8Array, atlas: Atlas): Float32Array {
   const flow = new Float32Array(voxelCount);
   brain.forEach((value, place) => {
@@ -32,8 +35,9 @@ export function makeFlow(brain: Uint8Array, atlas: Atlas): Float32Array {
 }
 
 /**
- * How much two scans of a healthy brain differ after the analysis has blurred them and brought
- * their mean to 50: by 3 % of the flow, and by what half a millimetre of movement changes.
+ * Estimates how much two scans of a healthy brain differ, after the analysis has blurred them and
+ * scaled their mean to 50. The difference is 3 % of the flow, plus the effect of half a millimetre
+ * of movement.
  */
 export function makeDeviation(flow: Float32Array, inside: Uint8Array): Float32Array {
   const masked = flow.map((value, place) => value * inside[place]);
@@ -45,7 +49,7 @@ export function makeDeviation(flow: Float32Array, inside: Uint8Array): Float32Ar
   const strides = [1, size[0], size[0] * size[1]];
   return blurred.map((value, place) => {
     if (!inside[place]) return 0;
-    // The medulla reaches the lowest slice, which has none below it.
+    // The medulla reaches the lowest slice, below which there is no other.
     const slopes = strides.map(
       (stride) => (blurred[place + stride] - (blurred[place - stride] ?? value)) / 2,
     );

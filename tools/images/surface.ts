@@ -1,24 +1,25 @@
-/** The skin of a shape on the common grid, as triangles. */
+/** Makes the surface of a shape on the common grid, as triangles. */
 import { blur, forEachVoxel, size, voxelCount } from "./commongrid.js";
 import { fillHoles } from "./masks.js";
 
 export interface Surface {
-  /** x, y and z of each vertex in voxels, which are the template's millimetres. */
+  /** x, y and z of each vertex in voxels, which equal millimetres of the template. */
   points: number[];
-  /** Three vertices each, anticlockwise as seen from outside. */
+  /** The indices of three vertices for each triangle, counterclockwise as seen from outside. */
   triangles: number[];
 }
 
-/** The vertices lie this far apart, in voxels. */
+/** The distance between vertices, in voxels. */
 const step = 2;
-/** A tenth of a millimetre is fine enough. */
+/** Positions are rounded to a tenth of a millimetre. */
 const digits = 10;
-/** What is darker than this in the T1 template counts as fluid. */
+/** Darker voxels of the T1 template count as fluid. */
 const greyMatter = 60;
 
 /**
- * Where values pass a level. Each cell that the skin runs through gets one vertex, in the middle of
- * its crossings with the cell's edges; four cells around such an edge make a square.
+ * Finds the surface on which the values equal a level. Each cell through which it runs gets one
+ * vertex, at the mean of its crossings with the cell's edges. The four cells around such an edge
+ * form a square.
  */
 export function findSurface(values: Float32Array, level: number): Surface {
   const counts = size.map((count) => Math.floor((count - 1) / step) + 1);
@@ -76,7 +77,10 @@ export function findSurface(values: Float32Array, level: number): Surface {
   return { points, triangles };
 }
 
-/** The grey matter's outer face with its folds, of one half of a T1 image of the brain. */
+/**
+ * Finds the outer surface of the grey matter, with its folds, in one half of a T1 image of the
+ * brain.
+ */
 export function findHemisphere(brain: Uint8Array, isOnSide: (x: number) => boolean): Surface {
   const half = new Uint8Array(voxelCount);
   forEachVoxel((place, x) => (half[place] = isOnSide(x) ? brain[place] : 0));

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { oneSpelling } from "./onespelling.mjs";
 import { unusedNames } from "./unusednames.mjs";
 
-/** The names in the text `first` of which a rule complains, when the program has a second file. */
+/** The names in the text `first` that a rule reports, in a program with a second file. */
 function complaints(
   rule: Rule.RuleModule,
   first: string,
@@ -34,9 +34,9 @@ test.each<[string, string, string[]]>([
   ["const isshown = 1;", "class View { isShown() {} }", ["isshown"]],
   ["function show({ isshown }) {}", "interface IsShown {}", ["isshown"]],
   ["const mniPoint = 1;", "class MNIPoint {}", []],
-  // Uses, exports and keys for others follow the names that they stand for.
+  // Uses, exports and keys of other objects can't choose their own spelling.
   ["view.isshown; export { a as isshown }; f({ isshown: 1 });", "const isShown = 1;", []],
-  // Both have to stay.
+  // This name is on the list of fixed names.
   ["class Viewer { getimage() {} }", "class Controller { getImage() {} }", []],
 ])("in %j, beside %j, these are written in two ways: %j", (first, second, expected) => {
   expect(complaints(oneSpelling, first, second)).toEqual(expected);

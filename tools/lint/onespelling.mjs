@@ -2,8 +2,9 @@ import ts from "typescript";
 import { programRule } from "./programrule.mjs";
 
 /**
- * Names that exist in two spellings and have to stay: scripts call them, files store them, or others
- * have named them. Everywhere else a name of several words is written in camel case.
+ * Names that exist in two spellings and can't be changed: scripts call them, files contain them, or
+ * other software has defined them. Everywhere else, names of several words are written in camel
+ * case.
  */
 const fixedNames = new Set([
   // Members of elements and of the objects that scripts work with.
@@ -18,14 +19,17 @@ const fixedNames = new Set([
   ...["filename", "multiselect"],
 ]);
 
-/** How a name is written within others: `MNIPoint` and `mniPoint` are one. */
+/**
+ * The spelling of a name without leading underscores and capitals, so that `MNIPoint` and
+ * `mniPoint` are the same.
+ */
 function spellingOf(name) {
   return name
     .replace(/^[#_]+/, "")
     .replace(/^[A-Z]+(?![a-z])|^[A-Z]/, (capitals) => capitals.toLowerCase());
 }
 
-/** Every name that a file declares, not those that it uses or passes on. */
+/** All names that a file declares, but not those that it only uses or passes on. */
 function* declaredNames(node) {
   const { name } = node;
   const isDeclared =
@@ -44,7 +48,7 @@ function* declaredNames(node) {
   for (const child of children) yield* declaredNames(child);
 }
 
-/** All spellings, by their letters in lower case. */
+/** All spellings of each name. The key is the name in lower case. */
 function collectSpellings(files) {
   const spellings = new Map();
   for (const { text } of files.flatMap((file) => [...declaredNames(file)])) {
@@ -56,7 +60,7 @@ function collectSpellings(files) {
   return spellings;
 }
 
-/** Finds names that differ from others only by their capitals, in whatever file these stand. */
+/** Reports names that differ from others only by their capitals, also across files. */
 export const oneSpelling = programRule(collectSpellings, function* (spellings, file) {
   for (const name of declaredNames(file)) {
     const spelling = spellingOf(name.text);

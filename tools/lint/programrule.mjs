@@ -1,6 +1,7 @@
 /**
- * Makes a lint rule about names that only the whole program can judge. `collect` looks through all its
- * files, once; `check` gets what that gave and one file, and yields the names to mend with a message.
+ * Makes a lint rule about names that needs to know the whole program. `collect` goes through all
+ * files once. `check` gets its result and one file, and yields the names to change, each with a
+ * message.
  */
 export function programRule(collect, check) {
   const known = new WeakMap();

@@ -7,9 +7,12 @@ const calledByPages = ["connectedCallback", "disconnectedCallback"];
 
 const { Private, Protected, Override, Export } = ts.ModifierFlags;
 
-/** Scripts may call what is marked, and everything in a class that is. */
+/**
+ * Whether a declaration, or the class around it, is marked with @public, so that scripts may use
+ * it.
+ */
 function isForScripts(node) {
-  // One comment speaks for all overloads of a function.
+  // One comment is enough for all overloads of a function.
   const declarations = ts.isFunctionDeclaration(node)
     ? node.parent.statements.filter(({ name }) => name?.text === node.name.text)
     : [node];
@@ -26,7 +29,7 @@ function* membersOf(node) {
   }
 }
 
-/** What a file offers to others: its exports, and the public members of its classes. */
+/** The names that other files can use: exports, and public members of classes. */
 function* offersOf(file) {
   for (const statement of file.statements) {
     if (isForScripts(statement)) continue;
@@ -37,7 +40,7 @@ function* offersOf(file) {
   }
 }
 
-/** Adds the names that are used below a node, rather than declared or only passed on. */
+/** Adds the names that are used below a node, but not those that it only declares or passes on. */
 function collectUses(node, uses) {
   if (ts.isStringLiteralLike(node)) uses.add(node.text);
   if (ts.isIdentifier(node)) {
@@ -53,7 +56,7 @@ function collectUses(node, uses) {
   ts.forEachChild(node, (child) => collectUses(child, uses));
 }
 
-/** What only tests, tools or benchmarks use is of no use to anybody who works with the program. */
+/** Whether a file belongs to the program. Uses in tests, tools and benchmarks don't count. */
 function isProgram({ fileName }) {
   const path = relative(join(import.meta.dirname, "../.."), fileName);
   return !/\.test\.ts$|^(test|tools|bench|dovozavadi.test)\b/.test(path);
@@ -65,7 +68,10 @@ function collectAllUses(files) {
   return uses;
 }
 
-/** Finds exports and public members that the program doesn't use, unless they are for scripts. */
+/**
+ * Reports exports and public members that the program doesn't use, unless they are marked for
+ * scripts.
+ */
 export const unusedNames = programRule(collectAllUses, function* (uses, file) {
   for (const offer of offersOf(file)) {
     const { name } = offer;

@@ -1,10 +1,10 @@
-/** What people do on a page, with the mouse and the keys, at random. */
+/** Random actions of people on a page, with the mouse and the keyboard. */
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { dropFiles } from "../../test/dropfiles.js";
 
-/** Numbers from 0 to below 1, the same for the same seed. */
+/** Makes a generator of random numbers from 0 to below 1, which are the same for the same seed. */
 export function createRandom(seed: number): () => number {
   let state = seed >>> 0;
   return () => {
@@ -26,7 +26,7 @@ export class Choice {
     return items[this.below(items.length)];
   }
 
-  /** One of those that can be seen and whose text is allowed; null when there is none. */
+  /** Chooses one of the visible elements whose text is allowed; null if there are none. */
   async shown(locator: Locator, forbidden?: RegExp): Promise<Locator | null> {
     const shown: Locator[] = [];
     for (const one of await locator.all()) {
@@ -42,7 +42,7 @@ async function nameOf(element: Locator): Promise<string> {
   return name.trim().replace(/\s+/g, " ");
 }
 
-/** Gives what was done; null when there was nothing that it could be done to. */
+/** An action. Returns a description of what it did; null if it found nothing to do it with. */
 type Act = (page: Page, choose: Choice) => Promise<string | null>;
 
 const root = join(import.meta.dirname, "../..");
@@ -58,7 +58,7 @@ const overlays = [
   ...heads.map((name) => `test/fixtures/heads/${name}.nii.gz`),
 ];
 
-/** What takes minutes, leaves the page, or ends in a file. */
+/** Actions that take minutes, leave the page or save a file. */
 const forbidden =
   /save|export|import|load .*(image|overlay|objectmap|state|matrix|file)$|download|restart|manual|registration|motion|deface|bias|network|recon|file source|aws|dicom|segment|regulari|play|^run$|^\.\.$/i;
 
@@ -174,7 +174,7 @@ const pressKey: Act = async (page, choose) => {
   return `pressed ${key}`;
 };
 
-/** The acts that a walk chooses from; those that come more often stand more than once. */
+/** The actions to choose from. Frequent ones are listed several times. */
 const common = [
   ...[dragInViews, dragInViews, dragInViews, dragInViews],
   ...[press(".qivarrow"), turnWheel, changeControl, changeControl, changeControl],

@@ -1,4 +1,4 @@
-/** Runs inside a page: compares what people see there with the data of its viewers. */
+/** Runs inside a page and compares what it shows with the data of its viewers. */
 import type { ColorMapperFunction } from "../../src/core/qiv_util.js";
 import type { Plane, Vec3 } from "../../src/core/types.js";
 import type { Qiv_SubViewer } from "../../src/coreweb/qiv_3dorthogonalslice.js";
@@ -13,15 +13,15 @@ type AnyViewer = OrthogonalViewerElement | MosaicViewerElement;
 
 interface WrittenText {
   text: string;
-  /** Its middle. */
+  /** The position of its centre. */
   x: number;
   y: number;
 }
 
-/** What stands on each canvas of the page. */
+/** The texts on each canvas of the page. */
 const texts = new Map<HTMLCanvasElement, WrittenText[]>();
 
-/** From now on keeps in mind what is written on canvases, until it is cleared away. */
+/** Begins to record the texts that are written on canvases, until they are cleared. */
 export function watchTexts(): void {
   const { fillText, clearRect } = CanvasRenderingContext2D.prototype;
   CanvasRenderingContext2D.prototype.fillText = function (text, x, y, ...rest) {
@@ -48,19 +48,19 @@ export function watchTexts(): void {
   });
 }
 
-/** Texts of a viewer's layout, in pixels of its canvases. */
+/** The texts on a viewer's canvases, with positions in canvas pixels. */
 function textsOf(viewer: AnyViewer): WrittenText[] {
   const canvases = viewer.getLayoutController()!.querySelectorAll("canvas");
   return [...canvases].flatMap((canvas) => texts.get(canvas) ?? []);
 }
 
-/** A slice on show. */
+/** A visible slice. */
 interface ShownSlice {
   view: Qiv_SubViewer;
   plane: Plane;
   voxel: Vec3;
   frame: number;
-  /** The part of the canvas that belongs to it. */
+  /** The part of the canvas where it is shown. */
   room: Qiv_Viewport;
 }
 
@@ -95,7 +95,10 @@ function slicesOf(viewer: AnyViewer): ShownSlice[] {
 
 type Color = readonly number[];
 
-/** Of the voxels around a place, since neighbours are blended and pixels lie between voxels. */
+/**
+ * The colours of the voxels around a place. All are possible, since pixels lie between voxels and
+ * neighbours are blended.
+ */
 function colorsAround(
   image: QivWebImage,
   [i, j, k]: Vec3,
@@ -120,7 +123,7 @@ function colorsAround(
   return [...colors.values()];
 }
 
-/** Whether a seen colour can come from the image, with or without the overlay upon it. */
+/** Whether a colour in the picture can come from the image, with or without the overlay on it. */
 function isPossible(seen: Color, below: Color[], above: Color[], background: Color): boolean {
   return [0, 1, 2].every((part) => {
     const blended = below.flatMap((image) => {
@@ -131,7 +134,10 @@ function isPossible(seen: Color, below: Color[], above: Color[], background: Col
   });
 }
 
-/** The share of places in a slice that have another colour than the data; null when few are in sight. */
+/**
+ * The share of places in a slice whose colour doesn't match the data; null if few places are
+ * visible.
+ */
 function shareOfWrongColors(
   viewer: AnyViewer,
   { view, plane, voxel, frame }: ShownSlice,
@@ -184,7 +190,10 @@ function millimetresOf(voxel: Vec3, spacing: readonly number[]): Vec3 {
 
 // Letters
 
-/** What lies at the left, right, top and bottom of a slice, by the image's header; null without one. */
+/**
+ * The sides of the patient at the left, right, top and bottom of a slice, according to the image's
+ * header; null if it doesn't tell.
+ */
 function sidesOf(image: QivWebImage, { view, plane, voxel }: ShownSlice): string[] | null {
   const rows = placeInScanner(image.internal);
   if (!rows) return null;
@@ -281,7 +290,7 @@ function shownViewers(): AnyViewer[] {
   );
 }
 
-/** Where a picture of the window tells another story than the data. */
+/** Finds all places where a picture of the window doesn't match the data. */
 export async function findFaults(screenshot: string): Promise<string[]> {
   const picture = await decode(screenshot);
   return shownViewers().flatMap((viewer) => {
@@ -298,7 +307,10 @@ export async function findFaults(screenshot: string): Promise<string[]> {
   });
 }
 
-/** The number of pixels of the viewers that differ between two pictures of the window, and where. */
+/**
+ * Counts the pixels of the viewers that differ between two pictures of the window, and finds the
+ * box around them.
+ */
 export async function compare(first: string, second: string): Promise<[number, number[]]> {
   const [before, after] = await Promise.all([decode(first), decode(second)]);
   const layouts = [...document.querySelectorAll("qivweb-viewerlayoutelement")];
@@ -310,7 +322,7 @@ export async function compare(first: string, second: string): Promise<[number, n
     for (let x = Math.ceil(left); x < Math.floor(right) - 6; x++) {
       const pixel = 4 * (y * before.width + x);
       const isSame = [0, 1, 2].every(
-        // Images are a little dimmer below an overlay, and stay so until their colours change.
+        // Images are slightly darker below an overlay, and stay so until their colours change.
         (part) => Math.abs(before.data[pixel + part] - after.data[pixel + part]) <= 16,
       );
       if (isSame) continue;

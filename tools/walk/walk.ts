@@ -5,7 +5,7 @@ import { build } from "vite";
 import { Choice, createRandom, pages } from "./acts.js";
 import type * as inspecting from "./inspection.js";
 
-/** In the pages of a walk, as an init script brings it there. */
+/** Only exists in the page, where an init script defines it. */
 declare const inspection: typeof inspecting;
 
 export interface WalkOptions {
@@ -14,21 +14,21 @@ export interface WalkOptions {
   acts: number;
   /** The first act after which the page is checked. */
   from: number;
-  /** The folder for pictures of what was wrong. */
+  /** The folder for pictures of faults. */
   pictures?: string;
 }
 
 export const pageNames = Object.keys(pages);
 
-/** Every so many acts a stored state is brought back after another act. */
+/** After this many actions, a state is stored, changed and restored. */
 const stateEvery = 6;
 
 const size = { width: 1400, height: 900 };
 
-/** In milliseconds: a busy machine only takes longer. */
+/** The longest wait in milliseconds. It is long, so that a busy machine only takes longer. */
 const patience = 300_000;
 
-/** Lets the page finish what it does, answers its questions, and clears its messages away. */
+/** Waits until the page has finished its work, answers its questions, and closes its messages. */
 async function settle(page: Page, choose: Choice): Promise<void> {
   for (let dialogs = 0; dialogs < 5; dialogs++) {
     await page.waitForFunction(
@@ -46,13 +46,13 @@ async function settle(page: Page, choose: Choice): Promise<void> {
   await page.evaluate(() => {
     for (const alert of document.querySelectorAll(".alert")) alert.remove();
   });
-  // Nothing may light up below the pointer.
+  // The pointer is moved away, so that nothing is highlighted.
   await page.mouse.move(3, page.viewportSize()!.height - 3);
   await page.locator(".tooltip").first().waitFor({ state: "detached" });
   await page.waitForTimeout(100);
 }
 
-/** The script of `inspection.ts`, for pages that know no modules but their own. */
+/** Bundles `inspection.ts` into one script, as the pages can only load their own modules. */
 export async function bundleInspection(): Promise<string> {
   const built = await build({
     configFile: false,
@@ -70,14 +70,14 @@ export async function bundleInspection(): Promise<string> {
   return output[0].code;
 }
 
-/** Gives whether nothing was found. */
+/** Walks through a page. Returns true if no fault was found. */
 export async function walk(
   browser: Browser,
   address: string,
   inspector: string,
   { name, seed, acts, from, pictures }: WalkOptions,
 ): Promise<boolean> {
-  // Else all pages would be walked through alike.
+  // Each page gets its own random numbers.
   const choose = new Choice(createRandom(1000 * seed + pageNames.indexOf(name)));
   console.log(`Walking through ${name} with seed ${seed}`);
   const context = await browser.newContext({ viewport: size, reducedMotion: "reduce" });
@@ -94,7 +94,7 @@ export async function walk(
   page.on("popup", (popup) => void popup.close());
   page.on("filechooser", (chooser) => void chooser.setFiles([]));
 
-  /** The last two pictures, for whoever wants to see what was found. */
+  /** The last two pictures, to be saved if a fault is found. */
   let album: Buffer[] = [];
   const look = async () => {
     const picture = await page.screenshot();
@@ -119,7 +119,7 @@ export async function walk(
       if (text) return text;
     }
   };
-  /** Looks again when a message came only now. */
+  /** Checks the page, and checks again if a message has appeared in the meantime. */
   const check = async (): Promise<string[]> => {
     await settle(page, choose);
     const picture = await look();
@@ -139,7 +139,7 @@ export async function walk(
     const wasDark = await isDark();
     await change();
     await settle(page, choose);
-    // Neither belongs to the state.
+    // The window's size and the colour theme don't belong to the state.
     await page.setViewportSize(window);
     if ((await isDark()) !== wasDark) return [];
     await page.evaluate(`void ${app}.restoreState(JSON.parse(globalThis.walked))`);

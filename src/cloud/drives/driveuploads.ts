@@ -1,4 +1,4 @@
-/** Writes to Google Drive in a way that goes on after the line broke. */
+/** Uploads files to Google Drive, and resumes when the connection breaks. */
 import { confirmDialog } from "../../coreweb/qiv_webutil.js";
 import type { GoogleRequest, GoogleReply } from "./googleapi.js";
 
@@ -18,7 +18,7 @@ export interface DriveUpload {
 const endpoint = "/upload/drive/v3/files";
 const lostTransfer = "transmission unrecoverable, please initiate transfer again";
 
-/** Bytes of the content on the way; plain texts count a byte for each character. */
+/** The size of the content in bytes. Plain texts count one byte for each character. */
 export function getContentLength(
   content: string | Uint8Array | ArrayBuffer,
   contentType: string,
@@ -27,13 +27,13 @@ export function getContentLength(
   return contentType === "text/plain" ? content.length : new TextEncoder().encode(content).length;
 }
 
-/** The name that a new file gets, from the time of its upload. */
+/** The name for a new file, made from the time of its upload. */
 export function uploadName(now: Date): string {
   const day = `${now.getMonth() + 1}/${now.getDate()}`;
   return `Upload ${day} ${now.getHours() % 12}:${now.getMinutes()}.png`;
 }
 
-/** The first request, once the user agrees; null when not. */
+/** Asks the user, and prepares the first request. Null if the user declines. */
 async function prepareRequest({ destination, upload }: DriveUpload): Promise<GoogleRequest | null> {
   const length = getContentLength(upload.data, upload.mimeType);
   const metadata = {
@@ -60,7 +60,7 @@ async function prepareRequest({ destination, upload }: DriveUpload): Promise<Goo
   return { path: destination.path ?? start, method: "POST", headers, body: metadata };
 }
 
-/** Where to go on: the service says which bytes it has. */
+/** Asks the service which bytes it has, to find out where to resume. */
 async function findNextByte(address: string): Promise<number | "complete"> {
   const headers = { "Content-Range": "*/*" };
   const { status, headers: found } = await fetch(address, { method: "PUT", headers });
@@ -88,7 +88,7 @@ async function send(address: string, { data, mimeType }: DriveUpload["upload"]):
   if (!rest.ok) throw new Error(lostTransfer);
 }
 
-/** Gives the text that says so when all has arrived. */
+/** Uploads a file. Returns a message when everything has arrived. */
 export async function uploadToDrive(
   params: DriveUpload,
   request: (request: GoogleRequest) => PromiseLike<GoogleReply>,

@@ -1,4 +1,7 @@
-/** What this program uses of Google's API library, which comes from Google when it is needed. */
+/**
+ * The types of Google's API library that this program uses. The library itself is loaded from
+ * Google when needed.
+ */
 import type { JsonRecord } from "../../core/types.js";
 
 export interface GoogleReply {

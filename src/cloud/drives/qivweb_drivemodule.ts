@@ -11,16 +11,16 @@ const endpoint = "https://www.googleapis.com";
 const discoveryDocument = `${endpoint}/discovery/v1/apis/drive/v3/rest`;
 const fullAccess = `${endpoint}/auth/drive`;
 
-/** Only addresses of these hosts get to see the user's token. */
+/** The user's token is only sent to these hosts. */
 const vendorHosts = /(^|\.)(google|googleapis|googleusercontent)\.com$/;
 
-/** The most that the service lists at once. */
+/** The largest number of files that the service lists at once. */
 const pageSize = 1000;
 
 const loadLibrary = vendorScript("https://apis.google.com/js/api.js");
 
 export interface DriveFile {
-  /** Where its content lies. */
+  /** The address of the file's content. */
   path: string;
   id: string;
   name: string;
@@ -80,7 +80,7 @@ export class DriveModule {
     return gapi!.client.request(request);
   }
 
-  /** Calls back with what the user picks. */
+  /** Shows the file picker. `callback` gets the files that the user picks. */
   createPicker(callback: (files: DriveFile[]) => void, showFolders = false): void {
     const { picker } = google!;
     const builder = new picker.PickerBuilder()
@@ -112,7 +112,7 @@ export class DriveModule {
     }
   }
 
-  /** The content of a file, read with the user's token. */
+  /** Reads a file with the user's token. */
   async readFile<Binary extends boolean>(
     { id, name }: { id: string; name: string },
     isbinary: Binary,
@@ -121,7 +121,7 @@ export class DriveModule {
     const address = String(result.downloadUrl);
     const { protocol, hostname } = new URL(address);
     if (protocol !== "https:" || !vendorHosts.test(hostname)) {
-      throw new Error(`${name} does not lie at Google Drive itself.`);
+      throw new Error(`${name} is not stored in Google Drive itself.`);
     }
     return isbinary
       ? genericio.readbinarydatafromurl(address, this.token, name)
@@ -132,7 +132,7 @@ export class DriveModule {
     return uploadToDrive(params, (request) => this.request(request));
   }
 
-  /** Every file of the user. */
+  /** Lists all files of the user. */
   async createUserFileList(): Promise<{ list: DriveFile[] }> {
     const list: DriveFile[] = [];
     let pageToken = "";
@@ -149,7 +149,7 @@ export class DriveModule {
     return { list };
   }
 
-  /** Finds files by their names; a name that occurs twice stands for one file. */
+  /** Finds files by their names. If several have the same name, one of them is taken. */
   async identifyFiles(files: NamedFile[]): Promise<NamedFile[]> {
     const { list } = await this.createUserFileList();
     const { compare } = new Intl.Collator();
@@ -167,7 +167,7 @@ export class DriveModule {
   }
 
   /**
-   * Looks files up by name, and downloads them or notes them in `outputobj`.
+   * Finds files by their names. Downloads them, or with `outputobj` stores the list there.
    * @public
    */
   async parseAndFetch(
@@ -197,7 +197,7 @@ export class DriveModule {
   }
 
   /**
-   * Saves what lies in a folder, under its own names if the user wants them.
+   * Saves all files of a folder, under their own names if the user wants that.
    * @public
    */
   async downloadFilesFromFolder(folder: string | { files: DriveFile[] }): Promise<void> {
@@ -217,7 +217,7 @@ export class DriveModule {
 
 let drive: DriveModule | null = null;
 
-/** The page's one connection to the drive. */
+/** Connects to the drive. The page has only one connection. */
 export function create(): Promise<DriveModule> {
   drive ??= new DriveModule();
   return drive.isReady();
@@ -228,7 +228,7 @@ function startedDrive(): DriveModule {
   throw new Error("Google Drive was not started.");
 }
 
-/** Texts come with the pick, for callers that want them at once. */
+/** Adds the content of text files to the pick, for callers that need it at once. */
 async function addContent(pick: CloudPick & { data?: GoogleReply }): Promise<void> {
   if (pick.mimeType !== "text/plain" && pick.mimeType !== "application/json") return;
   try {
@@ -263,8 +263,8 @@ async function pickFile(
 }
 
 /**
- * Lets the user pick files to read. The filter may ask for a "folder", or for a "single" file, which
- * then comes by itself.
+ * Lets the user pick files to read. If the filter is "folder", a folder is picked. If it is
+ * "single", the result is one file instead of a list.
  */
 export function pickReadFile(filter: string): Promise<CloudPick | CloudPick[]> {
   return pickFile(filter, downloadFile as CloudPick["responseFunction"]);

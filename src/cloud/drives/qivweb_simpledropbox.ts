@@ -27,7 +27,7 @@ const start = vendorScript("https://www.dropbox.com/static/api/2/dropins.js", {
   "data-app-key": qiv_keystore.DropboxAppKey,
 });
 
-/** Calls back with the address of the file that the user picks, with its name at the end. */
+/** Lets the user pick a file. `callback` gets its address, with the file's name at the end. */
 export async function pickReadFile(
   fileopts: { suffix?: string },
   callback: (address: string) => unknown,
@@ -39,13 +39,13 @@ export async function pickReadFile(
     cancel() {},
     linkType: "direct",
     multiselect: false,
-    // Without any, every file can be chosen.
+    // Without this option all files can be chosen.
     ...(extensions.length > 0 && { extensions }),
   });
 }
 
 /**
- * Stores what lies at an address in the user's Dropbox.
+ * Saves the file at an address in the user's Dropbox.
  * @public
  */
 export async function pickWriteFile(

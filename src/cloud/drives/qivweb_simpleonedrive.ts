@@ -37,7 +37,7 @@ declare global {
 
 const start = vendorScript("https://js.live.net/v7.2/OneDrive.js");
 
-/** Calls back with the address of the file that the user picks, with its name at the end. */
+/** Lets the user pick a file. `callback` gets its address, with the file's name at the end. */
 export async function pickReadFile(
   fileopts: { suffix?: string },
   callback: (address: string) => unknown,
@@ -59,7 +59,7 @@ export async function pickReadFile(
 }
 
 /**
- * Stores what lies at an address in the user's OneDrive.
+ * Saves the file at an address in the user's OneDrive.
  * @public
  */
 export async function pickWriteFile(

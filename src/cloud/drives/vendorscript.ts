@@ -1,6 +1,9 @@
 import { loadScriptModule } from "../../coreweb/qiv_webutil.js";
 
-/** Loads a provider's script when it is needed first; a failure is tried again at the next need. */
+/**
+ * Makes a function that loads a provider's script when it is first called. If loading fails, the
+ * next call tries again.
+ */
 export function vendorScript(address: string, attributes: Record<string, string> = {}) {
   let loaded: Promise<void> | null = null;
   return (): Promise<void> => {
@@ -12,7 +15,7 @@ export function vendorScript(address: string, attributes: Record<string, string>
   };
 }
 
-/** Endings with their dots, as the providers' pickers want them. */
+/** Splits a list of file extensions. Each begins with a dot, as the providers' pickers require. */
 export function extensionList(suffix = ""): string[] {
   return suffix
     .split(",")

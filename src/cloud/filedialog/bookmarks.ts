@@ -12,7 +12,7 @@ function isBookmark(value: JsonValue): value is Bookmark {
   return typeof name === "string" && typeof path === "string";
 }
 
-/** The user's favourite folders, kept for every page and every source of files. */
+/** The user's favourite folders. All pages and all sources of files share them. */
 export class Bookmarks {
   private favorites: Bookmark[] = [];
   /** The path of the bookmark that was added or used last. */
@@ -40,7 +40,7 @@ export class Bookmarks {
     this.store();
   }
 
-  /** Removes the one that was added or used last. */
+  /** Removes the bookmark that was added or used last. */
   removeLast(): void {
     const rest = this.favorites.filter(({ path }) => path !== this.lastFavorite);
     if (rest.length === this.favorites.length) return;

@@ -3,13 +3,13 @@ import { creatediv, getuniqueid, icon } from "../../coreweb/qiv_webutil.js";
 import type { DirectoryEntry } from "../qiv_baseserverclient.js";
 import { isDirectory, isFile, sizeText } from "./filelisting.js";
 
-/** Pixels; the style sheet gives the entries the same. */
+/** The height of an entry in pixels, as in the style sheet. */
 const entryHeight = 26;
 
-/** Entries that are drawn above and below those in sight, so that scrolling shows no gaps. */
+/** How many entries are drawn above and below the visible ones, so that scrolling shows no gaps. */
 const reserve = 20;
 
-/** Keys that move within the list, by how many entries. */
+/** Keys that move the selection, and by how many entries. */
 const moves = new Map([
   ["ArrowUp", -1],
   ["ArrowDown", 1],
@@ -19,19 +19,25 @@ const moves = new Map([
   ["End", Infinity],
 ]);
 
-/** Shows the entries of a folder, however many there are, to the mouse and to keys. */
+/**
+ * Shows the entries of a folder as a list for mouse and keyboard. It stays fast with any number of
+ * entries.
+ */
 export class FileList {
   readonly element = creatediv({
     classname: "qivweb-file-display qivweb-file-list qivweb-file-dialog",
   });
-  /** Holds only the entries near those in sight. */
+  /** Contains only the entries that are visible or nearly so. */
   private readonly drawn = creatediv({ parent: this.element });
   private readonly id = getuniqueid();
   private entries: DirectoryEntry[] = [];
-  /** The entry that is marked, or -1. */
+  /** The index of the selected entry; -1 if there is none. */
   private position = -1;
 
-  /** `choose` hears of a click, and `accept` when the choice of a file is meant to be the last. */
+  /**
+   * `choose` is called when an entry is clicked, and `accept` when the user confirms the choice of
+   * a file.
+   */
   constructor(
     private readonly choose: (entry: DirectoryEntry) => void,
     private readonly accept: () => void,
@@ -53,7 +59,7 @@ export class FileList {
     return document.activeElement === this.element;
   }
 
-  /** Takes the keys and marks the first entry. */
+  /** Takes the keyboard focus and selects the first entry. */
   focus(): void {
     this.element.focus();
     this.moveTo(0);
@@ -125,7 +131,8 @@ export class FileList {
       this.draw();
       this.choose(entry);
     } else if (position === this.position && isFile(entry)) {
-      // After a folder opened, the second click of a double click meets an entry by accident.
+      // Both clicks must hit the same entry. After a double click on a folder, the second click
+      // hits whatever entry of the opened folder is there.
       this.accept();
     }
   }

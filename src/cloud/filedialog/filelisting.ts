@@ -1,8 +1,8 @@
-/** What the file dialog shows of a folder, and what becomes of typed names. */
+/** Decides what the file dialog shows of a folder, and completes typed names. */
 import type { FileFilter } from "../../coreweb/qiv_webfileutil.js";
 import type { DirectoryEntry } from "../qiv_baseserverclient.js";
 
-/** Stands in a list of extensions for the filter that is meant to show folders. */
+/** A list of extensions with this entry belongs to the filter that shows folders. */
 export const onlyDirectories = "directories";
 
 export const everyFile: FileFilter = { name: "All Files", extensions: [] };
@@ -10,7 +10,7 @@ export const directories: FileFilter = { name: "Directories", extensions: [onlyD
 
 export const isDirectory = ({ type }: DirectoryEntry) => type === "directory";
 
-/** Folders and images can be chosen, and files of no special kind. */
+/** Whether an entry is a file that can be chosen: an ordinary file or an image. */
 export const isFile = ({ type }: DirectoryEntry) => type === "file" || type === "picture";
 
 export function getCombinedFilename(dname: string, fname: string): string {
@@ -26,7 +26,7 @@ function endsInOneOf(name: string, extensions: string[]): boolean {
   return extensions.some((ending) => name.length > ending.length && name.endsWith(ending));
 }
 
-/** Folders pass every filter, and so do files without an ending. */
+/** Whether an entry passes the filter. Folders and files without an extension always do. */
 export function checkFilenameForFilter(entry: DirectoryEntry, filterList: string[]): boolean {
   const { text } = entry;
   const passesAll = filterList.length === 0 || isDirectory(entry) || !text.includes(".");
@@ -38,7 +38,7 @@ export function addExtensionToFilnameIfNeeded(name: string, filterList: string[]
   return `${name}.${filterList[0]}`;
 }
 
-/** The entries that pass, folders first, by name whatever its case. */
+/** The entries that pass the filter. Folders come first; both are sorted by name, ignoring case. */
 export function arrange(entries: DirectoryEntry[], filterList: string[]): DirectoryEntry[] {
   const keyed = entries
     .filter((entry) => checkFilenameForFilter(entry, filterList))
@@ -51,7 +51,9 @@ export function arrange(entries: DirectoryEntry[], filterList: string[]): Direct
     .map(({ entry }) => entry);
 }
 
-/** The folders on the way to this one. Those of the source's root count as one. */
+/**
+ * The folders above this one, and the folder itself. The folders of the source's root count as one.
+ */
 export function wayTo(path: string, root: string): { name: string; path: string }[] {
   const isBelowRoot = root.length > 1 && path.length >= root.length;
   const parts = isBelowRoot

@@ -25,19 +25,22 @@ export interface FileDialogOptions {
   filters?: FileFilter[];
   /** The proposed name. */
   initialFilename?: string;
-  /** The name that a file gets in the end for the one that was typed. */
+  /** Turns a typed name into the name under which the file is saved. */
   completeName?: (name: string) => string;
   /** "amazonaws" for a bucket, anything else for the file server. */
   server?: string;
   startDirectory?: string;
-  /** The source's folder that holds the start directory; may be empty. */
+  /** The source's top folder, which contains the start folder. It may be empty. */
   rootDirectory?: string;
 }
 
-/** What a source's listing function takes for the top of all its folders. */
+/** The name by which a source's listing function knows its top folder. */
 const top = "[Root]";
 
-/** The dialog has closed by then, so that the caller's own messages are seen. */
+/**
+ * Milliseconds until the caller gets the answer. By then the dialog has closed and doesn't hide the
+ * caller's own messages.
+ */
 const answerDelay = 10;
 
 const acceptNames = { load: "Load", save: "Save", directory: "Select Directory" };
@@ -49,10 +52,10 @@ const acceptNames = { load: "Load", save: "Save", directory: "Select Directory" 
 export class SimpleFileDialog {
   mode: NonNullable<FileDialogOptions["mode"]>;
   modalName: string;
-  /** Lists a folder without showing it by itself. */
+  /** Lists a folder. With `show` false, the source doesn't show the list itself. */
   fileListFn: (directory: string, show: false) => Promise<DirectoryListing> = () =>
     Promise.reject(new Error("This file dialog has no files."));
-  /** Receives the chosen full name. */
+  /** Gets the full name that was chosen. */
   fileRequestFn: (name: string) => unknown = () => {};
 
   private modal: webutil.ModalDialog | null = null;
@@ -61,9 +64,12 @@ export class SimpleFileDialog {
   private rootDirectory = "";
   private currentFilters = [everyFile];
   private activeFilterList: string[] = [];
-  /** The last listing, before filtering. */
+  /** The current folder's entries, before filtering. */
   private previousList: DirectoryEntry[] = [];
-  /** Stands for the save that looks whether its file exists, until the dialog closes. */
+  /**
+   * Identifies the save that is checking whether its file exists. Null when there is none, or the
+   * dialog has closed.
+   */
   private lookup: object | null = null;
 
   private readonly navbar = webutil.creatediv({ classname: "qivweb-file-navbar" });
@@ -154,7 +160,7 @@ export class SimpleFileDialog {
       this.activeFilterList = this.currentFilters[selectedIndex].extensions;
       this.updateTree(this.previousList);
     };
-    // Made anew, so that the first filter is the chosen one again.
+    // The list is built again, so that its first filter is selected.
     this.filterbar.replaceChildren(
       webutil.contentNode(html`
         <label>
@@ -167,7 +173,7 @@ export class SimpleFileDialog {
     );
   }
 
-  /** A folder that can't be listed leaves the dialog as it is. */
+  /** Opens a folder. If it can't be listed, the dialog stays as it is. */
   async changeDirectory(dname: string): Promise<void> {
     const hadFocus = this.list.hasFocus();
     try {
@@ -221,7 +227,9 @@ export class SimpleFileDialog {
     else if (isFile(entry)) this.filenameEntry.value = lastPart(entry.path);
   }
 
-  /** Accepts the name, or the folder on show where only a folder is wanted. */
+  /**
+   * Accepts the typed name. If a folder is wanted and no name was typed, accepts the open folder.
+   */
   private filenameCallback(name = this.filenameEntry.value): void {
     if (this.mode === "directory") {
       if (name === "") this.answer(this.currentDirectory);
@@ -233,7 +241,10 @@ export class SimpleFileDialog {
     }
   }
 
-  /** Meanwhile the user may press Enter once more, or close the dialog. */
+  /**
+   * Asks before overwriting a file, and answers with the name. Until then, pressing Enter again has
+   * no effect, and closing the dialog cancels the save.
+   */
   private async save(fullName: string): Promise<void> {
     if (this.lookup) return;
     const lookup = {};
@@ -246,10 +257,10 @@ export class SimpleFileDialog {
     else if (await this.mayOverwrite(present)) this.answer(present);
   }
 
-  /** The first of the names under which there is a file. */
+  /** The first of these names that exists. */
   private async findPresent(names: string[]): Promise<string | undefined> {
     for (const name of names) {
-      // What is on show is there, even if its source is too busy to say so.
+      // A listed file exists, even if its source is too busy to confirm it.
       if (this.previousList.some(({ path }) => path === name)) return name;
       const isThere = await genericio.getFileSize(name).then(
         () => true,

@@ -40,7 +40,7 @@ test("logs in, and again after every way in which a login or a connection ends",
   expect(client.getServerInfo()).toBe(`ws://localhost:${server.port}`);
   expect(server.received).toEqual(["wrong", "secret"]);
 
-  // A socket that was replaced says nothing about the one in use.
+  // The end of a socket that was replaced doesn't affect the one in use.
   const [first] = server.sockets;
   const closed = new Promise((done) => first.on("close", done));
   first.close();
@@ -111,7 +111,7 @@ test("lists folders and works on files as the server names them", async () => {
 
 test("what goes up comes down again, in frames and in streams", async () => {
   await logIn();
-  // Only the view's own bytes, whatever lies around them.
+  // Only the view's own bytes must be sent, not the whole buffer.
   const view = noise.subarray(100, 2_000_000);
   expect(await client.uploadFile(at("a.nii"), view, true)).toBe(at("a.nii"));
   expect(readFileSync(at("a.nii")).equals(view)).toBe(true);
@@ -209,7 +209,7 @@ test("transfers fail when their socket ends or falls silent", async () => {
   const closed = new Promise((done) => transfer.on("close", done));
   await vi.advanceTimersByTimeAsync(65_000);
   await failed;
-  // Else it might end after all, over what the user has saved since.
+  // An open socket might complete the transfer later, and overwrite what the user has saved since.
   await closed;
 });
 

@@ -1,13 +1,13 @@
-/** The sockets on which the contents of files travel to the file server and from it. */
+/** Transfers the contents of files to and from the file server, on sockets of their own. */
 import type { Bytes } from "../../core/types.js";
 import type { TransferDisplay } from "../qiv_baseserverclient.js";
 import { parseMessage, payloadText } from "./messages.js";
 
-/** Milliseconds without a sign of life after which a transfer counts as broken. */
+/** After this many milliseconds without any sign of life, a transfer counts as broken. */
 const longestSilence = 60_000;
 const timeBetweenLooks = 5_000;
 
-/** The server asks for the file once more, in smaller slices. */
+/** Thrown when the server asks for the file again in smaller slices. */
 export class TryAgain extends Error {
   constructor() {
     super("The file server could not store the file, in spite of several tries.");
@@ -20,8 +20,8 @@ interface Transfer {
 }
 
 /**
- * Gives `work` the ways to end the transfer. It fails by itself when the socket closes before that
- * or falls silent, and leaves no timer behind.
+ * Watches a transfer. `work` gets the functions that end it. The transfer fails if the socket
+ * closes first or is silent for too long. All timers are cleared at the end.
  */
 function attend<Result>(
   socket: WebSocket,
@@ -36,14 +36,15 @@ function attend<Result>(
   let watch: ReturnType<typeof setInterval>;
   const transfer = new Promise<Result>((resolve, reject) => {
     watch = setInterval(() => {
-      // A slow line may take minutes for one slice.
+      // On a slow line a single slice can take minutes.
       if (socket.bufferedAmount < unsent) return hear();
       silence += timeBetweenLooks;
       if (silence >= longestSilence) {
         reject(new Error("The file server does not answer any more."));
       }
     }, timeBetweenLooks);
-    // The work hears of everything first: it sends the next slice, or waited for the closing.
+    // `work` adds its listeners first, so it handles each event before those below: it sends the
+    // next slice, or finishes when the socket closes.
     work(resolve, reject);
     socket.addEventListener("open", hear);
     socket.addEventListener("message", hear);
@@ -54,7 +55,7 @@ function attend<Result>(
   return transfer.finally(() => clearInterval(watch));
 }
 
-/** Sends a body in slices, each when the server asks for it. */
+/** Sends a body in slices. Each slice is sent when the server asks for it. */
 export async function sendBody(
   { socket, display }: Transfer,
   body: Blob,
@@ -88,13 +89,14 @@ export async function sendBody(
     });
   });
   await transfer.catch((error: unknown) => {
-    // What has failed for the user must not come to an end later, over what was saved since.
+    // A transfer that has failed for the user must not be completed later, as it could overwrite
+    // what was saved since.
     if (!(error instanceof TryAgain)) socket.close();
     throw error;
   });
 }
 
-/** A file that the server sends in chunks, until an empty one ends it. */
+/** Receives a file, which the server sends in chunks. An empty chunk ends it. */
 export function receiveStream({ socket, display }: Transfer, size: number): ReadableStream<Bytes> {
   socket.binaryType = "arraybuffer";
   let received = 0;

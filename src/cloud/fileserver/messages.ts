@@ -1,22 +1,22 @@
 import type { JsonRecord } from "../../core/types.js";
 import type { DirectoryEntry, DirectoryListing } from "../qiv_baseserverclient.js";
 
-/** What the file server says in texts. */
+/** A text message from the file server. */
 export interface ServerMessage {
   type: string;
-  /** A record, or a text for notices of progress. */
+  /** A record. Notices of progress have a text instead. */
   payload: unknown;
 }
 
 export interface Command extends JsonRecord {
   command: string;
-  /** The event that waits for the answer. */
+  /** The id of the event that waits for the answer. */
   id?: number;
-  /** Milliseconds that the client waits for the answer. */
+  /** How many milliseconds the client waits for the answer. */
   timeout?: number;
 }
 
-/** Makes the command that belongs to the event of this number. */
+/** Makes a command with the id of its event. */
 export type Compose = (id: number) => Command;
 
 export function asRecord(value: unknown): JsonRecord {
@@ -34,7 +34,7 @@ export function parseMessage(text: unknown): ServerMessage | null {
 
 const asText = (value: unknown) => (typeof value === "string" ? value : "");
 
-/** A listing, without what the server may leave out or say of no file. */
+/** Reads a listing. Incomplete entries, and missing parts of the message, are left out. */
 export function readListing(payload: unknown): DirectoryListing {
   const { path, root, data } = asRecord(payload);
   const entries = (Array.isArray(data) ? data : []).flatMap((entry): DirectoryEntry[] => {
@@ -45,15 +45,15 @@ export function readListing(payload: unknown): DirectoryListing {
   return { path: asText(path), root: asText(root), data: entries };
 }
 
-/** The server's reason in words for the user. */
+/** The reason for a failure, as a text for the user. */
 export function payloadText(payload: unknown): string {
   if (typeof payload === "string") return payload;
   const { text, error, output, payload: inner } = asRecord(payload);
   const reason = [text, error, output, inner].find((part) => part && typeof part === "string");
-  return String(reason ?? "The file server could not do it.");
+  return String(reason ?? "The file server could not complete the request.");
 }
 
-/** The failure that reaches the caller; the server's own words stand in its `cause`. */
+/** Turns a server's answer into an error for the caller. The answer itself is in its `cause`. */
 export function failureOf(reason: unknown): Error {
   return reason instanceof Error ? reason : new Error(payloadText(reason), { cause: reason });
 }

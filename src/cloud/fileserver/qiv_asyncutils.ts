@@ -1,7 +1,7 @@
 /**
- * Ties the answers of the file server to the requests that wait for them. A request travels with
- * the number of its event, and the answer brings it back. Where the answer is a file, it names the
- * SHA-256 digest of the bytes, which come by themselves, before it or after it.
+ * Matches the answers of the file server with the requests that wait for them. A request is sent
+ * with the id of its event, which the answer repeats. If the answer is a file, it only contains the
+ * SHA-256 checksum of the bytes. The bytes arrive separately, before or after it.
  */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { platform } from "#platform";
@@ -11,24 +11,24 @@ export interface ServerEvent {
   resolve(value: unknown): void;
   reject(reason: unknown): void;
   id: number;
-  /** The digest of the bytes that the event waits for; 0 when it waits for none. */
+  /** The checksum of the bytes for which the event waits; 0 if it waits for none. */
   checksum: string | 0;
-  /** What was asked for, in log lines. */
+  /** The name of the request, for the log. */
   name: string;
   timeout?: ReturnType<typeof setTimeout>;
 }
 
-/** Milliseconds. */
+/** The default time-out in milliseconds. */
 const usualTimeout = 10_000;
 
-/** No answer has come in time. */
+/** Thrown when no answer came in time. */
 export class ServerSilence extends Error {
   constructor() {
     super("timeout");
   }
 }
 
-/** Insertion follows the numbers, so the oldest event is found first. */
+/** All waiting events by their ids. They are added in order, so the oldest one is found first. */
 const serverEventList = new Map<number, ServerEvent>();
 const binaryDataList = new Map<string, Blob>();
 let serverEventId = 1;
@@ -49,7 +49,7 @@ function log(action: string, id: number): void {
   if (verbose) console.log("__async__", action, printEvent(id));
 }
 
-/** Registers what waits for an answer. It waits for ever until it gets a time-out. */
+/** Registers an event that waits for an answer. Without a time-out it waits forever. */
 export function addServerEvent(
   resolve: ServerEvent["resolve"],
   reject: ServerEvent["reject"],
@@ -62,7 +62,7 @@ export function addServerEvent(
   return event;
 }
 
-/** Starts a further time-out, in milliseconds: the first of an event to run out ends it. */
+/** Adds a time-out in milliseconds. An event can have several; the first one to run out ends it. */
 export function addEventTimeout(
   id: number,
   timeout = usualTimeout,
@@ -93,7 +93,7 @@ function announcedChecksum(value: unknown): string {
   return typeof checksum === "string" ? checksum : "";
 }
 
-/** Completes an event, unless the value only announces its bytes: then it waits for those. */
+/** Completes an event. If the value only announces bytes, the event goes on to wait for them. */
 export function resolveServerEvent(id: number, value: unknown = {}): void {
   const event = serverEventList.get(id);
   if (!event) return;
@@ -124,13 +124,13 @@ export async function checksumOf(data: Blob): Promise<string> {
   return digest;
 }
 
-/** Hands the bytes to the event that waits for them, or keeps them until one does. */
+/** Passes bytes to the event that waits for them, or keeps them until an event asks for them. */
 export async function resolveBinaryData(data: Blob): Promise<void> {
   const checksum = await checksumOf(data);
   const event = [...serverEventList.values()].find((waiting) => waiting.checksum === checksum);
   if (event) return settle(event, data);
   binaryDataList.set(checksum, data);
-  // No request waits longer, so nobody would ever claim them.
+  // No request waits longer than this, so the bytes would never be claimed.
   setTimeout(() => {
     if (binaryDataList.get(checksum) === data) binaryDataList.delete(checksum);
   }, fileTimeout);

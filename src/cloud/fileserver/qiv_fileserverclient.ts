@@ -28,14 +28,14 @@ import {
 import { fileTimeout, initialPort } from "./qiv_wsutil.js";
 import { upload, type UploadLine } from "./uploads.js";
 
-/** Makes a socket where the platform has none of its own. */
+/** A class of sockets, for platforms without one. */
 export type SocketFactory = new (address: string) => WebSocket;
 
 const moduleTimeout = 300_000;
 
 const localAddress = `ws://localhost:${initialPort}`;
 
-/** Messages that end a request badly, with what the log says about them. */
+/** Messages that mean that a request has failed, with the text for the log. */
 const failures = new Map([
   ["filesystemoperationserror", "File system operation failed"],
   ["dicomConversionError", "Dicom Conversion/Tidying up Failed"],
@@ -48,7 +48,10 @@ const answers = new Set([
   ...["dicomConversionDone", "qivModuleDone"],
 ]);
 
-/** How the server writes names. It joins two of them by "&&", so that none may hold these. */
+/**
+ * A name in the form of the server. The server joins two names by "&&", so a name must not contain
+ * that.
+ */
 function nameOnServer(name: string): string {
   if (name.includes("&&")) throw new Error(`The file server can't take the name ${name}.`);
   return name.includes("\\") ? filenameWindowsToUnix(name) : name;
@@ -59,29 +62,29 @@ function logProgress(text: unknown): void {
 }
 
 /**
- * Reaches the files of another machine, or of this one, through the file server that runs there.
- * Commands and answers travel on one socket, files mostly on sockets of their own.
+ * Accesses the files of another machine, or of this one, through the file server that runs there.
+ * Commands and answers use one socket. Files mostly have their own.
  */
 export class QivFileServerClient extends QivBaseServerClient {
-  /** The socket for commands that was opened last. */
+  /** The current socket for commands. */
   socket: WebSocket | null = null;
-  /** The login that somebody waits for. */
+  /** The event that waits for the login. */
   authenticatingEvent: ServerEvent | null = null;
   /** The address of the connection. */
   hostname: string | null = null;
-  /** Never written anywhere, and told to the server only. */
+  /** The password. It is never stored, and only sent to the server. */
   password: string | null = null;
-  /** Repeated when the server asks for it. */
+  /** The last command, which is repeated if the server asks for it. */
   lastCommand: Command | null = null;
-  /** The server was told to end, so its silence is no surprise. */
+  /** Whether the server was told to stop. Then it is no error if the connection ends. */
   terminating = false;
-  /** 1 logs commands and messages. */
+  /** With 1, commands and messages are logged. */
   verbose = 0;
-  /** Hears what running modules say. */
+  /** Gets the messages of running modules. */
   updateCallback: (payload: unknown) => void = logProgress;
 
   private pendingLogin: Promise<void> | null = null;
-  /** Numbers of the events that wait for an answer on the present socket. */
+  /** The ids of the events that wait for an answer on the current socket. */
   private readonly waiting = new Set<number>();
 
   constructor(private readonly ExternalWebSocket: SocketFactory | null = null) {
@@ -127,12 +130,12 @@ export class QivFileServerClient extends QivBaseServerClient {
 
   private openSocket(address: string): WebSocket {
     const socket = new (this.ExternalWebSocket ?? WebSocket)(address);
-    // The browser keeps large files outside the page's memory.
+    // As blobs, large files are kept outside the page's memory.
     socket.binaryType = "blob";
     return socket;
   }
 
-  /** An earlier socket stays open, but nobody listens to it any more. */
+  /** Opens a connection. An earlier socket stays open, but is ignored from now on. */
   connectToServer(address = localAddress): void {
     const target = address.startsWith("ws://") ? address : `ws://${address}`;
     const reportFailure = () =>
@@ -143,7 +146,7 @@ export class QivFileServerClient extends QivBaseServerClient {
     } catch (error) {
       console.log("Failed to connect to server", error);
       reportFailure();
-      // In a dialog the address can be mended.
+      // In a dialog the user can correct the address and try again.
       if (!this.hasGUI) this.failLogin("failure to authenticate");
       return;
     }
@@ -194,12 +197,12 @@ export class QivFileServerClient extends QivBaseServerClient {
     if (this.authenticatingEvent) rejectServerEvent(this.authenticatingEvent.id, reason);
   }
 
-  /** The user does without the login. */
+  /** Called when the user cancels the login. */
   cancelLogin(): void {
     this.failLogin("The login was cancelled.");
   }
 
-  /** Logs in where that is needed; whoever asks meanwhile waits for the same login. */
+  /** Logs in if necessary. Calls during a login wait for the same one. */
   authenticate(password = "", hostname = localAddress): Promise<void> {
     if (this.isLoggedIn()) return Promise.resolve();
     this.pendingLogin ??= this.logIn(password, hostname).finally(() => {
@@ -229,7 +232,7 @@ export class QivFileServerClient extends QivBaseServerClient {
     if (typeof data !== "string") return this.handleDataReceivedFromServer(data);
     const message = parseMessage(data);
     if (!message) {
-      console.log("The file server sent what is no message");
+      console.log("The file server sent something that is not a message");
       return;
     }
     const { type, payload } = message;
@@ -237,7 +240,7 @@ export class QivFileServerClient extends QivBaseServerClient {
     if (this.verbose > 0) console.log("Received", type, id, printEvent(id));
     if (this.handleNotice(type, payload)) return;
 
-    // The bytes that a checksum announces may still be on their way.
+    // After a checksum, the request still waits for its bytes.
     if (type !== "checksum") this.waiting.delete(id);
     if (type === "text")
       return this.handleDataReceivedFromServer(asRecord(payload).data, false, id);
@@ -249,7 +252,10 @@ export class QivFileServerClient extends QivBaseServerClient {
     rejectServerEvent(id, payload);
   }
 
-  /** Deals with what answers no command. */
+  /**
+   * Handles a message that doesn't answer a command. Returns false if it is another kind of
+   * message.
+   */
   private handleNotice(type: string, payload: unknown): boolean {
     switch (type) {
       case "authenticate":
@@ -285,13 +291,16 @@ export class QivFileServerClient extends QivBaseServerClient {
     }
   }
 
-  /** Takes bytes, which find their request by their checksum, or the text that a request awaits. */
+  /**
+   * Passes on bytes, whose request is found by their checksum, or a text for the request with this
+   * id.
+   */
   handleDataReceivedFromServer(data: unknown, isbinary = true, id = 0): void {
     if (isbinary) void resolveBinaryData(new Blob([data as Blob]));
     else resolveServerEvent(id, data);
   }
 
-  /** Sends the command that is made for the number of its event, and waits for the answer. */
+  /** Makes a command with the id of a new event, sends it and waits for the answer. */
   private async request<Answer>(name: string, compose: Compose): Promise<Answer> {
     try {
       return await new Promise((resolve, reject) => {
@@ -317,7 +326,10 @@ export class QivFileServerClient extends QivBaseServerClient {
     return path;
   }
 
-  /** Lists a folder, or the server's usual one; "[Root]" stands for the top of all folders. */
+  /**
+   * Lists a folder, or without a name the server's default folder. "[Root]" stands for the top of
+   * all folders.
+   */
   async requestFileList(
     directory: string | null = null,
     showsDialog = true,
@@ -363,7 +375,7 @@ export class QivFileServerClient extends QivBaseServerClient {
     return result;
   }
 
-  /** Sorts converted DICOM images into another folder, by the BIDS layout. */
+  /** Sorts converted DICOM images into another folder with the BIDS layout. */
   async dicom2BIDS(indir: string, outdir: string): Promise<unknown> {
     const { output } = await this.request<{ output: unknown }>("dicom2BIDS", (id) => ({
       command: "dicom2BIDS",
@@ -376,14 +388,14 @@ export class QivFileServerClient extends QivBaseServerClient {
   }
 
   /**
-   * Sends any command; the caller's record gets the number of its event.
+   * Sends any command. The id of its event is added to the caller's record.
    * @public
    */
   sendCommandPromise(command: Command): Promise<unknown> {
     return this.request("direct", (id) => Object.assign(command, { id }));
   }
 
-  /** Runs a module on the server. `upd` hears its progress, which also becomes the log. */
+  /** Runs a module on the server. `upd` gets its progress messages, which also form the log. */
   async runModule(
     modulename: string,
     params: JsonRecord,
@@ -433,7 +445,7 @@ export class QivFileServerClient extends QivBaseServerClient {
     }
   }
 
-  /** Opens a file of bytes, which stay outside the page's memory until they are read. */
+  /** Opens a file. Its bytes stay outside the page's memory until they are read. */
   async openFile(url: string): Promise<OpenedFile> {
     const filename = nameOnServer(url);
     const answer = await this.request<Blob | { host: string; port: number }>(

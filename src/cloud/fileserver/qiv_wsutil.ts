@@ -1,11 +1,11 @@
-/** What pages and the file server have agreed on. */
+/** Constants that pages and the file server share. */
 
-/** The server listens for commands on the first free port from here on. */
+/** The server listens for commands on the first free port from this one on. */
 export const initialPort = 24000;
 /** @public */
 export const finalPort = 24999;
 
-/** Milliseconds to wait for the answer to a request that concerns the content of a file. */
+/** How many milliseconds to wait for the answer to a request about a file's content. */
 export const fileTimeout = 999_999;
 
 /** The largest slice of an upload, in bytes. */

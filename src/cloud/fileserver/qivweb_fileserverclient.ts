@@ -8,7 +8,7 @@ import { ServerSilence } from "./qiv_asyncutils.js";
 import { QivFileServerClient } from "./qiv_fileserverclient.js";
 import { initialPort } from "./qiv_wsutil.js";
 
-/** Long enough for the dialog to show that it does something. */
+/** Milliseconds before the password is sent, so that the dialog can show that it is working. */
 const passwordDelay = 10;
 
 const bareHost = (address: string | null) =>
@@ -20,12 +20,12 @@ interface ConnectDialog {
   password: HTMLInputElement;
 }
 
-/** The file server's client of a page: it asks for the password and shows folders. */
+/** The client of the file server for pages. It asks for the password and shows folders. */
 export class QivWebFileServerClient extends QivFileServerClient {
   override hasGUI = true;
   private fileDialog: SimpleFileDialog | null = null;
   private connectDialog: ConnectDialog | null = null;
-  /** The server has a password, or gets it, and has not said yet what it thinks of it. */
+  /** Whether a password was sent, or is about to be, and the server has not answered yet. */
   private awaitsVerdict = false;
 
   override alertEvent(name: string, error = false): void {
@@ -90,7 +90,7 @@ export class QivWebFileServerClient extends QivFileServerClient {
       parent: modal.footer,
       callback: modal.hide,
     });
-    // However the dialog ends, whoever waits for the login must hear of it.
+    // However the dialog is closed, the login that waits for it must end.
     modal.on("hidden", () => this.isLoggedIn() || this.cancelLogin());
     return { modal, host, password };
   }
@@ -101,13 +101,17 @@ export class QivWebFileServerClient extends QivFileServerClient {
       this.hostname = host;
       this.connectToServer(`ws://${bareHost(host)}`);
     } else if (!this.awaitsVerdict) {
-      // Sent twice, it would come as a command to a server that has let the user in meanwhile.
+      // The password is sent only once. If the server has accepted it already, it would take a
+      // second one as a command.
       setTimeout(() => this.sendPassword(password), passwordDelay);
     }
     this.awaitsVerdict = true;
   }
 
-  /** Of all that may fail here, only silence has not been told yet. */
+  /**
+   * Lists a folder. Reports a missing answer to the user; all other failures have been reported
+   * before.
+   */
   override async requestFileList(
     ...request: Parameters<QivFileServerClient["requestFileList"]>
   ): Promise<DirectoryListing> {
@@ -135,10 +139,11 @@ export class QivWebFileServerClient extends QivFileServerClient {
     });
   }
 
-  /** Lets the user choose one of the server's files, starting where the request proposes. */
+  /** Lets the user choose a file of the server. Begins in the folder that the request suggests. */
   async choose(request: FileRequest): Promise<void> {
     await this.authenticate();
-    // Images from the web or the local disk bring folders that mean nothing to the server.
+    // The folder may come from an image from the web or the local disk, which the server doesn't
+    // know.
     const start = request.startDirectory;
     const isThere = start !== "" && (await this.isDirectory(start).catch(() => false));
     await this.requestFileList(isThere ? start : null, true, request);

@@ -20,7 +20,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A request under way, and what has come of it. */
+/** Starts a request, and collects its outcome. */
 function ask() {
   const outcome: unknown[] = [];
   const settle = (value: unknown) => outcome.push(value);
@@ -35,7 +35,8 @@ test("bytes find the requests that wait for them, whichever comes first", async 
   await resolveBinaryData(content);
   expect(second.outcome).toEqual([content]);
 
-  // Of two like ones that nobody awaits yet, one is kept, and not for ever.
+  // If the same bytes come twice and nobody waits for them, they are kept once, and only for a
+  // while.
   await resolveBinaryData(content);
   await resolveBinaryData(content);
   resolveServerEvent(third.id, { checksum });

@@ -6,7 +6,7 @@ import { type Compose, payloadText } from "./messages.js";
 import { checksumOf } from "./qiv_asyncutils.js";
 import { fileTimeout, maxPayloadSize } from "./qiv_wsutil.js";
 
-/** What an upload needs of the client that it belongs to. */
+/** The functions of the client that an upload uses. */
 export interface UploadLine {
   request(name: string, compose: Compose): Promise<JsonRecord>;
   /** Opens a socket to another port of the same server. */
@@ -14,7 +14,7 @@ export interface UploadLine {
   alertEvent(text: string, error?: boolean): void;
 }
 
-/** What goes over the line, and whether the server shall keep it as it comes. */
+/** The data to send. With `isbinary` the server stores the bytes unchanged. */
 interface Upload {
   filename: string;
   body: Blob;
@@ -22,13 +22,16 @@ interface Upload {
   checksum: string;
 }
 
-/** Below this size no smaller slices are tried. */
+/** The smallest size of slices, in bytes. */
 const smallestSlice = 1000;
 
-/** Upload tries of this page, of all its clients. */
+/** The number of uploads that were tried on this page, by all clients. */
 let uploadcount = 0;
 
-/** What the server keeps of a text is one byte a character; others have to go as bytes. */
+/**
+ * Whether a text can be sent as such. The server stores one byte for each character, so other texts
+ * are sent as bytes.
+ */
 const isPlainText = (text: string) => /^[\0-\x7f]*$/.test(text);
 
 async function composeUpload(
@@ -40,12 +43,12 @@ async function composeUpload(
   const goesAsText = !isbinary && texts.every(isPlainText);
   const body = isbinary
     ? await collectBytes([data as Uint8Array | Uint8Array[]].flat(), iscompressed(filename))
-    : // A text ends in a blank and a zero byte, which are no part of it.
+    : // The server expects a blank and a zero byte after a text, and doesn't store them.
       new Blob(goesAsText ? [...texts, " \0"] : texts);
   return { filename, body, isbinary: !goesAsText, checksum: await checksumOf(body) };
 }
 
-/** Asks where the file can be sent to. */
+/** Asks the server for a port to which the file can be sent. */
 async function initiateDataUploadHandshakeAndGetPort(
   line: UploadLine,
   compose: Compose,
@@ -65,7 +68,7 @@ async function initiateDataUploadHandshakeAndGetPort(
   throw new Error("Failed");
 }
 
-/** One try, in slices of this many bytes. */
+/** Tries once to send the file, in slices of `packetSize` bytes. */
 async function uploadFileHelper(
   line: UploadLine,
   { filename, body, isbinary, checksum }: Upload,
@@ -95,7 +98,7 @@ async function uploadFileHelper(
   await sendBody({ socket, display }, body, packetSize);
 }
 
-/** Writes a file, in ever smaller slices for as long as the server asks for it once more. */
+/** Uploads a file. As long as the server asks for it again, tries with smaller slices. */
 export async function upload(
   line: UploadLine,
   filename: string,
@@ -104,7 +107,7 @@ export async function upload(
   display: TransferDisplay,
 ): Promise<void> {
   const pieces: ArrayLike<unknown>[] = [data].flat();
-  // Packing and checking a large file takes a while already.
+  // Packing and checking a large file already takes a while, so the display appears now.
   display.update(
     0,
     pieces.reduce((sum, { length }) => sum + length, 0),

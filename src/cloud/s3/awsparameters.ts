@@ -1,4 +1,7 @@
-/** How this page signs in to S3: as the chosen bucket says, or else the installation. */
+/**
+ * The settings with which this page signs in to S3. They come from the chosen bucket, or else from
+ * the installation.
+ */
 import { getScope } from "../../coreweb/qiv_webutil.js";
 import { qiv_keystore } from "../qiv_keystore.js";
 import type { BucketInfo } from "./bucketrecords.js";
@@ -13,10 +16,10 @@ const settings: BucketInfo = {
   appWebDomain: qiv_keystore.S3AppWebDomain,
 };
 
-/** The page to which the sign-in returns; the user pool has to know its address. */
+/** The page to which the sign-in returns. Its address must be registered in the user pool. */
 export const signInPage = `${getScope()}qivwebaws.html`;
 
-/** What the hosted sign-in page has to know. */
+/** The parameters for the hosted sign-in page. */
 export const authParams = {
   TokenScopesArray: ["email", "openid"],
   RedirectUriSignIn: signInPage,

@@ -43,7 +43,7 @@ const fields: Record<keyof BucketInfo, { label: string; help: string }> = {
   },
 };
 
-/** Milliseconds that an alert stays longer than usual. */
+/** How many milliseconds longer than usual an alert stays. */
 const alertTimeout = 2500;
 
 const tell = (text: string) => webutil.createAlert(text, false, 0, alertTimeout);
@@ -53,7 +53,7 @@ const { createbutton } = webutil;
 
 type Mark = (key: keyof BucketInfo) => TemplateResult | string;
 
-/** The fields of a bucket, with what `mark` puts behind their labels. */
+/** The input fields of a bucket. `mark` gives what is shown after each label. */
 function inputs(values: BucketInfo, mark: Mark = () => ""): TemplateResult[] {
   return bucketKeys.map((key) => {
     const id = webutil.getuniqueid();
@@ -71,7 +71,7 @@ function typedValues(parent: HTMLElement): BucketInfo {
   return completeBucketInfo(Object.fromEntries(values));
 }
 
-/** Lets the user choose the bucket whose files the pages show, change it or enter a new one. */
+/** The dialog in which the user chooses, edits or adds a bucket. */
 export class BucketDialog {
   private readonly modal = webutil.createmodal("AWS Buckets", "modal-lg qivweb-bucket-dialog");
   private tab: "select" | "enter" = "select";
@@ -212,7 +212,7 @@ export class BucketDialog {
     }
   }
 
-  /** Gives the bucket with its new values, or null when the user leaves it as it is. */
+  /** Lets the user edit a bucket. Null if the user cancels. */
   private createAWSEditModal(bucket: StoredBucket): Promise<StoredBucket | null> {
     return new Promise((resolve) => {
       let edited: StoredBucket | null = null;
@@ -284,7 +284,7 @@ export class BucketDialog {
     }
   }
 
-  /** Takes the values from a file; one out of S3 can't be had before there is a bucket. */
+  /** Fills in the values from a file. While there is no bucket, the file can't come from S3. */
   private importBucket(): void {
     const force = webfileutil.getMode() === "amazonaws" ? "local" : undefined;
     this.modal.hide();

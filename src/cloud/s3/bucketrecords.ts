@@ -1,8 +1,8 @@
-/** The buckets that the user entered, which all pages of the web edition share. */
+/** The buckets that the user has entered. All pages of the web edition share them. */
 import * as store from "idb-keyval";
 import type { JsonRecord } from "../../core/types.js";
 
-/** A bucket, with the pools of Amazon Cognito that let its user in. */
+/** A bucket, and the pools of Amazon Cognito with which its users sign in. */
 export interface BucketInfo {
   bucketName: string;
   identityPoolId: string;
@@ -28,7 +28,7 @@ export const bucketKeys = [
 const currentKey = "currentAWS";
 const buckets = store.createStore("qiv_webfileutil", "AWSBuckets");
 
-/** What a text or record says about a bucket; null when it says nothing. */
+/** Reads the description of a bucket from a text or a record. Null if there is none. */
 export function readBucketInfo(source: unknown): Partial<BucketInfo> | null {
   let record = source;
   try {
@@ -54,7 +54,7 @@ export async function readCurrentBucket(): Promise<Partial<BucketInfo> | null> {
   return readBucketInfo(await store.get(currentKey, buckets));
 }
 
-/** Makes it the bucket of the pages that open from now on. */
+/** Sets the bucket for pages that are opened from now on. */
 export async function storeCurrentBucket(bucket: StoredBucket): Promise<void> {
   await store.set(currentKey, JSON.stringify(bucket), buckets);
 }
@@ -72,7 +72,7 @@ export async function readBucket(id: string): Promise<StoredBucket> {
   return { ...completeBucketInfo(readBucketInfo(await store.get(id, buckets))), id };
 }
 
-/** Every bucket by its key; damaged records are left out. */
+/** All buckets by their keys. Damaged records are left out. */
 export async function readBuckets(): Promise<Map<string, StoredBucket>> {
   const found = new Map<string, StoredBucket>();
   for (const [key, value] of await store.entries(buckets)) {

@@ -15,23 +15,23 @@ import { type BucketInfo, completeBucketInfo, readCurrentBucket } from "./bucket
 import { formatRawS3Files, S3Bucket, type S3Credentials } from "./s3bucket.js";
 import { signIn } from "./signin.js";
 
-/** Milliseconds that an alert stays longer than usual. */
+/** How many milliseconds longer than usual an alert stays. */
 const alertTimeout = 3000;
 
 const keyOf = (name: string) => name.replace(/^\/+/, "");
 
-/** The beginning of the keys in a folder: "" for the top of the bucket. */
+/** The common beginning of all keys in a folder; "" for the top of the bucket. */
 function prefixOf(name: string): string {
   const key = keyOf(name);
   return key === "" || key.endsWith("/") ? key : `${key}/`;
 }
 
-/** The files of an S3 bucket, for the page's user once signed in. */
+/** Accesses the files of an S3 bucket, once the user has signed in. */
 export class AWSModule extends QivBaseServerClient {
   override hasGUI = true;
   protected override sourceName = "S3";
   currentAWS: BucketInfo | null = null;
-  /** The next request must sign in first. */
+  /** Whether the next request must sign in first. */
   refreshCredentials = true;
   private s3: S3Bucket | null = null;
   private credentials: S3Credentials | null = null;
@@ -50,7 +50,7 @@ export class AWSModule extends QivBaseServerClient {
     }
   }
 
-  /** Makes a bucket the one of this page. */
+  /** Sets the bucket of this page. */
   changeBuckets(bucket: BucketInfo): void {
     this.s3 = this.createS3(bucket.bucketName);
     this.currentAWS = completeBucketInfo(bucket);
@@ -65,13 +65,15 @@ export class AWSModule extends QivBaseServerClient {
     });
   }
 
-  /** Shows the buckets that the user knows, to choose one or enter another. */
+  /** Shows the dialog in which the user chooses or adds a bucket. */
   createAWSBucketMenu(): void {
     this.bucketMenuModal ??= new BucketDialog((bucket) => this.changeBuckets(bucket));
     this.bucketMenuModal.show();
   }
 
-  /** Lets the user choose a file or folder, once there is a bucket and its user has signed in. */
+  /**
+   * Lets the user choose a file or a folder. First asks for a bucket and signs in, if necessary.
+   */
   async wrapInAuth(request: FileRequest): Promise<void> {
     await this.started;
     if (!this.currentAWS) return this.createAWSBucketMenu();
@@ -192,7 +194,7 @@ export class AWSModule extends QivBaseServerClient {
     return found.size;
   }
 
-  /** A bucket has no folders but those in the names of its objects. */
+  /** A bucket has no real folders. A folder exists if names of objects begin with it. */
   override async isDirectory(name: string): Promise<boolean> {
     const prefix = prefixOf(name);
     const { objects, prefixes } = await this.bucket.list(prefix);
@@ -204,7 +206,7 @@ export class AWSModule extends QivBaseServerClient {
     return this.store(prefixOf(name), new Blob([]));
   }
 
-  /** Removes what lies directly in the folder, but not what is in folders below it. */
+  /** Deletes the files directly in the folder, but not those in its subfolders. */
   override async deleteDirectory(name: string): Promise<void> {
     const prefix = prefixOf(name);
     if (prefix === "") throw new Error("The top folder of a bucket can't be deleted.");

@@ -6,38 +6,41 @@ export type S3Credentials = Extract<S3ClientConfig["credentials"], { accessKeyId
 
 export interface S3Object {
   key: string;
-  /** Bytes. */
+  /** In bytes. */
   size: number;
 }
 
 export interface S3Folder {
   objects: S3Object[];
-  /** The folders in it, each ending in "/". */
+  /** The subfolders. Each ends with "/". */
   prefixes: string[];
 }
 
-/** The service takes no more keys at once. */
+/** The service deletes at most this many objects at once. */
 const mostDeletions = 1000;
 
 export const partsOf = (key: string) => key.split("/");
 
-/** The name of an object or folder without the folders above it. */
+/** The name of an object or a folder, without the folders above it. */
 export function nameOf(key: string): string {
   return partsOf(key.replace(/\/$/, "")).at(-1)!;
 }
 
-/** Tells whether a name fits a pattern in which "*" stands for any characters. */
+/** Makes a function that checks names against a pattern. "*" stands for any characters. */
 function matcher(pattern: string): (name: string) => boolean {
   const parts = pattern.split("*").map((part) => part.replace(/[\\^$.|+?(){}[\]]/g, "\\$&"));
   const expression = new RegExp(`^${parts.join(".*")}$`, "su");
   return (name) => expression.test(name);
 }
 
-/** The file dialog's entries: folders as the service lists them, then files by name. */
+/**
+ * The entries for the file dialog: first the folders in the service's order, then the files by
+ * name.
+ */
 export function formatRawS3Files(objects: S3Object[], prefixes: string[]): DirectoryEntry[] {
   const folders = prefixes.map((path) => ({ text: nameOf(path), path, type: "directory" }));
   const files = objects
-    // An object that ends in "/" only stands for its folder.
+    // An object whose name ends with "/" only marks its folder.
     .filter(({ key }) => !key.endsWith("/"))
     .map(({ key, size }) => ({ text: nameOf(key), path: key, type: "file", size }));
   const order = new Intl.Collator("en").compare;
@@ -45,7 +48,7 @@ export function formatRawS3Files(objects: S3Object[], prefixes: string[]): Direc
   return [...folders, ...files];
 }
 
-/** Lets the display show how far a stream is, up to its end, whatever that is. */
+/** Shows the progress of a stream until it ends or fails. */
 function follow(
   content: ReadableStream<Bytes>,
   size: number,
@@ -78,8 +81,9 @@ function follow(
 }
 
 /**
- * One bucket, seen with somebody's credentials. A bucket is flat: its folders are the beginnings of
- * keys, up to a "/". The service's library loads when it is needed first.
+ * A bucket, accessed with a user's credentials. A bucket has no real folders: the name of a folder
+ * is the beginning of its objects' keys, up to a "/". The service's library is loaded when it is
+ * first needed.
  */
 export class S3Bucket {
   private client: Promise<S3Client> | null = null;
@@ -94,7 +98,8 @@ export class S3Bucket {
     this.client ??= Promise.resolve(
       new library.S3Client({
         ...this.config,
-        // The service checks what arrives without them, and large files would take long.
+        // The service also checks data without these, and for large files they take long to
+        // compute.
         requestChecksumCalculation: "WHEN_REQUIRED",
         responseChecksumValidation: "WHEN_REQUIRED",
       }),
@@ -102,7 +107,7 @@ export class S3Bucket {
     return { library, client: await this.client };
   }
 
-  /** The whole folder, however many answers that takes; "" is the top of the bucket. */
+  /** Lists a whole folder, with as many requests as needed. "" is the top of the bucket. */
   async list(prefix: string): Promise<S3Folder> {
     const { library, client } = await this.connect();
     const folder: S3Folder = { objects: [], prefixes: [] };
@@ -152,7 +157,7 @@ export class S3Bucket {
     }
   }
 
-  /** The keys that match; "*" stands for any characters but "/". */
+  /** The keys that match a pattern. "*" stands for any characters except "/". */
   async match(pattern: string): Promise<string[]> {
     const parts = partsOf(pattern).filter((part) => part !== "");
     const fits = matcher(parts.pop() ?? "");

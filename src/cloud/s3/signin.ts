@@ -1,13 +1,13 @@
 import { signInPage, type CognitoParams } from "./awsparameters.js";
 
-/** What the page that opened the sign-in window puts on it. */
+/** The data that a page passes to the sign-in window that it has opened. */
 export interface SignInRequest {
   regionName: string;
   identityPoolId: string;
   cognitoParams: CognitoParams;
 }
 
-/** What comes back from the sign-in window, and what it is told at the end. */
+/** The message from the sign-in window. */
 export interface TokenMessage {
   aws_id_token: string;
 }
@@ -15,12 +15,12 @@ export type ResultMessage = { success: string } | { failure: string; error: stri
 
 declare global {
   interface Window {
-    /** Only the sign-in window has it. */
+    /** Only set in the sign-in window. */
     authParams?: SignInRequest;
   }
 }
 
-/** Milliseconds for the whole sign-in. */
+/** How many milliseconds the whole sign-in may take. */
 const longestWait = 20_000;
 
 function isToken(data: unknown): data is TokenMessage {
@@ -28,8 +28,8 @@ function isToken(data: unknown): data is TokenMessage {
 }
 
 /**
- * Lets the user sign in in a window of its own. `exchange` makes something of the token that comes
- * back, and the window tells the user how that went.
+ * Lets the user sign in, in a separate window. `exchange` uses the token that the window sends
+ * back. The window then tells the user whether it worked.
  */
 export async function signIn<Result>(
   request: SignInRequest,
@@ -37,7 +37,9 @@ export async function signIn<Result>(
 ): Promise<Result> {
   const popup = window.open(signInPage, "_blank", "width=400,height=400");
   if (!popup) {
-    throw new Error("The browser kept the sign-in window closed. Please allow it to open windows.");
+    throw new Error(
+      "The browser blocked the sign-in window. Please allow this page to open windows.",
+    );
   }
   const listeners = new AbortController();
   const { signal } = listeners;

@@ -1,6 +1,6 @@
 /**
- * The small window in which the user signs in to S3. It opens without tokens, goes on to the
- * provider's sign-in page, and comes back with tokens in its address.
+ * The small window in which the user signs in to S3. It opens without tokens, goes to the
+ * provider's sign-in page, and returns with tokens in its address.
  */
 import type { ResultMessage, TokenMessage } from "./signin.js";
 
@@ -13,7 +13,7 @@ function logIntoUserPool(): void {
   const { cognitoParams } = window.authParams!;
   const domain = cognitoParams.AppWebDomain.trim().replace(/^https:\/\//, "");
   if (!URL.canParse(`https://${domain}`)) {
-    return show("Error", `The bucket's App Web Domain is no web address: ${domain}`);
+    return show("Error", `The bucket's App Web Domain is not a web address: ${domain}`);
   }
   const address = new URL("/oauth2/authorize", `https://${domain}`);
   address.search = new URLSearchParams({
@@ -26,7 +26,7 @@ function logIntoUserPool(): void {
   location.assign(address);
 }
 
-/** Hands the token to the page that opened this window, and says what that page made of it. */
+/** Sends the token to the page that opened this window, and shows the result. */
 function exchangeTokenForCredentials(opener: Window, answer: string): void {
   window.addEventListener("message", ({ data, origin, source }: MessageEvent<ResultMessage>) => {
     if (origin !== location.origin || source !== opener) return;
@@ -40,10 +40,10 @@ function exchangeTokenForCredentials(opener: Window, answer: string): void {
 export function startSignInPage(): void {
   const opener = window.opener as Window | null;
   const answer = location.hash.slice(1);
-  // The token shall not stay in the window's history, even when nobody waits for it any more.
+  // The token must not stay in the window's history, even if no page waits for it any more.
   history.replaceState(null, "", location.pathname);
   if (!opener) {
-    show("Error", "This page belongs to a viewer, which opens it when you choose a file from S3.");
+    show("Error", "A viewer opens this page when you choose a file from S3.");
   } else if (answer.includes("&")) {
     exchangeTokenForCredentials(opener, answer);
   } else {
