@@ -11,6 +11,7 @@ import { QivWebDataObjectCollection } from "../dataobjects/qivweb_dataobjectcoll
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartransformation.js";
 import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
+import { QivWebTransformationCollection } from "../dataobjects/qivweb_transformationcollection.js";
 import type { NamedObjects, ParameterValues } from "./framework/basemodule.js";
 import * as moduleindex from "./moduleindex.js";
 
@@ -30,6 +31,15 @@ async function run(name: string, inputs: NamedObjects, parameters: ParameterValu
 function loadHead(name: string): QivWebImage {
   const image = new QivWebImage();
   image.parseNII(gunzipSync(readFileSync(`${folder}/${name}.nii.gz`)), "None");
+  return image;
+}
+
+/** The head in a file whose header tells no place, with its voxels turned to an order on load. */
+function loadUnplaced(name: string, order = "None"): QivWebImage {
+  const head = loadHead(name);
+  Object.assign(head.getHeader().struct, { qform_code: 0, sform_code: 0 });
+  const image = new QivWebImage();
+  image.parseNII(head.serializeToNII(), order);
   return image;
 }
 
@@ -78,6 +88,11 @@ const invert = async (input: QivWebDataObject | null, ref: QivWebImage | null = 
   run("invertTransformation", { input, ref }, { spacing: 25, lambda: 0.001 });
 const nothing = transformationutil.createLinearTransformation();
 const registered = register("ras", "las");
+const combine = (linear: QivWebLinearTransformation) =>
+  transformationutil.createComboTransformation(linear);
+/** What modules find at the start, out of transformations between heads that are stored otherwise. */
+let refined: QivWebDataObject | null;
+let inverted: QivWebDataObject | null;
 
 /**
  * Ways to bring a mark in one scan of the head to another scan. The result shows nothing but the
@@ -88,18 +103,29 @@ const roads: Record<string, (head: QivWebImage, mark: QivWebImage) => Promise<un
   "a factor": (input, second) => run("combineImages", { input, second }, { mode: "multiply" }),
   "a scan to which nothing is registered": (reference, input) =>
     run("resliceImage", { input, reference, xform: nothing }),
-  "a series to which nothing is registered": (reference, input) => {
+  "a series with motion": (reference, mark) => {
+    // Older files don't tell between which images they lead.
+    const motion = transformationutil.createLinearTransformation();
+    motion.setParameterVector([0, 2 * mark.getSpacing()[1], 0, 0, 0, 0]);
     const motionparam = new QivWebDataObjectCollection();
-    motionparam.addItem(nothing, { frame: 0 });
+    motionparam.addItem(motion, { frame: 0 });
+    const input = deriveImage(mark);
+    const rows = 2 * mark.getDimensions()[0];
+    input.voxels.set(mark.voxels.subarray(0, -rows), rows);
     return run("motionReslice", { input, reference, motionparam }, { res: 1 });
   },
   "a registered scan": (reference, mark) =>
     run("resliceImage", { input: move(mark), reference, xform: registered }),
   "a scan registered in a file": (reference, mark) => {
-    const combo = transformationutil.createComboTransformation(registered);
-    const xform = transformationutil.parseTransformationFromJSON(combo.serializeToJSON());
+    const chain = new QivWebTransformationCollection();
+    chain.addTransformation(combine(registered));
+    const xform = transformationutil.parseTransformationFromJSON(chain.serializeToJSON());
     return run("resliceImage", { input: move(mark), reference, xform });
   },
+  "a scan whose registration was refined": (reference, mark) =>
+    run("resliceImage", { input: move(mark), reference, xform: refined }),
+  "an atlas on its way back": (reference, input) =>
+    run("resliceImage", { input, reference: move(reference), xform: inverted }),
   "a scan registered in two steps": async (reference, mark) => {
     // The second scan lies where the first one did, as the patient has moved back.
     const back = await invert(register("coronal", "lps"));
@@ -113,7 +139,13 @@ const roads: Record<string, (head: QivWebImage, mark: QivWebImage) => Promise<un
   },
 };
 
-beforeAll(async () => void (await startLibrary()));
+beforeAll(async () => {
+  await startLibrary();
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  const [reference, target] = [loadHead("lps"), move(loadHead("coronal"))];
+  refined = await run("linearRegistration", { reference, target, initial: registered });
+  inverted = await invert(combine(registered), loadHead("sagittal"));
+});
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
@@ -148,22 +180,36 @@ it("averages the same region, however its image is stored", async () => {
   }
 });
 
+it.each(["RAS", "LPS", "LAS"])(
+  "finds the left ear without a place in any header, once the head is turned to %s",
+  async (order) => {
+    const head = loadUnplaced("ras", order);
+    const mark = markEar(loadUnplaced("ras"));
+    const ear = markEar(head).voxels;
+    for (const road of ["a factor", "a scan to which nothing is registered"]) {
+      const arrived = (await roads[road](markEar(head), mark)) as QivWebImage;
+      expect([...arrived.voxels], road).toEqual([...ear]);
+    }
+  },
+);
+
 it("refuses images that can't be brought to the place of the first, and tells of a guess", async () => {
   const input = loadHead("ras");
   const elsewhere = loadHead("ras");
-  const unplaced = loadHead("las");
-  const sameBox = loadHead("ras");
+  const unplaced = loadUnplaced("las");
+  const sameBox = loadUnplaced("ras");
   elsewhere.getHeader().struct.qoffset_x += 200;
   elsewhere.getHeader().struct.srow_x[3] += 200;
-  for (const { struct } of [unplaced, sameBox].map((image) => image.getHeader()))
-    Object.assign(struct, { qform_code: 0, sform_code: 0 });
   const mask = (image: QivWebImage) => run("maskImage", { input, mask: image });
   const reslice = (image: QivWebImage) =>
     run("resliceImage", { reference: input, input: image, xform: nothing });
   await expect(mask(elsewhere)).rejects.toThrow("show different places of the head");
   await expect(reslice(elsewhere)).rejects.toThrow("show different places");
-  await expect(mask(unplaced)).rejects.toThrow("30 × 38 × 40 RAS, mask 24 × 30 × 38 LAS");
-  await expect(reslice(unplaced)).rejects.toThrow("RAS, other image 24 × 30 × 38 LAS");
+  await expect(mask(unplaced)).rejects.toThrow("30 × 38 × 40 RAS, mask 24 × 30 × 38 RAS");
+  await expect(reslice(unplaced)).rejects.toThrow("RAS, other image 24 × 30 × 38 RAS");
+  const turned = new QivWebImage();
+  turned.parseNII(input.serializeToNII(), "LAS");
+  await expect(run("maskImage", { input: turned, mask: sameBox })).rejects.toThrow("directions");
   const told = expect.stringContaining("check in the result which side is left");
   for (const road of [mask, reslice]) {
     vi.mocked(console.log).mockClear();
