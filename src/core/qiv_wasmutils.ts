@@ -29,8 +29,8 @@ export interface UnpackedBlock {
   /** The five spacings of an image. */
   spacing?: number[];
   /**
-   * Only in image mode: the address of the block. The voxels begin `blockHeadBytes +
-   * imageHeaderBytes` after it.
+   * Only in image mode: the address of the block. The voxels begin
+   * `blockHeadBytes + imageHeaderBytes` after it.
    */
   dataptr?: number;
   /** Only in image mode: the number of elements. */

@@ -160,8 +160,8 @@ export function approximateDisplacementFieldWASM2(
 }
 
 /**
- * Gives one frame with larger voxels, smoothed. Its intensities run from 0 to `numbins` ·
- * `intscale` - 1 as "short". Without `normalize` they stay as they are, as "float".
+ * Gives one frame with larger voxels, smoothed. As "short" its intensities run from 0 to
+ * `numbins` · `intscale` - 1. Without `normalize` they stay as they are, as "float".
  */
 export function prepareImageForRegistrationWASM(
   image: usize,

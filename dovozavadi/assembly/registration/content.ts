@@ -6,14 +6,15 @@ import { ImageBlock } from "../base/image";
 import { allocate, release } from "../base/memory";
 
 /**
- * Of the brightest voxels; air holds noise, and smoothing spreads what is bright
- * (`template < head-t1-reshaped`, smaller).
+ * Darker voxels, relative to the brightest, are empty. It is above 0 because air contains noise,
+ * and smoothing spreads bright voxels (`template < head-t1-reshaped`, smaller).
  */
 export const DARK: f32 = 0.08;
 
 /**
- * Around what an image shows so much still tells where it ends (`head-t2 < head-t1`, smaller). In
- * millimetres; a linear fit counts less in smaller heads than those of people.
+ * The margin around the content, in millimetres. It shows where the content ends
+ * (`head-t2 < head-t1`, smaller). Linear fits use a smaller margin for heads that are smaller than
+ * human ones.
  */
 export const MARGIN: f64 = 4;
 

@@ -29,7 +29,7 @@ import { Subject } from "./subject";
 const POINTS: i32 = 100000;
 
 /**
- * So far below its surface a head no longer shows scalp, which differs between people
+ * The depth, in millimetres, below which a head has no scalp. The scalp differs between people
  * (`ct < head-t1-reshaped`, smaller).
  */
 const DEPTH: f64 = 8;
@@ -41,10 +41,10 @@ const DEPTH: f64 = 8;
 const ROUNDS: i32 = 3;
 
 /**
- * On coarse levels a brain fits nearly as well when it is stretched to the scalp
- * (`head-t2 < head-t1`, smaller), and on any level one of few contrasts can be squeezed to where it
- * fits by chance (`ct < template`, cropped). So it costs to stretch, though little once the right
- * place is known (`template < head-t1-reshaped`, smaller).
+ * The cost of stretching. On coarse levels a brain that is stretched to the scalp fits nearly as
+ * well (`head-t2 < head-t1`, smaller). On any level, an image with few contrasts can be squeezed
+ * until it fits somewhere by chance (`ct < template`, cropped). Once the right place is known,
+ * stretching costs little (`template < head-t1-reshaped`, smaller).
  */
 const STIFFNESS: f64 = 1;
 const LAST_STIFFNESS: f64 = 0.1;

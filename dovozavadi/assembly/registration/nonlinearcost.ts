@@ -13,7 +13,7 @@ import { Points, identityMatrix, readTarget } from "./points";
 import { Similarity, WORST } from "./similarity";
 import { SplineField } from "./splinefield";
 
-/** About as many points of an image are compared at most (`head-t1-reshaped < head-t2`, bent). */
+/** About how many points of an image are compared at most (`head-t1-reshaped < head-t2`, bent). */
 const POINTS: f64 = 1000000;
 
 /**

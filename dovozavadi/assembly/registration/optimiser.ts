@@ -11,14 +11,14 @@ export const CONJUGATE_GRADIENT: i32 = 2;
 export const TOLERANCE: f64 = 0.01;
 
 /**
- * Along one direction, before the next is taken: the first move can be much too long. With three,
+ * How many moves are tried along one direction, as the first one can be much too long. With three,
  * grids stop too early (`head-t1 < head-t2`, bent).
  */
 const TRIALS: i32 = 12;
 
 /**
- * A trial is good enough when at most this share of the slope along the direction is left; any that
- * is better would be taken else (`ct < head-t1-reshaped`, smaller).
+ * A move is accepted when at most this share of the slope along the direction is left. Without this
+ * limit, any improvement would be accepted (`ct < head-t1-reshaped`, smaller).
  */
 const ENOUGH: f64 = 0.5;
 

@@ -10,12 +10,16 @@ export function clamp<T>(value: T, low: T, high: T): T {
   return min(max(value, low), high);
 }
 
-/** In half as many, tissues that differ little become one (`ct < head-t2`). */
+/**
+ * The fewest bins of a joint histogram. With half as many, similar tissues fall into the same bin
+ * (`ct < head-t2`).
+ */
 export const FEWEST_BINS: i32 = 16;
 
 /**
- * A joint histogram with fewer points for each cell tells more about chance than about images
- * (`ct < head-t1-reshaped`, smaller); with more, a few thick slices can't be placed exactly.
+ * How many points a joint histogram needs for each cell. With fewer, it shows more of chance than
+ * of the images (`ct < head-t1-reshaped`, smaller). If more are required, a few thick slices can't
+ * be placed exactly.
  */
 const POINTS_PER_CELL: f64 = 60;
 

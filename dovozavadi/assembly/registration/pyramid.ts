@@ -21,8 +21,8 @@ const ABOUT_AIR: f64 = 50;
 const LEAST_AIR: f64 = 0.05;
 
 /**
- * Deviation of the smoothing, in voxels of the reduced image, for each unit of the option. With twice
- * as much, thick slices can't be placed exactly, nor a child's head
+ * The standard deviation of the smoothing, in voxels of the reduced image, when the option is 1.
+ * With twice as much, thick slices can't be placed exactly, and neither can a child's head
  * (`template < head-t1-reshaped`, smaller).
  */
 const BLUR: f64 = 0.5;

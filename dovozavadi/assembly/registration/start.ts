@@ -1,6 +1,6 @@
 /**
- * Finds starting positions for a linear registration when nothing is known about how two images lie
- * to each other. Rotations of up to 45 degrees are found.
+ * Finds starting positions for a linear registration when nothing is known about how the images are
+ * positioned. Rotations of up to 45 degrees are found.
  */
 import { invert } from "../base/algebra";
 import { ImageBlock } from "../base/image";
@@ -32,9 +32,10 @@ const DISTANCE: f64 = 30;
 const MOST_PLACES: i32 = 64;
 
 /**
- * The best trials go a few steps downhill with few points. With a third of the trials heads of
- * another contrast lie wrong (`head-t1-reshaped < head-t2`), with a third of the points children's do
- * (`head-t2 < head-t1`, smaller). Only what follows tells the best ends from each other
+ * The `TRIED` best trials are improved in a few steps with few points, and the `STARTS` best
+ * results are refined later. With a third of the trials, heads of another contrast end up in a
+ * wrong place (`head-t1-reshaped < head-t2`). With a third of the points, children's heads do
+ * (`head-t2 < head-t1`, smaller). Which result is best only shows in the refinement
  * (`head-t1 < head-t2`, smaller).
  */
 const TRIED: i32 = 300;
@@ -45,13 +46,13 @@ const STARTS: i32 = 4;
 /** Room for the unknowns of any mode. */
 const UNKNOWNS_BYTES: usize = 96;
 
-/** One way in which the images may lie to each other. */
+/** A possible position of the images relative to each other. */
 export class Candidate {
   /** The unknowns of the fit that `placement` completes. */
   readonly unknowns: usize = allocateZeroed(UNKNOWNS_BYTES);
   /**
-   * Set once the candidate has been refined: maps the image that has the points to the other, 4 ×
-   * 4.
+   * The mapping from the image that has the points to the other one. It is set when the candidate
+   * is refined.
    */
   readonly matrix: usize = allocate(MATRIX_BYTES);
   cost: f64 = Infinity;
@@ -115,7 +116,7 @@ class Search {
     this.moves = allocate(bytes);
   }
 
-  /** How good the fit is where it stands. */
+  /** How much information the images share with these unknowns. */
   look(unknowns: usize): f64 {
     memory.copy(this.start, unknowns, this.bytes);
     memory.fill(this.moves, 0, this.bytes);
@@ -129,7 +130,8 @@ class Search {
     minimise(CONJUGATE_GRADIENT, objective, this.moves, this.voxel, STEPS, TOLERANCE * this.voxel);
     objective.settle(this.moves);
     const result = new Candidate(this.mode, this.placement);
-    // What lies around heads tells how they lie as well (`head-t2 < head-t1-reshaped`).
+    // The surroundings of the heads help to judge their position, too
+    // (`head-t2 < head-t1-reshaped`).
     result.cost = judge(this.similarity, this.points);
     readTarget(this.all, this.target, objective.matrix);
     result.cost += judge(this.similarity, this.all);

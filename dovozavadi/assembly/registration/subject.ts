@@ -10,8 +10,8 @@ const SHORTEST: f64 = 100;
 const USUAL: f64 = 180;
 
 /**
- * In cubic millimetres: with the fluid around it no brain is as large, and hardly a head smaller
- * (`template < ct`).
+ * In cubic millimetres. No brain is larger, even with the fluid around it, and hardly any head is
+ * smaller (`template < ct`).
  */
 const LARGEST_BRAIN: f64 = 2.4e6;
 
