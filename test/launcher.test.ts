@@ -90,7 +90,7 @@ test("the launcher opens applications, and the states that they have saved", asy
   const state = { app: "dualviewer", params: {} };
   network = "away";
   await drop("a&b.state", state);
-  await alertOf(page, "danger").filter({ hasText: "does not give dualviewer now" }).waitFor();
+  await alertOf(page, "danger").filter({ hasText: "deliver the page dualviewer now" }).waitFor();
   network = "silent";
   await drop("a&b.state", state);
   await alertOf(page, "info").filter({ hasText: "Opening a&b.state" }).waitFor();

@@ -16,22 +16,22 @@ import {
 interface MotionEvents {
   /** The camera moved, or was reset or restored. */
   change: object;
-  /** A gesture begins, or ends. */
+  /** Start and end of a gesture. */
   start: object;
   end: object;
-  /** The picture is out of date, and the next `update` brings the camera where it belongs. */
+  /** The picture is out of date. Call `update` before drawing it again. */
   redraw: object;
 }
 
-/** From where to where something was dragged since the last `update`. */
+/** A drag since the last `update`: where it began, and where it is now. */
 interface Drag<Place> {
   start: Place;
   end: Place;
 }
 
 /**
- * Turns, zooms and moves the camera of one view. Input only notes the drags: `update` follows
- * them, once in a frame.
+ * Turns, zooms and moves the camera of one view. Input only notes the drags; `update` then moves
+ * the camera, once a frame.
  *
  * The viewers' cameras have their frustum upside down, so that their `up` points down the screen.
  * Signs that look reversed here make the picture follow the pointer.
@@ -45,10 +45,10 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
   noRotate = false;
   noZoom = false;
   noPan = false;
-  /** What the camera looks at. */
+  /** The point at which the camera looks. */
   target: Vector3;
 
-  /** Where `reset` leads. */
+  /** The camera's settings at the start, which `reset` restores. */
   target0: Vector3;
   position0: Vector3;
   up0: Vector3;
@@ -56,19 +56,21 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
   right0: number;
   top0: number;
   bottom0: number;
-  /** Zooming leaves this point of the frustum in place. */
+  /** The point of the frustum that stays in place when the user zooms. */
   center0: Vector2;
 
-  /** On a ball around the target, which turns with it. */
+  /** Points on a ball around the target. Dragging the ball turns the view. */
   protected readonly turnDrag: Drag<Vector3> = { start: new Vector3(), end: new Vector3() };
-  /** In fractions of the drawing surface, downwards. */
+  /**
+   * Places on the drawing surface, as fractions of its width and height from its top left corner.
+   */
   protected readonly panDrag: Drag<Vector2> = { start: new Vector2(), end: new Vector2() };
   protected readonly zoomDrag: Drag<number> = { start: 0, end: 0 };
-  /** Between two fingers, in pixels; never 0. */
+  /** Distances between two fingers, in pixels; never 0. */
   protected readonly pinchDrag: Drag<number> = { start: 1, end: 1 };
 
   private zoomFactor = 1;
-  /** From the target to the camera. */
+  /** The vector from the target to the camera. */
   private readonly eye = new Vector3();
   private readonly lastPosition = new Vector3();
 
@@ -90,7 +92,7 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
   }
 
   /**
-   * Width of the view over its width at the start; below 1 the picture is magnified.
+   * The width of the view divided by its width at the start. Below 1 the picture is magnified.
    * @public
    */
   getZoomFactor(): number {
@@ -112,7 +114,10 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     };
   }
 
-  /** Takes a record of `serializeCamera`, perhaps from a file; one with gaps changes nothing. */
+  /**
+   * Restores a record of `serializeCamera`, perhaps from a file. An incomplete record changes
+   * nothing.
+   */
   parseCamera(value: unknown, debug: boolean | number = 0): void {
     const record = readCameraRecord(value);
     if (record) {
@@ -140,7 +145,7 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     });
   }
 
-  /** Forgets zoom and drags, from where the camera and its target stand now. */
+  /** Resets the zoom and forgets all drags. The camera and its target stay where they are. */
   private startOver(frustum: { left: number; right: number; top: number; bottom: number }): void {
     const { camera, target, turnDrag, panDrag, zoomDrag, pinchDrag } = this;
     camera.left = frustum.left;
@@ -169,8 +174,9 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
   }
 
   /**
-   * However far the mouse went in a slow frame, a fifth of the frustum remains. Two fingers magnify
-   * by as much as they spread, at any zoom speed.
+   * The zoom factor for the drags since the last `update`. The mouse can magnify by 5 at most in
+   * one frame, however far it went. Two fingers magnify by as much as they spread, at any zoom
+   * speed.
    */
   private getPendingZoom(): number {
     const { zoomDrag, pinchDrag } = this;
@@ -178,7 +184,7 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     return (Math.max(1 + way * this.zoomSpeed, 0.2) * pinchDrag.start) / pinchDrag.end;
   }
 
-  /** A factor below 1 magnifies; 0 means the way that input left to go. */
+  /** Zooms by a factor, of which values below 1 magnify. With 0, zooms as the user has dragged. */
   zoomCamera(factor = 0): void {
     const zoom = factor || this.getPendingZoom();
     if (!(zoom > 0) || zoom === 1) return;
@@ -194,7 +200,7 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     if (factor) this.dispatchEvent({ type: "redraw" });
   }
 
-  /** What was grabbed stays under the pointer. */
+  /** Moves the picture so that the place that was grabbed stays under the pointer. */
   panCamera(): void {
     const { eye, camera, target, panDrag, normViewport } = this;
     const { start, end } = panDrag;
@@ -210,7 +216,7 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     start.copy(end);
   }
 
-  /** Whether input left the next `update` a way to go. */
+  /** Whether the next `update` will move the camera. */
   hasPendingMotion(): boolean {
     const { turnDrag, panDrag } = this;
     return (
@@ -220,7 +226,10 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     );
   }
 
-  /** With a renderer, also sets its viewport; false says that the view has no area to draw in. */
+  /**
+   * Moves the camera as the user has dragged, and sets the renderer's viewport if one is given.
+   * Gives false if the view has no area to draw in.
+   */
   update(renderer?: Pick<WebGLRenderer, "setViewport"> | null): boolean {
     const { camera, eye, target } = this;
     eye.subVectors(camera.position, target);

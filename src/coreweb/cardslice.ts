@@ -9,8 +9,8 @@ import type { Viewer3DElement } from "./viewer3delement.js";
 const outlineColor = 0xaa6622;
 
 /**
- * Three cards that stand where the slices of an image are, with their pictures. The slices belong to
- * whoever made them.
+ * Shows an image in a 3D view by three cards, one for each of its slices. The slices belong to the
+ * caller, who also frees them.
  */
 export class Qiv3DCardSlice implements Viewer3DElement {
   private cards: Mesh[] = [];
@@ -64,7 +64,7 @@ export class Qiv3DCardSlice implements Viewer3DElement {
     return aimAtPatient(camera, this.volume, this.slices, plane, fromback);
   }
 
-  /** The cards show the slices' own pictures, whatever their colours and filter. */
+  /** These do nothing: the cards show the slices' own pictures, with their colours and filter. */
   setnexttimeforce(): void {}
   interpolate(): void {}
   updateColormap(): void {}
@@ -79,7 +79,10 @@ export class Qiv3DCardSlice implements Viewer3DElement {
   }
 }
 
-/** `slices` are those of planes 0, 1 and 2. Without cards there are no decorations either. */
+/**
+ * Shows three slices of an image as cards in its 3D view. `slices` holds those in planes 0, 1 and
+ * 2. Without `imageplane` nothing is shown, not even decorations.
+ */
 export function create3cardslice(
   volume: QivWebImage,
   slices: readonly Qiv2DImageSlice[],

@@ -1,6 +1,6 @@
 import type { ColorMapperFunction } from "../core/qiv_util.js";
 
-/** How an overlay is coloured, in the order in which people choose from them. */
+/** The ways to colour an overlay, in the order in which they are offered. */
 export const overlayModes = [
   "Objectmap",
   "Overlay",
@@ -24,21 +24,24 @@ export interface FunctionalParameters {
   maxth?: number;
   /** The signs that show: 1 positive, 2 negative, 3 both. */
   cmode?: number;
-  /** Voxels of the smallest cluster that shows; 0 shows all. */
+  /** The smallest cluster that is shown, in voxels; 0 shows all. */
   clustersize?: number;
-  /** The colours of values wherever they stand, when `objectmap` leaves small clusters out. */
+  /**
+   * Gives a value's colour wherever it stands, for the colour scale: `objectmap` may leave out
+   * small clusters.
+   */
   mapfunction?: ColorMapperFunction;
 }
 
-/** Intensities are in the image's own units. */
+/** How a 3D view shows an image as a volume. Intensities are in the image's own units. */
 export interface VolumeRenderingParameters {
-  /** Shows the largest value along each line of sight, else the surface at `isothreshold`. */
+  /** True shows the largest value along each line of sight, false the surface at `isothreshold`. */
   mip: boolean;
   isothreshold: number;
-  /** The window of intensities. */
+  /** The ends of the window of intensities. */
   min: number;
   max: number;
-  /** 1 fast, 2 usual, 3 fine. */
+  /** 1 is fast, 2 usual, 3 fine. */
   quality: number;
   /** First and last voxel index along i, j and k. */
   crop: [number, number, number, number, number, number];
@@ -55,6 +58,6 @@ export interface ColorMapControllerPayload {
   /** The overlay's volume may blend neighbouring entries of its colour table. */
   isfunctional: boolean;
   volumerendering: VolumeRenderingParameters;
-  /** Comes with `objectmap`. */
+  /** Describes how `objectmap` colours the overlay; missing without it. */
   functionalparams?: FunctionalParameters;
 }

@@ -12,17 +12,19 @@ import { placeInScanner } from "../dataobjects/imageorientation.js";
 import type { QivWebImage } from "../dataobjects/qivweb_image.js";
 import { directionInScene } from "./patientview.js";
 
-/** What lies along each axis of the patient, and against it. */
+/**
+ * The letters of the patient's directions: for each axis the one along it, then the one against it.
+ */
 const letters = [
   ["R", "L"],
   ["A", "P"],
   ["S", "I"],
 ];
 
-/** The colour of the letters around slices, too. */
+/** The letters around slices have the same colour. */
 const letterColor = 0xcc6600;
 
-/** Pixels along a side of a drawn letter, enough for the largest snapshots. */
+/** Pixels along each side of a letter's picture, enough for the largest snapshots. */
 const letterSize = 256;
 
 function drawLetter(letter: string): CanvasTexture {
@@ -44,13 +46,14 @@ function drawLetter(letter: string): CanvasTexture {
 }
 
 /**
- * Upright, and of the same size on the page however the image is magnified; in a picture that is drawn
- * more finely it grows with the picture. A letter that would stand before the image or behind it fades.
- * One that lies beyond the view stands at its edge, upon the picture and with a rim.
+ * Makes a letter that stands upright and keeps its size on the page, however much the image is
+ * magnified. In a snapshot, which is drawn more finely, it grows with the picture. A letter fades
+ * when it would stand in front of the image or behind it. One that would lie beyond the view stands
+ * at the edge of the view instead, with a dark rim.
  */
 function createLetter(letter: string, direction: Vec3): Mesh {
   const viewport = new Vector4();
-  /** Pixels of the picture along one pixel of the page. */
+  /** Drawn pixels for each pixel of the page. */
   const fineness = { value: 1 };
   const material = new ShaderMaterial({
     uniforms: {
@@ -62,7 +65,7 @@ function createLetter(letter: string, direction: Vec3): Mesh {
     },
     transparent: true,
     depthWrite: false,
-    // Mirrored scenes turn triangles round, but not these.
+    // For mirrored scenes the renderer draws the back of triangles, but letters are never mirrored.
     side: DoubleSide,
     vertexShader: `
       uniform vec3 direction;
@@ -110,8 +113,8 @@ function createLetter(letter: string, direction: Vec3): Mesh {
 }
 
 /**
- * Letters at the six sides of an image, for the scene of its 3D view. Where the header doesn't tell left
- * from right, a question mark follows these two.
+ * Makes letters for the six sides of an image, to be added to the scene of its 3D view. Where the
+ * header doesn't tell left from right, a question mark follows L and R.
  */
 export function createDirectionLetters(image: QivWebImage): Mesh[] {
   const size = image.getImageSize();

@@ -9,10 +9,10 @@ export interface FileFilter {
   extensions: string[];
 }
 
-/** A save that becomes a download calls back without a handle. */
+/** Gets the user's choice, or nothing for a save that becomes a download. */
 export type FileCallback = (file?: FileHandle) => unknown;
 
-/** What a file source is asked for. */
+/** A request for a file, a folder or a name to save to. */
 export interface FileRequest {
   callback: FileCallback;
   title: string;
@@ -20,11 +20,11 @@ export interface FileRequest {
   suffix: string;
   mode: "load" | "save" | "directory";
   filters: FileFilter[];
-  /** The proposed name of a save. */
+  /** The name that is proposed for saving. */
   initialFilename: string;
-  /** The name that a file gets in the end for the one that was typed. */
+  /** Turns the name that the user typed into the one that the file gets. */
   completeName: (name: string) => string;
-  /** Where a save starts; the source decides when this is empty. */
+  /** The folder in which saving starts; if this is empty, the source chooses one. */
   startDirectory: string;
 }
 
@@ -42,7 +42,7 @@ export interface FileSource {
   isAvailable(): boolean;
   /** Lets the user choose and hands the choice to the request's callback. */
   open(request: FileRequest): void;
-  /** Serves plain file names while the source is chosen. */
+  /** Gives the client that reads and writes files by their names while this source is chosen. */
   getClient?(): ServerClient;
   /** Lets the user set the source up. */
   configure?(): void;
@@ -60,7 +60,7 @@ export function registerFileSource(source: FileSource): void {
   sources.push(source);
 }
 
-/** The source of that name, if it is registered and can be used now. */
+/** The source with this `value`, if it is registered and can be used now. */
 export function findFileSource(value: string): FileSource | undefined {
   return getAvailableSources().find((source) => source.value === value);
 }
@@ -79,7 +79,7 @@ export function getModeList(): { value: string; text: string }[] {
   return [{ value: local, text: "Local File System" }, ...others];
 }
 
-/** Whether there is anything to choose. */
+/** Whether there is a source to choose besides the local disk. */
 export function needModes(): boolean {
   return getModeList().length > 1;
 }

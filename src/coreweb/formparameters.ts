@@ -1,6 +1,6 @@
-/** What the parameters of a description mean to a form. */
+/** Works out which values and ranges a form needs for the parameters of a module. */
 
-/** A parameter as the form reads it. What a description leaves out follows from the rest. */
+/** A parameter as the form reads it. What a description leaves out is derived from the rest. */
 export interface FormParameter {
   varname?: string;
   name: string;
@@ -14,7 +14,7 @@ export interface FormParameter {
   high?: number;
   lowbound?: number;
   highbound?: number;
-  /** The ends for typed values, where the slider's own are too narrow. */
+  /** The limits for typed values, if they are wider than the slider's. */
   lowval?: number;
   highval?: number;
   step?: number;
@@ -69,7 +69,7 @@ export function sliderRange({ type, low, high, lowbound, highbound, step }: Form
     else if (max === min) max = min + 1;
   }
   if (type === "int") return { min, max, step: Math.max(1, Math.round(step ?? 1)) };
-  // Between equal ends lil-gui's own step would be 0, and no value a number.
+  // Between equal ends lil-gui would choose a step of 0 and turn all values into NaN.
   return { min, max, step: step ?? (min !== undefined && min === max ? 1 : undefined) };
 }
 
@@ -102,7 +102,7 @@ function convert(type: string, value: unknown): unknown {
   }
 }
 
-/** A value from a file as one of the parameter's own type; undefined when it can't be one. */
+/** Converts a value from a file to the parameter's type. Gives undefined if it doesn't suit. */
 export function convertValue({ type, fields }: FormParameter, value: unknown): unknown {
   const converted = convert(type ?? "string", value);
   return fields && !fields.includes(converted as string) ? undefined : converted;

@@ -5,7 +5,7 @@ import { createmodal, type ModalDialog } from "./toolkit/modals.js";
 let input: HTMLInputElement | null = null;
 let touchDialog: ModalDialog | null = null;
 
-/** There the user must touch the file input itself, so it is shown in a dialog. */
+/** Shows the file input in a dialog. On iOS it opens only when the user touches it. */
 function showInput(chooser: HTMLInputElement, title: string): void {
   touchDialog ??= createmodal("Select Input File");
   touchDialog.titlediv.textContent = title || "Select File";
@@ -13,7 +13,7 @@ function showInput(chooser: HTMLInputElement, title: string): void {
   touchDialog.show();
 }
 
-/** Lets the user pick a file of the machine in a page that can't reach its disk. */
+/** Lets the user pick a file from the local disk, by the browser's own dialog. */
 export function pickLocalFile(title: string, suffix: string, callback: FileCallback): void {
   input?.remove();
   const chooser = document.createElement("input");

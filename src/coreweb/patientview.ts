@@ -1,7 +1,8 @@
 /**
- * How an image stands in a 3D view. The viewers' cameras have their frustum upside down, and so they
- * show a mirror image. Slices are seen from the side that sets it right. A 3D view can be turned: there
- * the scene is a mirror image itself, unless the voxel axes are left-handed already.
+ * Places images in 3D views so that left and right are correct. The viewers' cameras have their
+ * frustum upside down, and so they show a mirror image. Slices make up for this by being seen from
+ * the other side. A 3D view can be turned to any side; there the scene itself is mirrored, unless
+ * the image's voxel axes are left-handed already.
  */
 import { Vector3, type OrthographicCamera, type Scene } from "three";
 import type { Plane, Vec3 } from "../core/types.js";
@@ -14,12 +15,15 @@ function isRightHanded(image: QivWebImage): boolean {
   return isInTurn !== isMirrored;
 }
 
-/** From the first voxel to the last one along the first axis, in millimetres. */
+/** The distance between the first and the last voxel along the first axis, in millimetres. */
 function widthOf(image: QivWebImage): number {
   return (image.getDimensions()[0] - 1) * image.getSpacing()[0];
 }
 
-/** Mirrors the scene of a 3D view where it has to be. Its content keeps the image's own places. */
+/**
+ * Mirrors the scene of a 3D view if the image needs it. What is added to the scene still stands at
+ * the image's own places.
+ */
 export function setSides(scene: Scene, image: QivWebImage): void {
   if (!isRightHanded(image)) return;
   scene.scale.x = -1;
@@ -56,7 +60,7 @@ export function aimAtPatient(
     .clone()
     .setComponent(across, isBeyondLast ? size[across] + outside : -outside);
 
-  // It points down the screen: to the feet, or in views from above and below to the back.
+  // `up` points down the screen: to the feet, or in views from above and below to the back.
   const down = directionInScene(image, plane === 2 ? 1 : 2, false);
   if (isRightHanded(image)) {
     const width = widthOf(image);

@@ -8,12 +8,18 @@ export interface PreGeometry {
   indices: Indices;
 }
 
-/** The last number of 16 bits is none for a vertex: it ends a strip of triangles. */
+/**
+ * Makes a list of vertex numbers, with 16 bits each if that is enough. 65535 can't number a vertex:
+ * it ends a strip of triangles.
+ */
 function makeIndices(count: number, vertexCount: number): Indices {
   return vertexCount > 65535 ? new Uint32Array(count) : new Uint16Array(count);
 }
 
-/** Three bars along x, y and z, and a ball when asked; a radius of 0 means half the length. */
+/**
+ * Makes a cross of three bars along x, y and z, with a ball if `showsphere` is true. A radius of 0
+ * means half the length.
+ */
 export function createcore(
   length: number,
   thickness: number,
@@ -29,7 +35,7 @@ export function createcore(
   return createpregeometry(shapes);
 }
 
-/** The same shapes as `createcore`, ready for a mesh. */
+/** Makes the cross of `createcore` as a geometry for a mesh. */
 export function createcrosshair(
   length: number,
   thickness: number,
@@ -60,7 +66,7 @@ export function createpregeometry(shapes: readonly BufferGeometry[]): PreGeometr
   return { vertices, indices };
 }
 
-/** One copy of the glyph at each position, scaled about its centre. */
+/** Makes a copy of the glyph at each position, scaled about its centre. */
 export function createcopies(
   core: PreGeometry,
   positions: readonly ArrayLike<number>[],

@@ -1,14 +1,14 @@
 import { BufferGeometry, Float32BufferAttribute, Vector3 } from "three";
 import type { Vec3 } from "../core/types.js";
 
-/** u and v of the corners p0 to p3. */
+/** The picture's coordinates u and v at the corners p0 to p3. */
 const unflipped = [0, 0, 0, 1, 1, 1, 1, 0];
 const columnsFlipped = [1, 0, 1, 1, 0, 1, 0, 0];
 const rowsFlipped = [0, 1, 0, 0, 1, 0, 1, 1];
 
-/** Two triangles that face the normal, and the same for the other side. */
+/** Two triangles that face the normal, and two for the other side. */
 const quadIndices = [0, 1, 2, 2, 3, 0, 4, 6, 5, 6, 4, 7];
-/** As a wireframe these triangles without area are the four edges. */
+/** Triangles without area. Drawn as a wireframe, they are the four edges. */
 const edgeIndices = [0, 1, 0, 0, 3, 0, 3, 2, 3, 2, 1, 2];
 
 type Flip = readonly [alongColumns: boolean, alongRows: boolean] | false;
@@ -20,9 +20,9 @@ function pictureCorners(flip: Flip): number[] {
 }
 
 /**
- * A parallelogram through three of its corners, in order around it: a quad for a picture, seen from
- * both sides, or its outline for a wireframe material. The picture's columns run from p0 to the
- * fourth corner and its rows from p0 to p1; `flip` mirrors one or the other.
+ * A parallelogram, given by three of its corners in order around it. It is a quad for a picture
+ * that is seen from both sides, or its outline for a wireframe material. The picture's columns run
+ * from p0 to the fourth corner and its rows from p0 to p1; `flip` mirrors one or the other.
  */
 export class qiv3dimageslicegeometry extends BufferGeometry {
   readonly parameters: { p0: Vec3; p1: Vec3; p2: Vec3 };

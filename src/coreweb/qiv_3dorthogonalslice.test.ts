@@ -13,14 +13,16 @@ function makeImage(dimensions: number[], spacing = [1, 1, 1]): QivWebImage {
   return image;
 }
 
-/** What stands in a scene, in the order in which it was added. */
+/** The meshes that an object adds to a scene, in their order. */
 function contentOf(shown: { addtoscene(scene: Scene): void }): Mesh[] {
   const scene = new Scene();
   shown.addtoscene(scene);
   return scene.children as Mesh[];
 }
 
-/** Does what happens before a mesh is drawn, on a graphics processor that takes pictures so large. */
+/**
+ * Prepares a mesh for drawing, on a graphics processor with this limit for the size of pictures.
+ */
 function prepare(mesh: Mesh, maxTextureSize = 4096): void {
   Reflect.apply(mesh.onBeforeRender, mesh, [{ capabilities: { maxTextureSize } }]);
 }

@@ -30,17 +30,20 @@ export interface Qiv_SubViewer {
   camera: OrthographicCamera;
 }
 
-/** 0 the picture only, 1 with an outline, 2 with an outline and cross-hairs. */
+/** 0 shows the picture only, 1 adds its outline, 2 also the cross-hairs. */
 export type DecorationMode = 0 | 1 | 2;
 
-/** Lines take the colour of the image axis that they run along: red, green or blue. */
+/** The colours of lines along the image's axes i, j and k: red, green and blue. */
 const axisColors = [0xfc0000, 0x00fc00, 0x0000fc];
 const outlineColor = 0xff8000;
 
-/** For each plane the axes along which its two cross-hairs run. */
+/** The axes along which the two cross-hairs of each plane run. */
 const crosshairAxes: Record<Plane, [number, number]> = { 0: [1, 2], 1: [0, 2], 2: [0, 1] };
 
-/** A picture as the graphics processor takes it: of too many columns or rows only some. */
+/**
+ * Fits a picture to the largest size that the graphics processor takes, by leaving out columns and
+ * rows.
+ */
 function fitPicture(
   data: Uint8ClampedArray,
   [width, height]: [number, number],
@@ -60,10 +63,10 @@ function fitPicture(
 }
 
 /**
- * One plane of an image as a picture in a scene, or what an overlay has there. Places are in
- * millimetres from the centre of the image's first voxel.
+ * Shows a slice of an image, or of its overlay, as a picture in a scene. Places are in millimetres
+ * from the centre of the image's first voxel.
  *
- * A picture is coloured when it is drawn, and so once in a frame, and not at all in hidden views.
+ * The picture is coloured only when it is drawn: at most once a frame, and never in hidden views.
  */
 export class Qiv2DImageSlice {
   private imageslicer!: QivImageSlicer;
@@ -88,12 +91,13 @@ export class Qiv2DImageSlice {
     this.imagespa = volume.getSpacing().slice(0, 3) as Vec3;
   }
 
-  /** Builds the scene objects, with the middle slice; `create2dslice` has called it already. */
+  /** Builds the scene objects and shows the middle slice. `create2dslice` calls this itself. */
   initialize(): void {
     const { volume, plane, decorationMode, isobjectmap: objectmap } = this;
     this.imageslicer = new QivImageSlicer(volume, { ...this.options, plane, objectmap });
     this.texture = new DataTexture(null, ...this.imageslicer.getslicedims());
-    // Smaller copies keep in view what is thinner than a pixel; thick slices they would mix up.
+    // Smaller copies of the picture keep details visible that are thinner than a pixel. If one side
+    // of the voxels is much longer, they would blur the picture along it.
     const [across, up] = crosshairAxes[plane].map((axis) => this.imagespa[axis]);
     this.texture.generateMipmaps = Math.max(across, up) < 1.5 * Math.min(across, up);
     this.interpolate(!objectmap);
@@ -110,7 +114,10 @@ export class Qiv2DImageSlice {
     this.moveTo(this.getsliceoffset());
   }
 
-  /** A quad with the picture of the current slice, whichever that is when the quad is drawn. */
+  /**
+   * Makes a quad with the picture of this slice. When another slice is chosen, the quad shows that
+   * one.
+   */
   createPicture(isBlended: boolean): Mesh {
     const geometry = new qiv3dimageslicegeometry(...this.getplanepoints());
     const material = createPictureMaterial(this.texture, isBlended);
@@ -122,7 +129,7 @@ export class Qiv2DImageSlice {
     return picture;
   }
 
-  /** Of all pixels that aren't transparent. */
+  /** The opacity of all pixels that aren't fully transparent, from 0 to 1. */
   private getOpacity(): number {
     return this.mapfunction ? this.mapfunction.mapping.palette[7] / 255 : 1;
   }
@@ -152,7 +159,7 @@ export class Qiv2DImageSlice {
     return [this.imageplane, ...(this.outline ? [this.outline] : []), ...this.crosshairs];
   }
 
-  /** Frees the scene objects, once they have left their scene. */
+  /** Frees the scene objects. Remove them from their scene first. */
   cleanup(): void {
     disposeMeshes(this.getMeshes());
     this.texture.dispose();
@@ -176,7 +183,7 @@ export class Qiv2DImageSlice {
     return this.volume.getImageSize();
   }
 
-  /** Gives the number of the slice that shows. Without a mapping function it is grey. */
+  /** Shows a slice and gives its number. Without a mapping function the slice is grey. */
   setsliceno(
     slice: number,
     frame = 0,
@@ -190,7 +197,10 @@ export class Qiv2DImageSlice {
     return this.slicecoord;
   }
 
-  /** Draws only what lies within `thickness` of the slice, and the decorations. */
+  /**
+   * Makes the camera show only what lies within `thickness` millimetres of the slice, and the
+   * decorations.
+   */
   updatecameraclip(camera: OrthographicCamera, thickness = 0): void {
     const { plane } = this;
     const half = thickness || 0.1 * this.imagespa[plane];
@@ -199,7 +209,10 @@ export class Qiv2DImageSlice {
     camera.far = distance + half;
   }
 
-  /** Shows the slice at or below a position, just in front of the `master` beneath. */
+  /**
+   * Shows an overlay's slice at or below a position in millimetres. It lies just in front of
+   * `master`, the slice of the image.
+   */
   setsliceinmm(
     master: Qiv2DImageSlice,
     position: number,
@@ -217,7 +230,7 @@ export class Qiv2DImageSlice {
     this.moveTo(offset);
   }
 
-  /** Takes voxel indices. */
+  /** Moves the cross-hairs to a voxel, given by its indices. */
   drawcrosshairs(voxel: ArrayLike<number>): void {
     const place = this.imagespa.map((spacing, axis) => spacing * voxel[axis]);
     this.crosshairs.forEach((line, i) => {
@@ -264,7 +277,7 @@ export class Qiv2DImageSlice {
     return this.texture;
   }
 
-  /** A new canvas with the present picture. */
+  /** Draws the present picture on a new canvas. */
   getcanvas(): HTMLCanvasElement {
     const [width, height] = this.imageslicer.getslicedims();
     const canvas = Object.assign(document.createElement("canvas"), { width, height });
@@ -308,8 +321,9 @@ export class Qiv2DImageSlice {
 }
 
 /**
- * `plane` is 0, 1 or 2; other numbers take the nearest of these. An `objectmap` holds labels. The
- * picture lets through what lies behind its transparent pixels, whatever the last argument says.
+ * Makes a slice of an image. `plane` is 0, 1 or 2; other numbers become the nearest of these.
+ * `objectmap` says whether the image holds labels. The last argument has no effect: things behind
+ * transparent pixels can always be seen.
  */
 export function create2dslice(
   volume: QivWebImage,
@@ -325,8 +339,8 @@ export function create2dslice(
 }
 
 /**
- * What an overlay has in a plane of its image. `setsliceinmm` lays it on the image's slice. `detail` is
- * the number of pixels that a side of a large view needs.
+ * Makes a slice of an overlay, in a plane of its image. `setsliceinmm` puts it on the image's
+ * slice. `detail` is the number of pixels along a side of a large view.
  */
 export function createOverlaySlice(
   overlay: VoxelMapping,

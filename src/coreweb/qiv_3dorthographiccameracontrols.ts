@@ -5,22 +5,22 @@ import { pointOnBall, positionInView } from "./viewgeometry.js";
 
 export type { CameraRecord, Qiv_Viewport } from "./viewgeometry.js";
 
-/** 0 pressed, 1 moved, 2 released. */
+/** What the pointer does: 0 is pressed, 1 moved, 2 released. */
 export type PickState = 0 | 1 | 2;
 
-/** `coordinates` are in millimetres; whoever keeps them takes a copy. */
+/** Gets the place that was picked, in millimetres. To keep `coordinates`, make a copy. */
 export type CoordinateChangeCallback = (coordinates: Vec3, plane: Plane, state: PickState) => void;
 
 type Gesture = "pick" | "turn" | "zoom" | "pan" | "none";
 
 const resetKey = 82;
 
-/** A tap also brings mouse events, up to so many milliseconds later. */
+/** Milliseconds after a tap in which mouse events are ignored, since the tap itself causes some. */
 const tapEcho = 1000;
 
 const inputsWithoutText = "button checkbox color file image radio range reset submit".split(" ");
 
-/** Keys pressed there write text. */
+/** Whether keys that are pressed in an element write text. */
 function isTextField(element: EventTarget): boolean {
   return (
     element instanceof HTMLTextAreaElement ||
@@ -29,16 +29,19 @@ function isTextField(element: EventTarget): boolean {
   );
 }
 
-/** Notches away from the user, thrice as many where browsers measure them finely. */
+/**
+ * How far the wheel was turned away from the user. A notch counts as 1, or as 3 in browsers that
+ * measure the wheel finely.
+ */
 function wheelSteps(event: WheelEvent & { wheelDeltaY?: number }): number {
   if (event.wheelDeltaY) return event.wheelDeltaY / 40;
   return -event.deltaY / (event.deltaMode === WheelEvent.DOM_DELTA_PIXEL ? 40 : 3);
 }
 
 /**
- * Turns mouse, wheel, touch and keys into camera motion and, in views of slices, into picked points.
- * Several views share one drawing surface: each takes what begins inside its own `normViewport`,
- * while keys and wheel reach all of them.
+ * Turns mouse, wheel, touch and keys into camera motion and, in views of slices, into picked
+ * points. Several views share one drawing surface. Each follows the mouse and the fingers only if
+ * they start inside its own `normViewport`, while keys and wheel reach all views.
  */
 export class qivOrthographicCameraControls extends CameraMotion {
   /** While false, input is ignored. */
@@ -48,7 +51,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
   coordinateChangeCallback: CoordinateChangeCallback | null = null;
   /** Where the pointer was last seen in the view: from −1 to 1, to the right and upwards. */
   lastNormalizedCoordinates: [number, number] = [0, 0];
-  /** The same place in the scene, on the camera's far plane. */
+  /** Where the pointer was last seen in the scene, on the camera's far plane. */
   lastCoordinates: Vec3 = [0, 0, 0];
 
   private isKeyHeld = false;
@@ -60,7 +63,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
   private listeners = new AbortController();
   private dragListeners = new AbortController();
 
-  /** `plane` is 3 for a 3D view, which alone can turn. */
+  /** `plane` is 3 for a 3D view, the only kind that can be turned. */
   constructor(
     camera: OrthographicCamera,
     readonly plane: Plane | 3,
@@ -74,7 +77,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
     this.update();
   }
 
-  /** Takes input, until `remove`. */
+  /** Listens to input until `remove` is called. */
   connect(): void {
     const { domElement } = this;
     this.remove();
@@ -92,7 +95,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
     domElement.addEventListener("touchcancel", (event) => this.touchend(event), options);
     window.addEventListener("keydown", (event) => this.keydown(event), options);
     window.addEventListener("keyup", () => this.keyup(), options);
-    // Another window keeps the release of a key for itself.
+    // If another window takes the focus, the release of a key isn't reported here.
     window.addEventListener("blur", () => this.keyup(), options);
     // Fingers on the surface work on the picture; they don't scroll the page.
     domElement.style.touchAction = "none";
@@ -115,7 +118,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
     if (this.mouseGesture) this.mouseGesture = "none";
   }
 
-  /** Notes where the pointer is, when that is inside the view. */
+  /** Whether the pointer is inside the view. If so, its place is kept. */
   private mouseinviewport(pointer: { clientX: number; clientY: number }): boolean {
     if (!this.enabled) return false;
     const { left, top } = this.domElement.getBoundingClientRect();
@@ -279,7 +282,7 @@ export class qivOrthographicCameraControls extends CameraMotion {
   }
 }
 
-/** In pixels, and at least one. */
+/** The distance between two fingers in pixels, but at least 1. */
 function distanceBetween([first, second]: Touch[]): number {
   return Math.max(Math.hypot(first.pageX - second.pageX, first.pageY - second.pageY), 1);
 }

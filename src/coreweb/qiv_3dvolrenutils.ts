@@ -1,4 +1,4 @@
-/** Creates a context on a canvas of its own, asks it, and gives it back at once. */
+/** Creates a graphics context on a new canvas, calls `ask` with it, and frees it at once. */
 function askContext<Answer>(
   kind: "webgl" | "webgl2",
   ask: (context: WebGL2RenderingContext) => Answer,
@@ -32,10 +32,10 @@ export function getVolumeLimit(): number {
 }
 
 /**
- * Casts a ray through a volume for every pixel, along the camera's line of sight, from where it
- * enters the image's box to the face turned away from the camera. The box's own places are in
+ * Casts a ray through a volume for every pixel, along the camera's line of sight. It runs from
+ * where it enters the image's box to the face turned away from the camera. Places in the box are in
  * millimetres, with the centre of the first voxel at 0, 0, 0. An overlay is drawn in the box of its
- * image, and only looked up where that has it.
+ * image, and `u_todata` leads to its own voxels.
  */
 export const VolumeRenderShader = {
   vertexShader: `
@@ -44,8 +44,8 @@ export const VolumeRenderShader = {
     out vec4 v_farpos;
 
     void main() {
-      // Two points on the line of sight: beside the camera, since volumes can be smaller than a
-      // millimetre and stand close before it, and one unit behind.
+      // Two points on the line of sight: one beside the camera, and one a unit behind it. None lies
+      // in front, since volumes can be smaller than a millimetre and stand close to the camera.
       mat4 toBox = inverse(modelViewMatrix);
       vec4 seen = modelViewMatrix * vec4(position, 1.0);
       v_nearpos = toBox * vec4(seen.xy, 0.0, seen.w);
@@ -58,26 +58,33 @@ export const VolumeRenderShader = {
     precision highp float;
     precision mediump sampler3D;
 
-    /** Voxels of the image along each axis, and in a millimetre. */
+    /** Voxels of the image along each axis. */
     uniform vec3 u_size;
+    /** Voxels of the image in a millimetre along each axis. */
     uniform vec3 u_spacing;
-    /** From places in the box to those in the data, both from 0 to 1. */
+    /** Turns a place in the box into a place in the data. Both run from 0 to 1. */
     uniform mat4 u_todata;
-    /** 0 the largest value along the ray, 1 the first surface. */
+    /** 0 shows the largest value along the ray, 1 the first surface. */
     uniform int u_renderstyle;
-    /** Values run from 0 to 1, as the bytes of the volume do from 0 to 255. */
+    /**
+     * The value of the surface, and the window of values. The volume's bytes from 0 to 255 stand
+     * for values from 0 to 1.
+     */
     uniform float u_renderthreshold;
     uniform vec2 u_clim;
-    /** Stands for the intensity 0 of an overlay, on both sides of which there may be values. */
+    /** The value of intensity 0, which lies between the values of a signed overlay. */
     uniform float u_zero;
-    /** The values are labels: their numbers say nothing about strength. */
+    /** Whether the values are labels, whose numbers say nothing about strength. */
     uniform bool u_haslabels;
     uniform sampler3D u_data;
     uniform sampler2D u_cmdata;
     uniform float u_opacity;
-    /** In voxels. */
+    /** The length of the ray's steps, in voxels. */
     uniform float u_stepsize;
-    /** How far surfaces look around for their slope: a little more than the larger voxels. */
+    /**
+     * The distance at which the slope of a surface is measured, as a part of the box along each
+     * axis. It is a little more than the size of the larger voxels.
+     */
     uniform vec3 u_reach;
     uniform vec3 u_boundsmin;
     uniform vec3 u_boundsmax;
@@ -98,7 +105,7 @@ export const VolumeRenderShader = {
       return (u_todata * vec4(place, 1.0)).xyz;
     }
 
-    /** Whether the data reach there, and the part of them that shows. */
+    /** Whether a place lies in the data, and in the part of the image that is shown. */
     bool is_inside(vec3 place) {
       return is_between(u_boundsmin, place, u_boundsmax) &&
         is_between(vec3(0.0), place_in_data(place), vec3(1.0));
@@ -116,7 +123,7 @@ export const VolumeRenderShader = {
       return color.a >= ALPHA_CUT && color.a * u_opacity >= ALPHA_CUT;
     }
 
-    /** A place within a step, from half a step before it on. */
+    /** One of the places within a step, the first of which lies half a step before the place. */
     vec3 refined(vec3 place, vec3 step, int part) {
       return place + (float(part) / float(REFINEMENT_STEPS) - 0.5) * step;
     }
@@ -139,8 +146,8 @@ export const VolumeRenderShader = {
     }
 
     /**
-     * Lit from the camera. The colour is that of the label at the surface, or of the strongest value
-     * near it.
+     * The colour of a surface that is lit from the camera. It is the colour of the label there, or
+     * of the strongest value nearby.
      */
     vec4 add_lighting(float value, vec3 place, vec3 ray) {
       vec3 gradient;
@@ -160,7 +167,7 @@ export const VolumeRenderShader = {
       return vec4(color.rgb * light, color.a);
     }
 
-    /** The first surface with a colour: a ray goes on through what is transparent. */
+    /** The colour of the first visible surface. The ray goes on through transparent ones. */
     vec4 cast_iso(vec3 start, vec3 step, int steps, vec3 ray) {
       float low = u_renderthreshold - 0.02 * (u_clim.y - u_clim.x);
       for (int i = 0; i < steps; i++) {
@@ -180,13 +187,14 @@ export const VolumeRenderShader = {
     }
 
     void main() {
-      // From here on in voxels.
+      // From here on, places are in voxels.
       vec3 farpos = v_farpos.xyz / v_farpos.w * u_spacing;
       vec3 nearpos = v_nearpos.xyz / v_nearpos.w * u_spacing;
       vec3 end = v_position * u_spacing;
       vec3 ray = normalize(nearpos - farpos);
 
-      // Back along the ray, the box or the camera comes first.
+      // Going back along the ray, find where it starts: at the box's face or at the camera,
+      // whichever comes first.
       vec3 toLowFaces = (-0.5 - end) / ray;
       vec3 toHighFaces = (u_size - 0.5 - end) / ray;
       vec3 toFaces = min(toLowFaces, toHighFaces);

@@ -37,13 +37,13 @@ import {
   type ByteMapping,
 } from "./volumebytes.js";
 
-/** Voxels in a step of a ray. */
+/** The length of a ray's steps in voxels, for a quality of 1, 2 or 3. */
 function stepSizeOf(quality: number): number {
   if (quality < 2) return 3;
   return quality > 2 ? 0.5 : 1;
 }
 
-/** Light as the value is large, and transparent as it is small. */
+/** Makes a table of greys for the values of an image. Small values are dark and transparent. */
 function makeColorTable(): DataTexture {
   const colors = Uint8Array.from({ length: 4 * 256 }, (_, i) => Math.floor(i / 4));
   const table = new DataTexture(colors, 256, 1);
@@ -52,7 +52,10 @@ function makeColorTable(): DataTexture {
   return table;
 }
 
-/** From places in an image to those in its overlay, both from 0 to 1 along each axis. */
+/**
+ * The matrix that turns a place in an image into a place in its overlay. Both run from 0 to 1 along
+ * each axis.
+ */
 function placeInOverlay({ from, to, matrix }: VoxelMapping): Matrix4 {
   const [counts, others] = [from, to].map((image) => image.getDimensions());
   const rows = matrix.map((row, r) => {
@@ -63,21 +66,24 @@ function placeInOverlay({ from, to, matrix }: VoxelMapping): Matrix4 {
   return new Matrix4(...x, ...y, ...z, 0, 0, 0, 1);
 }
 
-/** How many of an overlay's voxels lie side by side in one of its image, along each of its axes. */
+/** The number of an overlay's voxels along one voxel of its image, for each axis of the image. */
 function finenessOf({ matrix }: VoxelMapping): number[] {
   return [0, 1, 2].map((axis) => Math.hypot(...matrix.map((row) => row[axis])));
 }
 
-/** The first frame of an image or of its overlay, drawn by casting rays through the image's box. */
+/**
+ * Shows the first frame of an image, or of its overlay, by casting rays through the image's box.
+ */
 export class Qiv3DVolume implements Viewer3DElement {
   private readonly isoverlay: boolean;
-  /** Of the image, whose box it is. */
+  /** The dimensions of the image, also for an overlay. */
   private readonly dimensions: Vec3;
   private readonly fineness: number[];
   private mapping!: ByteMapping;
   private data!: Data3DTexture;
-  /** The voxels from which `data` was made, and whether it holds the colours of labels. */
+  /** The voxels from which `data` was made. */
   private voxels!: VoxelArray;
+  /** Whether `data` holds places in a palette, as it does for labels, and not intensities. */
   private showsLabels = false;
   private colors!: DataTexture;
   private material!: ShaderMaterial;
@@ -138,7 +144,8 @@ export class Qiv3DVolume implements Viewer3DElement {
       uniforms: Object.fromEntries(
         Object.entries(uniforms).map(([name, value]) => [name, { value }]),
       ),
-      // Faces towards the camera draw nothing, and so any camera meets those that do.
+      // Mirrored scenes turn triangles round, so both sides are drawn. On the faces towards the
+      // camera the shader draws nothing.
       side: DoubleSide,
     });
     this.box = new Mesh(new ImageVolumeGeometry(dimensions, spacing), this.material);
@@ -163,7 +170,7 @@ export class Qiv3DVolume implements Viewer3DElement {
     scene.remove(this.box, ...this.frame);
   }
 
-  /** A volume stays where it is and shows all slices. */
+  /** These do nothing: a volume always shows all slices. */
   updatecoordinates(): void {}
   updatecoordinatesinmm(): void {}
   setnexttimeforce(): void {}
@@ -176,7 +183,10 @@ export class Qiv3DVolume implements Viewer3DElement {
     for (const mesh of this.frame) mesh.visible = show;
   }
 
-  /** A new filter sends the whole volume to the graphics processor again, and shows at once. */
+  /**
+   * Blends neighbouring voxels, or shows each as a block. A change sends the whole volume to the
+   * graphics processor again, and is drawn at once.
+   */
   interpolate(flag = false): void {
     const filter = flag ? LinearFilter : NearestFilter;
     if (filter === this.data.magFilter) return;
@@ -208,14 +218,15 @@ export class Qiv3DVolume implements Viewer3DElement {
     if (this.isoverlay && transferfunction) this.recolor(transferfunction, payload);
   }
 
-  /** An intensity as the shader reads it from the volume's bytes. */
+  /** Turns an intensity into the value that the shader reads, from 0 to 1. */
   private toValue(intensity: number): number {
     return ((intensity - this.mapping.minintensity) * this.mapping.intensityscale) / 255;
   }
 
   /**
-   * Makes the bytes of the volume anew when other voxels show, since small clusters may be left out, or
-   * when they have become labels. The number of a label may not fit into a byte; that of its colour does.
+   * Makes the bytes of the volume again if needed: when other voxels are shown, since small
+   * clusters may be left out, or when the voxels have become labels. For labels the bytes hold
+   * places in the palette, since the labels' own numbers may not fit.
    */
   private fill(transferfunction: ColorMapperFunction, showsLabels: boolean): void {
     const { mapping } = transferfunction;
@@ -244,7 +255,7 @@ export class Qiv3DVolume implements Viewer3DElement {
     const color = [0, 0, 0, 0];
     const colorOf = (byte: number): Iterable<number> => {
       if (this.showsLabels) return palette.subarray(4 * byte, 4 * byte + 3);
-      // The index below 0 asks for the colour of a value, wherever it may stand.
+      // Index -1 asks for the colour of a value wherever it stands.
       transferfunction([byte / intensityscale + minintensity], -1, color);
       return color;
     };
@@ -258,9 +269,9 @@ export class Qiv3DVolume implements Viewer3DElement {
 }
 
 /**
- * The first frame of an image as a volume. `slices` are those of planes 0, 1 and 2, and `overlay` says
- * where the image lies in the one that it is shown upon. An image too large for the graphics processor
- * becomes three cards instead, and the user is told.
+ * Shows the first frame of an image as a volume. `slices` holds the image's slices in planes 0, 1
+ * and 2. For an overlay, `overlay` says where it lies in its image. If the image is too large for
+ * the graphics processor, its slices are shown as cards instead, and the user is told.
  */
 export function qiv_3dvolume(
   volume: QivWebImage,

@@ -1,7 +1,7 @@
 /**
- * The one way to ask the user for a file to open, a folder, or a name to save to: `askForFile`,
- * `askForFolder` and `askWhereToSave`. What they hand on can be read and written through
- * `qiv_genericio`. A choice that the user closes never calls back.
+ * Asks the user for a file to open, a folder, or a name to save to, by `askForFile`, `askForFolder`
+ * and `askWhereToSave`. Their results can be read and written through `qiv_genericio`. If the user
+ * cancels, nothing is called.
  */
 import { html } from "lit-html";
 import { platform } from "#platform";
@@ -42,17 +42,20 @@ export interface FileOptions {
   title?: string;
   /** Asks for a name to save to in place of a file to open. */
   save?: boolean;
-  /** Where the choice starts when `initialCallback` names nothing. */
+  /** The place where the dialog starts if `initialCallback` proposes nothing. */
   defaultpath?: string;
   /** "NII" asks for images, "DIRECTORY" for a folder. */
   filters?: FileFilter[] | "NII" | "DIRECTORY";
-  /** Accepted endings, with or without their dots, joined by commas; or as in `filters`. */
+  /**
+   * Accepted endings, with or without their dots, joined by commas; or "NII" or "DIRECTORY", as in
+   * `filters`.
+   */
   suffix?: string;
-  /** A file source that serves this request whatever the user chose. */
+  /** The name of the file source to use, whatever the user has chosen. */
   force?: string;
-  /** Only a file server will do. */
+  /** Whether only a file server can be used. */
   serveronly?: boolean;
-  /** Proposes a name, or a whole path; asked at each request. */
+  /** Proposes a name or a whole path. It is called for each request. */
   initialCallback?: () => string | null | undefined;
 }
 
@@ -64,7 +67,7 @@ const asksFor = (kind: "NII" | "DIRECTORY", { suffix, filters }: FileOptions) =>
 
 const listOf = (filters: FileOptions["filters"]) => (Array.isArray(filters) ? filters : []);
 
-/** Endings as a page's file input wants them: with their dots, joined by commas. */
+/** The accepted endings for a file input: with their dots, joined by commas. */
 export function acceptedSuffixes(fileopts: FileOptions): string {
   if (asksFor("NII", fileopts)) return ".nii.gz,.nii,.gz,.tiff";
   if (asksFor("DIRECTORY", fileopts) || !fileopts.suffix) return "";
@@ -81,7 +84,7 @@ function proposedName(fileopts: FileOptions): string {
   }
 }
 
-/** Where a save starts, and under which name. */
+/** The folder and the name that are proposed for saving. */
 function proposedPlace(fileopts: FileOptions): { startDirectory: string; initialFilename: string } {
   const name = proposedName(fileopts);
   const end = name.lastIndexOf("/");
@@ -103,7 +106,7 @@ export function candoComplexIO(serveronly = false): boolean {
 }
 
 /**
- * Asks by the desktop's own dialogs.
+ * Asks for a file by the desktop's own dialogs.
  * @public
  */
 export async function desktopFileCallback(
@@ -125,7 +128,10 @@ export async function desktopFileCallback(
   if (!isImage || (await mayCompleteName(path))) callback(path);
 }
 
-/** The dialog has asked about a file of the name as it was typed, not as images get it. */
+/**
+ * Whether an image may be saved under its complete name. The dialog has only asked about replacing
+ * a file with the name as typed, which may lack the ending of images.
+ */
 async function mayCompleteName(path: string): Promise<boolean> {
   const whole = imageFileName(path);
   if (whole === path || !platform.local?.fs.existsSync(whole)) return true;
@@ -134,7 +140,7 @@ async function mayCompleteName(path: string): Promise<boolean> {
 }
 
 /**
- * Asks by the file source of the page.
+ * Asks for a file by the file source that the user has chosen.
  * @public
  */
 export function webFileCallback(fileopts: FileOptions, callback: FileCallback): void {
@@ -200,7 +206,7 @@ export function genericFileCallback(fileopts: FileOptions, callback: FileCallbac
 }
 
 /**
- * Makes a click on the element ask.
+ * Asks for a file whenever the element is clicked.
  * @public
  */
 export function attachFileCallback(
@@ -287,7 +293,7 @@ export function createAWSMenu(): void {
   findFileSource("amazonaws")?.configure?.();
 }
 
-/** Takes up the file source that the user chose on an earlier page. */
+/** Uses the file source that the user chose on an earlier page. */
 export async function initializeFromUserPrefs(): Promise<void> {
   if (platform.environment === "desktop") return setMode("local");
   const stored = await userpreferences.safeGetItem("filesource");

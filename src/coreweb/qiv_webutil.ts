@@ -1,6 +1,6 @@
 /**
- * The toolkit that every element is built with, and the one place that knows Bootstrap. What
- * it shows is given as a string, which is text, or as a template, which is markup.
+ * The toolkit for everything that elements show. Only it knows Bootstrap. Text is given as a
+ * string, markup as a template.
  */
 import "./qivweb.css";
 

@@ -51,28 +51,34 @@ export function createBroadmannAtlasLoadMenuEntries(
   createEntries(fmenu, atlases, callback, viewerno);
 }
 
-/** The name that a save proposes. */
+/** The name that is proposed for saving an image. */
 export function getImageSaveName(image: QivWebImage | null): string {
   if (!image) return "none.nii.gz";
   const name = image.getFilename();
   return name ? imageFileName(name) : defaultName;
 }
 
-/** Not every handle names a place to save to: a menu hands over its click event, for one. */
+/**
+ * Where to save an image. `handle` may also be something else, such as the click event of a menu;
+ * then the image's own name is used.
+ */
 function saveTarget(image: QivWebImage, handle?: FileHandle | object | null): FileHandle {
   if (!handle) return platform.environment === "desktop" ? defaultName : getImageSaveName(image);
   const isPlace = typeof handle === "string" || "responseFunction" in handle;
   return isPlace ? (handle as FileHandle) : getImageSaveName(image);
 }
 
-/** Where something went, by what saving it gave. Of a download nobody learns more than its name. */
+/**
+ * Where a file was saved. `saved` is the answer of the function that saved it. For a download only
+ * the file's name is known.
+ */
 export function savedPlace(saved: unknown, target: FileHandle): string {
-  // The disk's answer begins as the messages do.
+  // The disk's answer starts with these words, and so does the end of our messages.
   const place = typeof saved === "string" ? saved.replace(/^saved in /, "") : "";
   return place || genericio.getFixedLoadFileName(target);
 }
 
-/** Saves an image and tells the user how it went; `name` is what the messages call it. */
+/** Saves an image and tells the user whether it worked. The messages call it `name`. */
 export async function saveImage(
   img: QivWebImage | null,
   fname: FileHandle | object | null | undefined,

@@ -1,4 +1,4 @@
-/** What the program's own style classes take from a colour mode. */
+/** The colours of the dark or the bright mode, for the program's own style classes. */
 export interface ColorSet {
   name: string;
   activecolor: string;
@@ -48,7 +48,10 @@ let dark = true;
 let applied = false;
 let sheet: CSSStyleSheet | null = null;
 
-/** A background that parts which must be opaque, such as a table's fixed head, can ask for. */
+/**
+ * Sets a background colour. It also becomes a variable, for parts inside that must be opaque, such
+ * as a table's fixed head.
+ */
 function surface(color: string): string {
   return `--qiv-surface: ${color}; background-color: ${color};`;
 }
@@ -98,9 +101,11 @@ export function getDarkModeCSSString(isDarkMode: boolean): string {
   return isDarkMode ? commoncss(darkColors) + darkmode() : commoncss(brightColors) + brightmode();
 }
 
-/** Puts the rules behind every other sheet of the page, in place of those put there before. */
+/**
+ * Adds the rules after all other style sheets of the page. They replace the rules of the last call.
+ */
 export function applycss(css: string): void {
-  // Pages may not bring styles as elements or attributes; see their content policy.
+  // The content policy of the pages forbids style elements and style attributes.
   sheet ??= new CSSStyleSheet();
   sheet.replaceSync(css);
   document.adoptedStyleSheets = [
@@ -109,7 +114,7 @@ export function applycss(css: string): void {
   ];
 }
 
-/** Lets the next page start with this theme, before it knows what the user prefers. */
+/** Keeps the theme for the next page, which starts before the user's preferences have loaded. */
 function keepForFirstPaint(theme: string): void {
   try {
     localStorage.setItem("qivtheme", theme);
@@ -125,7 +130,7 @@ export function setDarkMode(d = true, force = false): void {
   applied = true;
   const theme = d ? "dark" : "light";
   document.documentElement.dataset.bsTheme = theme;
-  // The colours of one page, such as an example, are no choice of the user's.
+  // A page may set colours by itself, as examples do. That is no choice of the user.
   if (force) keepForFirstPaint(theme);
   applycss(getDarkModeCSSString(d));
 }
@@ -134,20 +139,23 @@ export function isDark(): boolean {
   return dark;
 }
 
-/** WebKit runs scripts before the style sheets have come; the page then only names its theme. */
+/**
+ * Whether the page is bright. WebKit may run scripts before the style sheets have loaded; then only
+ * the name of the theme tells.
+ */
 function isPageBright(): boolean {
   const { backgroundColor } = getComputedStyle(document.body);
   if (backgroundColor !== "rgba(0, 0, 0, 0)") return backgroundColor.includes("255");
   return document.documentElement.dataset.bsTheme === "light";
 }
 
-/** Unless a mode was applied already, chooses the one that fits the page; true for dark. */
+/** Chooses the mode that fits the page, unless one was applied already. Gives true for dark. */
 export function setAutoColorMode(): boolean {
   if (!applied) setDarkMode(!isPageBright());
   return dark;
 }
 
-/** Changes to the other mode and gives it; true for dark. */
+/** Changes to the other mode. Gives true for dark. */
 export function toggleColorMode(): Promise<boolean> {
   setDarkMode(!dark, true);
   return Promise.resolve(dark);

@@ -29,15 +29,18 @@ import { finishBeforeLeaving } from "./unsavedwork.js";
 import "./modulepanel.css";
 
 export interface CustomModuleOptions {
-  /** 0 leaves out the choices of inputs and outputs. */
+  /** The number of viewers on the page. With 0, the form offers no choice of inputs and outputs. */
   numViewers?: number;
-  /** The title; panels of the same name take each other's place in `updateModules`. */
+  /**
+   * The panel's title. Of several panels with the same title, `updateModules` only updates the
+   * newest.
+   */
   name?: string;
-  /** The panel may move between dock and sidebar. */
+  /** Whether the user can move the panel between dock and sidebar. */
   dual?: boolean;
 }
 
-/** The page draws the progress alert before the module takes its time, in milliseconds. */
+/** Milliseconds in which the page draws the progress alert before a module starts. */
 const startDelay = 100;
 
 const parameterFiles = {
@@ -47,7 +50,10 @@ const parameterFiles = {
 
 const panels = new Map<string, CustomModule>();
 
-/** One processing module with its form. It lives as long as the page, shown or not. */
+/**
+ * The panel of a processing module, with its form. It exists as long as the page, even when it
+ * isn't shown.
+ */
 export class CustomModule {
   readonly name: string;
   readonly panel: QivWebPanel;
@@ -55,9 +61,9 @@ export class CustomModule {
   private readonly basewidget: HTMLElement;
   private readonly footer: HTMLElement;
   private readonly threadmanager = document.querySelector("qivweb-webworkercontroller");
-  /** Stands from the first show on. */
+  /** The form. It is built when the panel is first shown. */
   private generatedContent: webparser.GeneratedContent | null = null;
-  /** The next run must not use the objects of the one before. */
+  /** Whether the next run must take new inputs instead of those of the last run. */
   private dirtyInputs = true;
   /** What each viewer showed at the start of the run. */
   private before: Record<string, Glance> = {};
@@ -102,7 +108,10 @@ export class CustomModule {
     return this.generatedContent?.controllers ?? emptyRecord();
   }
 
-  /** Whether runs take new objects each time; modules without parameters don't say. */
+  /**
+   * Whether each run takes new inputs. Modules without parameters don't offer this choice, and
+   * always do.
+   */
   private get autoupdate(): boolean {
     return this.inputVars.autoupdate !== false;
   }
@@ -125,7 +134,10 @@ export class CustomModule {
     return choice === "overlay" ? "overlay" : "image";
   }
 
-  /** Without `forceupdate` images that the module still holds are used again. */
+  /**
+   * The images and transformations that the form chooses. Without `forceupdate`, images that the
+   * module still holds are used again.
+   */
   getCurrentInputObjects(forceupdate = true): NamedObjects {
     const { inputVars, module, algocontroller } = this;
     const inputs: NamedObjects = emptyRecord();
@@ -134,7 +146,7 @@ export class CustomModule {
         const held = forceupdate ? null : module.inputs[varname];
         const viewer = this.getViewerFromName(inputVars, varname);
         const shown = algocontroller.getImage(viewer, this.getTypeFromName(inputVars, varname));
-        // A viewer may hold the shell of an image.
+        // A viewer may hold an image without voxels.
         const hasvoxels = (shown?.getImageData()?.length ?? 0) > 2;
         if (held) inputs[varname] = held;
         else if (hasvoxels) inputs[varname] = shown;
@@ -194,7 +206,7 @@ export class CustomModule {
     );
   }
 
-  /** Lets the module fit its ranges, defaults and seeds to the objects that a run would take. */
+  /** Lets the module adapt its ranges, defaults and seeds to the inputs of the next run. */
   updateModuleGUIFromInputObjects(): void {
     const content = this.generatedContent;
     if (!content) return;
@@ -208,7 +220,7 @@ export class CustomModule {
     this.followCrossHairs();
   }
 
-  /** Tells a module that wants to know where the cross-hairs are, in the voxels of its input. */
+  /** Tells the module where the cross-hairs are, in voxels of its input, if it wants to know. */
   private followCrossHairs(): void {
     if (!this.module.mouseobserver) return;
     const [{ varname }] = this.getDescription().inputs;
@@ -224,7 +236,7 @@ export class CustomModule {
     }
   }
 
-  /** Takes voxel indices. */
+  /** Tells the module where the cross-hairs are, in voxel indices. */
   updateCrossHairs(coords: ArrayLike<number> | null): void {
     this.module.setViewerCoordinates(this.controllers, this.getVars(), coords);
   }
@@ -244,12 +256,13 @@ export class CustomModule {
   resetParameters(): void {
     const { params } = this.getDescription();
     this.setParameters(Object.fromEntries(params.map((item) => [item.varname, item.default])));
-    // What was typed is forgotten as well.
+    // Null makes the module forget a place that was typed, so that it follows the cross-hairs
+    // again.
     this.updateCrossHairs(null);
     this.followCrossHairs();
   }
 
-  /** A name with the date of today. */
+  /** The name that is proposed for a file of parameters. It contains today's date. */
   getInitialFilename(): string {
     const today = new Date();
     const date = [today.getFullYear(), today.getMonth() + 1, today.getDate()];
@@ -341,7 +354,7 @@ export class CustomModule {
   async executeModule(): Promise<void> {
     const { module } = this;
     const parameters = this.getVars() ?? {};
-    // What a failed run left behind is no result of this one.
+    // Outputs of an earlier run that failed must not count as results of this one.
     module.cleanupMemory(false);
     await module.execute(this.takeInputs(), parameters).catch((reason: unknown) => {
       throw new UnfinishedRun(reason, module.getOutputObjects());
@@ -354,7 +367,7 @@ export class CustomModule {
     const { module, threadmanager } = this;
     if (!module.useworker || !threadmanager) return this.executeModule();
     console.log("wwww Running in Web Worker Module");
-    // A copy: the form stays usable while the job is made.
+    // A copy, since the user can change the form while the job is prepared.
     const parameters = { ...this.getVars() };
     const inputs = this.takeInputs();
     const outputs = await threadmanager.executeModule(module.name, inputs, parameters, onProgress);
@@ -368,7 +381,10 @@ export class CustomModule {
     this.handOn(outputs);
   }
 
-  /** Hands the outputs of a run on: to viewers, to the transformations, or to the reader. */
+  /**
+   * Passes the outputs of a run on: images to the viewers, transformations to their manager, texts
+   * to the user.
+   */
   private handOn(outputs: NamedObjects): void {
     const { name, outputs: items } = this.getDescription();
     const inputinfo = { description: `Generated by ${name}, on ${webutil.createTimestamp()}` };
@@ -406,13 +422,13 @@ export class CustomModule {
         report ??= output;
       }
     }
-    // The first output on show must not make the next one late.
+    // All are sent at once, so that a question about one doesn't keep back the next.
     for (const send of sendings) void send();
     if (report) this.showText(report, `Module ${name} done.`);
     this.module.cleanupMemory(this.autoupdate);
   }
 
-  /** False says that the output could not be shown; the user knows why. */
+  /** Shows an output. Gives false if that fails, after telling the user why. */
   private async sendOutput(output: QivWebDataObject, options: UpdateOptions): Promise<boolean> {
     try {
       await this.algocontroller.handleUpdate(output, options);
@@ -430,7 +446,7 @@ export class CustomModule {
   }
 }
 
-/** Makes a panel, which is not shown yet. */
+/** Makes the panel of a module, without showing it. */
 export function createCustom(
   layout: PanelLayout,
   algorithmController: AlgorithmController,

@@ -9,9 +9,9 @@ import type { Plane, Vec3 } from "../core/types.js";
 export const DIMENSIONS = templateSize;
 const lastVoxel = DIMENSIONS.map((count) => count - 1);
 
-/** The axes whose slice indices run against the millimetres. */
+/** Whether the slice indices of x, y and z run against the millimetres. */
 export const MNIFLIP = [true, true, false];
-/** The slice index of millimetre 0. */
+/** The slice indices at 0 millimetres. */
 export const MNI = templateOrigin.map((zero, axis) =>
   MNIFLIP[axis] ? lastVoxel[axis] - zero : zero,
 ) as Vec3;
@@ -19,7 +19,9 @@ export const MNI = templateOrigin.map((zero, axis) =>
 export const MNIMIN = mniOfVoxel([0, 0, 0]);
 export const MNIMAX = mniOfVoxel(lastVoxel);
 
-/** Brodmann's areas, and codes for parts below the cortex. */
+/**
+ * The names of Brodmann's areas by their numbers. Numbers from 48 on are parts below the cortex.
+ */
 export const BRODMANNLABELS: Record<number, string> = {
   1: "PrimSensory (1)",
   4: "PrimMotor (4)",
@@ -115,7 +117,10 @@ export const BRODLOCATIONS = [
   55, 93, 91, 61, 86, 92, 61,
 ];
 
-/** Millimetres to the nearest slice, which may lie outside the template. */
+/**
+ * The index of the slice that is nearest to a place in millimetres. It may lie outside the
+ * template.
+ */
 export function convertMNIToSlice(plane: Plane, value: number): number {
   const distance = Math.round(value);
   return MNIFLIP[plane] ? MNI[plane] - distance : MNI[plane] + distance;

@@ -14,23 +14,26 @@ export interface PanelLayout {
   createDockWidget(name: Content, open?: boolean): HTMLElement;
   /** Enlarges the dock when it is minimized. */
   openDock(): void;
-  /** Pixels; 0 hides the sidebar. */
+  /** Sets the width in pixels; 0 hides the sidebar. */
   setsidebarwidth(width: number): void;
   getSidebarElements(): { header: HTMLElement; widget: HTMLElement };
 }
 
 export interface PanelOptions {
   name?: Content;
-  /** Pixels, as a number or as a text such as "300px". */
+  /** The width in pixels, as a number or as a text such as "300px". */
   width?: number | string;
   /** Where the panel goes when it is shown. */
   mode?: "docked" | "sidebar";
-  /** The user may move it between dock and sidebar. */
+  /** Whether the user can move the panel between dock and sidebar. */
   dual?: boolean;
   hasfooter?: boolean;
-  /** Always docked, never closed and not counted against the limit. */
+  /**
+   * Whether the panel is always docked and can't be closed. It then doesn't count towards the limit
+   * of docked panels.
+   */
   permanent?: boolean;
-  /** Called whenever people get to see what the panel holds; until then a tool may leave it as it is. */
+  /** Called whenever the panel's content becomes visible. Until then a tool needn't update it. */
   onOpen?: () => unknown;
 }
 
@@ -44,7 +47,7 @@ interface PanelSettings {
   onOpen: () => unknown;
 }
 
-/** What the sidebar takes besides the panel itself. */
+/** Pixels by which the sidebar is wider than its panel. */
 const sidebarMargin = 15;
 const minimizedWidth = 60;
 
@@ -72,8 +75,9 @@ function createToggle(glyph: string, title: string, action: () => unknown): HTML
 }
 
 /**
- * The frame of every tool. Its widget is made once and keeps what the tool draws into it, wherever
- * the panel goes: into a section of the dock, or into the sidebar, which shows one panel at a time.
+ * The frame around the controls of a tool. The tool draws them into `widget`, which is made once
+ * and goes wherever the panel goes: into a section of the dock, or into the sidebar, which shows
+ * one panel at a time.
  */
 export class QivWebPanel {
   private static docked: QivWebPanel[] = [];
@@ -91,10 +95,16 @@ export class QivWebPanel {
   private dockWidget: HTMLElement | null = null;
   private readonly dockButtons: HTMLButtonElement[] = [];
   private readonly header = creatediv({ classname: "qivwebpanel2 qivsidebarheader" });
-  /** What remains in the sidebar when the panel is minimized: the way back. */
+  /**
+   * The header that remains in the sidebar when the panel is minimized. Its button enlarges the
+   * panel again.
+   */
   private readonly minimalHeader = creatediv({ classname: "qivwebpanel2 qivsidebarheader" });
 
-  /** Ordinary panels that may be docked at a time; the oldest makes room for the next. */
+  /**
+   * Sets how many panels may be docked at a time, not counting permanent ones. The oldest makes
+   * room for the next.
+   */
   static setMaxDockedPanels(n: number): void {
     QivWebPanel.maxDocked = n;
   }
@@ -157,14 +167,14 @@ export class QivWebPanel {
     return this.footer;
   }
 
-  /** Shows the panel where it is, or else where its mode wants it. */
+  /** Shows the panel. If it isn't on the page yet, it goes where its mode says. */
   show(): void {
     const place = this.state === "empty" ? this.options.initialstate : this.state;
     if (place === "sidebar") this.addToSidebar();
     else this.addToDock();
   }
 
-  /** Closes the panel in the sidebar; a docked panel only goes by `remove`. */
+  /** Closes the panel if it is in the sidebar. A docked panel can only be closed by `remove`. */
   hide(): void {
     if (this.state === "sidebar") this.drawInSidebarWithWidth(0);
   }
@@ -176,7 +186,7 @@ export class QivWebPanel {
       : this.state !== "empty";
   }
 
-  /** Marks a panel that is at work or has taken the mouse. */
+  /** Highlights a panel whose tool is working or has taken the mouse. */
   makeActive(flag = true): void {
     this.widgetbase.classList.toggle("qivwebactive", flag);
   }
@@ -186,7 +196,7 @@ export class QivWebPanel {
     return [this.widgetbase, document.createElement("hr"), this.footer];
   }
 
-  /** True when the panel was not docked before. */
+  /** Moves the panel to the dock. Gives true if it wasn't there before. */
   addToDock(): boolean {
     if (this.dockWidget) {
       this.revealInDock(this.dockWidget);
@@ -215,7 +225,10 @@ export class QivWebPanel {
     activateCollapseElement(section);
   }
 
-  /** Below 100 pixels only the way back remains, below 10 nothing. */
+  /**
+   * Sets the width of the sidebar in pixels. Below 100 it shows only the button that enlarges it
+   * again, and up to 10 nothing.
+   */
   drawInSidebarWithWidth(width: number): void {
     this.layoutController.setsidebarwidth(width);
     const { header, widget } = this.layoutController.getSidebarElements();
@@ -231,7 +244,7 @@ export class QivWebPanel {
     }
   }
 
-  /** True when the panel was not in the sidebar before. */
+  /** Moves the panel to the sidebar. Gives true if it wasn't there before. */
   addToSidebar(): boolean {
     const moved = this.state !== "sidebar";
     if (moved) {
@@ -245,7 +258,7 @@ export class QivWebPanel {
     return moved;
   }
 
-  /** Takes the panel off the page, with all that its tool drew. */
+  /** Takes the panel off the page, with everything in it. */
   remove(): boolean {
     if (this.dockWidget) {
       removeCollapseElement(this.dockWidget);

@@ -19,7 +19,10 @@ export type Controllers = Record<string, Controller>;
 /** All that belongs to a form. Its controls write the user's choices into the records at once. */
 export interface GeneratedContent {
   mainGUI: GUI;
-  /** Choices by `getControllerKey`, and `autoupdate` for modules with parameters. */
+  /**
+   * The user's choices of inputs, under the keys of `getControllerKey`. Modules with parameters
+   * also have `autoupdate`.
+   */
   inputVars: Record<string, unknown>;
   inputControllers: Controllers;
   inputFolder: GUI | null;
@@ -33,11 +36,11 @@ export interface GeneratedContent {
   advancedGUI?: GUI;
   runbutton: HTMLButtonElement;
   undobutton: HTMLButtonElement;
-  /** The items of the menu "More", which stands only where there are parameters. */
+  /** The list of the menu "More". It is null for modules without parameters. */
   dropmenu: HTMLElement | null;
 }
 
-/** Where the choice of an input or output is kept: `type` is "viewer" or "source". */
+/** The key under which the choice of an input or output is kept. `type` is "viewer" or "source". */
 export function getControllerKey(name: string, type: string): string {
   return `${name}_${type}`;
 }
@@ -123,7 +126,7 @@ function createOutputsGUI(
 
 const folderKinds = ["tab", "folder"];
 
-/** lil-gui has no controls for others. */
+/** The types of values for which lil-gui has controls. */
 const valueKinds = ["number", "boolean", "string"];
 
 function initializeDefaultParams(params: FormParameter[]): ParameterValues {
@@ -137,13 +140,18 @@ function initializeDefaultParams(params: FormParameter[]): ParameterValues {
   return guiVars;
 }
 
-/** lil-gui counts them from the lower end: from 0.66 in steps of 0.1 nothing leads to 1. */
+/**
+ * Makes a slider count its steps from 0. lil-gui counts them from the lower end, so that a slider
+ * from 0.66 with steps of 0.1 would never reach 1.
+ */
 function countStepsFromZero(control: NumberController): void {
   control._snap = (value: number) =>
     Number((Math.round(value / control._step) * control._step).toPrecision(15));
 }
 
-/** Steps are for the mouse and the arrow keys; what somebody types holds, also between two steps. */
+/**
+ * Keeps a typed value as it is, even between two steps. Steps are for the mouse and the arrow keys.
+ */
 function keepTypedValues(
   control: NumberController,
   { type, lowval, highval }: FormParameter,
@@ -170,10 +178,10 @@ function addControl(folder: GUI, item: FormParameter, guiVars: ParameterValues):
   return control;
 }
 
-/** Gives the control, or null for what holds no value. */
+/** Adds a parameter to the form. Gives its control, or null if it holds no value, as folders do. */
 function parseParam(folder: GUI, item: FormParameter, guiVars: ParameterValues): Controller | null {
   const { varname = "", name, description = "", gui = "" } = item;
-  // Beside the dock, where it covers none of the other controls.
+  // The tooltip stands beside the dock, where it covers none of the other controls.
   const tooltip = { tooltip: description, position: "left" } as const;
   if (folderKinds.includes(gui)) {
     webutil.addtooltip(folder.addFolder(name).$title, tooltip);
@@ -246,7 +254,7 @@ export function parseDescriptionAndCreateGUI(
   return { mainGUI, ...inputs, ...outputs, ...parameters, runbutton, undobutton, dropmenu };
 }
 
-/** Makes the controls of the parameters anew, from other ranges but with the same values. */
+/** Rebuilds the controls of the parameters, with new ranges but the same values. */
 export function recreateParameterGUI(
   content: GeneratedContent,
   description: FormDescription,
@@ -255,7 +263,7 @@ export function recreateParameterGUI(
   if (!paramGUI || !advancedGUI) return content;
   for (const folder of [paramGUI, advancedGUI]) {
     for (const child of [...folder.children]) {
-      // Takes the tooltips along, one of which may be on show.
+      // This also removes the tooltips, one of which may be open.
       webutil.removeallchildren(child.domElement);
       child.destroy();
     }

@@ -5,7 +5,10 @@ import * as webutil from "./qiv_webutil.js";
 
 const lineEnds = /<\/(?:h\d|li|p|tr)>|<br ?\/?>/gi;
 
-/** Reports break lines as texts do, and draw a line with three dashes on a line of their own. */
+/**
+ * Turns the line breaks and tabs of a report into markup, and three dashes on a line of their own
+ * into a ruled line.
+ */
 function markupOf(text: string): string {
   return text
     .replaceAll("\\n", "\n")
@@ -33,7 +36,7 @@ async function saveReport(text: string): Promise<void> {
   }
 }
 
-/** Shows the report of a module; its markup passes as far as it is harmless. */
+/** Shows the report of a module, with its harmless markup. */
 export function showReport(text: string, title: string): void {
   if (!text) return;
   webutil.dismissAlerts();

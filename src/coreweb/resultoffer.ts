@@ -6,9 +6,9 @@ import { showDialog } from "./toolkit/modals.js";
 import { holdWork, isUnsaved, markAsSaved, markAsUnsaved } from "./unsavedwork.js";
 
 /**
- * Asks what becomes of a result that can't simply take its place: its viewer may show another person
- * by now, or hold work that would be lost. `objection` says why, after "… is ready, but". When `show`
- * gives false, the result is not on show and stays on offer.
+ * Asks the user what to do with a result that can't simply be shown: its viewer may show another
+ * person by now, or hold work that would be lost. `objection` gives the reason, after the words "…
+ * is ready, but". If `show` gives false, the result could not be shown and the question stays open.
  */
 export function offerResult(
   result: QivWebImage,
@@ -37,12 +37,12 @@ export function offerResult(
   markAsUnsaved(result);
   holdWork(() => [result], waiting.signal);
   showDialog({
-    title: "Where shall the result go?",
+    title: "Where should the result go?",
     message: html` <p><strong>${name}</strong> is ready, but ${objection}.</p> `,
     buttons: [
-      // The dialog stays, for those who then don't find a place.
+      // The dialog stays open, in case the user cancels the choice of a file.
       { name: "Save", type: "primary", callback: save },
-      { name: "Show all the same", type: "warning", callback: showSaved },
+      { name: "Show anyway", type: "warning", callback: showSaved },
       { name: "Discard", type: "default" },
     ],
     closeButton: false,

@@ -13,20 +13,22 @@ import {
 import type { Vec3 } from "../core/types.js";
 import type { QuadPoints } from "../algorithms/slices/qiv_imageslicer.js";
 import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
-// It also decides what the colours below mean.
+// This import also turns off three's colour management, so that the colours below appear as
+// written.
 import { keepWide } from "./scenerenderer.js";
 
 /**
- * Shows a picture as it is, without light. One that is blended lets through what lies behind its
- * transparent pixels; its `color` must be set to the opacity of the others. Their edges then fade
- * out without a dark rim, which the black of the transparent pixels would add.
+ * Makes a material that shows a picture without light. If it is blended, things behind the
+ * picture's transparent pixels can be seen; set `color` to the opacity of the other pixels. Their
+ * edges then fade out without a dark rim, which the black of the transparent pixels would add.
  */
 export function createPictureMaterial(map: Texture, isBlended: boolean): MeshBasicMaterial {
   const material = new MeshBasicMaterial({ map });
   material.onBeforeCompile = (shader) => {
     shader.fragmentShader = shader.fragmentShader.replace(
       "#include <map_fragment>",
-      // Down to half the size all voxels count; only from there on it takes a smaller copy.
+      // Down to half its size the picture itself is drawn, with all voxels; below that, a smaller
+      // copy.
       "diffuseColor *= texture2D(map, vMapUv, -0.5);",
     );
   };
@@ -44,7 +46,10 @@ export function createPictureMaterial(map: Texture, isBlended: boolean): MeshBas
   });
 }
 
-/** Level and upright lines in front of all pictures, however closely the camera is clipped. */
+/**
+ * Draws horizontal and vertical lines in front of all pictures, however closely the camera is
+ * clipped.
+ */
 export function createDecoration(points: QuadPoints, color: number): Mesh {
   const viewport = new Vector4();
   const material = new ShaderMaterial({
@@ -57,7 +62,7 @@ export function createDecoration(points: QuadPoints, color: number): Mesh {
       uniform vec4 viewport;
       void main() {
         gl_Position = projectionMatrix * modelViewMatrix * vec4(position, 1.0);
-        // Between two rows of pixels a line would be faint.
+        // Lines lie in the middle of pixels: between two rows they would be faint.
         vec2 pixels = 0.5 * viewport.zw;
         gl_Position.xy = (floor((gl_Position.xy + 1.0) * pixels) + 0.5) / pixels - 1.0;
         gl_Position.z = -0.85 + 0.001 * gl_Position.z;
@@ -101,7 +106,7 @@ export function createImageFrame(slices: readonly FramedSlice[]): Mesh[] {
   });
 }
 
-/** Frees what meshes hold of the graphics processor. */
+/** Frees the memory of the graphics processor that these meshes use. */
 export function disposeMeshes(meshes: readonly Mesh[]): void {
   for (const { geometry, material } of meshes) {
     geometry.dispose();

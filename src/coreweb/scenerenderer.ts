@@ -7,16 +7,16 @@ import {
   type Object3D,
 } from "three";
 
-// Colours are those of the transfer functions, byte for byte: grey 128 must arrive as 128.
+// Colours reach the screen unchanged: grey 128 of a transfer function must arrive as 128.
 ColorManagement.enabled = false;
 
-/** A renderer for the viewers' scenes, on a new canvas that shows what lies beneath it. */
+/** Makes a renderer for the viewers' scenes, on a new canvas with a transparent background. */
 export function createRenderer(): WebGLRenderer {
   const renderer = new WebGLRenderer({ alpha: true, antialias: true });
   renderer.outputColorSpace = LinearSRGBColorSpace;
   const clearToTransparent = () => renderer.setClearColor(0x000000, 0);
   clearToTransparent();
-  // A graphics processor that was reset clears to black.
+  // After a reset the graphics processor would clear to black.
   renderer.domElement.addEventListener("webglcontextrestored", clearToTransparent);
   renderer.autoClear = false;
   return renderer;
@@ -24,15 +24,15 @@ export function createRenderer(): WebGLRenderer {
 
 const lineLayer = 1;
 
-/** Keeps lines as wide as a pixel of the page where the renderer draws finer ones. */
+/** Keeps lines one pixel of the page wide, also in pictures that are drawn more finely. */
 export function keepWide<Lines extends Object3D>(lines: Lines): Lines {
   lines.layers.enable(lineLayer);
   return lines;
 }
 
 /**
- * Draws a scene in the renderer's viewport. Graphics processors draw lines one pixel wide, which would
- * be lost in a large picture, and so they are drawn once for each pixel of their width.
+ * Draws a scene in the renderer's viewport. The graphics processor draws all lines one pixel wide.
+ * In a finely drawn picture they would be too thin, so they are drawn several times, side by side.
  */
 export function drawScene(renderer: WebGLRenderer, scene: Object3D, camera: Camera): void {
   renderer.render(scene, camera);

@@ -1,12 +1,14 @@
 /** Hands the state of one application over to the page of another, through the browser's own store. */
 import * as clipboard from "./qivweb_clipboard.js";
 
-/** The state of an application; whoever takes it has to check what it holds. */
+/**
+ * The state of an application. The application that takes it must check the rest of its content.
+ */
 interface State {
   app: string;
 }
 
-/** A state on its way, with the name of its file and the mark that the link to it carries. */
+/** A state that waits to be opened, with its file name and the mark that its link carries. */
 interface HandedOver extends State {
   mark: string;
   filename: string;
@@ -14,13 +16,13 @@ interface HandedOver extends State {
 
 const markStart = "state-";
 
-/** Tells one state from the next. */
+/** Makes a new mark, by which a link names a state. */
 export const createMark = () => `${markStart}${Date.now()}`;
 
 /**
- * Keeps the state for the application that wrote it, and gives the address that opens it there. Files
- * are named for patients, and addresses end up in logs and histories: they tell only the mark. Call it
- * right before going there, or the state of a patient would stay in the browser.
+ * Stores a state for the application that wrote it, and gives the address that opens it there. The
+ * address contains only the mark: addresses end up in logs and histories, and file names may name a
+ * patient. Call this right before leaving for that address, or the state would stay in the browser.
  */
 export async function handOverState(
   state: State,
@@ -32,9 +34,9 @@ export async function handOverState(
 }
 
 /**
- * Takes the state that a link means out of the browser's store. All pages share the place where it
- * waits, so that another one may have come since. In links written by hand stands a name in place of
- * the mark.
+ * Takes the state that a link names out of the browser's store. `called` is the mark of the state,
+ * or a name in links that were written by hand. All pages share one place in the store, so another
+ * state may have replaced this one.
  */
 export async function takeHandedOver(
   called: string,
@@ -52,13 +54,13 @@ export async function takeHandedOver(
 }
 
 /**
- * Why the page of this application can't be opened now; empty when it can, as far as anybody knows:
- * where no answer comes, the browser may still have a copy.
+ * The reason why the page of an application can't be opened now, or "" if it probably can. When the
+ * server doesn't answer, the browser may still have a copy of the page.
  */
 export async function whyNotThere(app: string): Promise<string> {
   const answer = await fetch(`./${app}.html`).catch(() => null);
   if (!answer || answer.ok) return "";
   return answer.status === 404
     ? `There is no ${app} here.`
-    : `The server does not give ${app} now. Please try again later.`;
+    : `The server can't deliver the page ${app} now. Please try again later.`;
 }

@@ -1,22 +1,27 @@
 /**
- * Images in the states of viewers and applications. Outside the page they are texts, which take long
- * to make and to read: here that happens while the page goes on.
+ * Puts images into the states of viewers and applications, and takes them out again. In files they
+ * are texts, which take long to write and to read, so the page stays usable meanwhile.
  */
 import { findIntensityRanges } from "../algorithms/qiv_imagesmoothreslice.js";
 import type { TextInPieces } from "../core/longjson.js";
 import { readImageText, writeImageText } from "../dataobjects/imagetext.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";
 
-/** Whether a state has images: as texts, made at once, or as they are, for `writeImages`. */
+/**
+ * How a state holds its images: false leaves them out, true turns them into texts at once, and
+ * "objects" keeps them as they are for `writeImages`.
+ */
 export type ImageStorage = boolean | "objects";
 
-/** What stands in a state for an image. */
+/** The entry for an image in a state. */
 export function storeImage(image: QivWebImage | null, storage: ImageStorage): string | QivWebImage {
   if (!image || !storage) return "";
   return storage === "objects" ? image : image.serializeToJSON();
 }
 
-/** The state with an overlay of its own, so that it stays as it is while somebody paints. */
+/**
+ * Gives the state a copy of its overlay, so that it doesn't change while the user goes on painting.
+ */
 export function copyOverlay<State extends { overlay: string | QivWebImage }>(state: State): State {
   const { overlay } = state;
   if (typeof overlay === "string") return state;
@@ -34,7 +39,7 @@ function imagesIn(value: unknown): QivWebImage[] {
   return isRecord(value) ? Object.values(value).flatMap(imagesIn) : [];
 }
 
-/** The texts of all images in a state. */
+/** Writes the images in a state as texts. Gives the text of each image. */
 export async function writeImages(state: unknown): Promise<Map<unknown, TextInPieces>> {
   const texts = new Map<unknown, TextInPieces>();
   for (const image of new Set(imagesIn(state))) texts.set(image, await writeImageText(image));
@@ -50,7 +55,7 @@ async function readImagesIn(value: unknown): Promise<unknown> {
       await findIntensityRanges(image);
       return image;
     } catch (error) {
-      // Whoever needs the image says why it can't be read.
+      // The error takes the place of the image. Whoever needs the image reports it.
       return error;
     }
   }
@@ -60,7 +65,7 @@ async function readImagesIn(value: unknown): Promise<unknown> {
   return read;
 }
 
-/** The same state with images in place of their texts, or what was wrong with these. */
+/** Turns the texts in a state into images. If one can't be read, the error takes its place. */
 export function readImages<State extends object>(state: State): Promise<State> {
   return readImagesIn(state) as Promise<State>;
 }

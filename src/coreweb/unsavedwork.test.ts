@@ -8,7 +8,7 @@ import * as unsavedwork from "./unsavedwork.js";
 
 const { holdWork, isUnsaved, markAsEdited, markAsSaved, markAsUnsaved, replaceWork } = unsavedwork;
 
-/** What people answer to each question, one after the other; what happens while it stands. */
+/** The user's answer to each question, in order, and what happens while the question is open. */
 let answers: { button: number; meanwhile?: () => void }[] = [];
 
 vi.mock("./toolkit/modals.js", () => ({
@@ -30,7 +30,7 @@ beforeEach(() => {
 const landmarks = new LandmarkSet();
 landmarks.addpoint([1, 2, 3]);
 
-/** Whether a page that closes now would ask. */
+/** Whether the page would ask before closing now. */
 function asksBeforeClosing(): boolean {
   return !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
 }
@@ -54,7 +54,7 @@ test.each<[string, object & { filename: string }, (work: object) => void]>([
   expect(await pass()).toBe(false);
   expect(replace).not.toHaveBeenCalled();
 
-  // At another place of the page nothing is lost.
+  // Nothing is lost while the work also stands at another place of the page.
   const otherHolder = new AbortController();
   holdWork(() => [work], otherHolder.signal);
   expect(await pass()).toBe(true);
@@ -89,7 +89,7 @@ test("work is unsaved while its content differs from what was saved last", async
   returnToRevision(image, loaded);
   expect(isUnsaved(image)).toBe(false);
   returnToRevision(image, painted);
-  // What is painted while the file is written isn't in it.
+  // Strokes that are painted while the file is being written aren't in it.
   await saveWork([image], async () => markAsEdited(image));
   expect(isUnsaved(image)).toBe(true);
   returnToRevision(image, painted);

@@ -1,16 +1,16 @@
 /**
- * The door for what people have made on a page and no file has yet. Whatever replaces or removes
- * such work passes through `replaceWork`, so that nobody loses it without a word.
+ * Keeps people from losing what they have made on a page and not saved yet. Whatever replaces or
+ * removes such work goes through `replaceWork`, which asks first.
  */
 import { html } from "lit-html";
 import { showDialog } from "./toolkit/modals.js";
 
-/** An image, a matrix, a set of landmarks … */
+/** A piece of work: an image, a matrix, a set of landmarks … */
 interface MadeObject {
   filename: string;
-  /** Says whether there is nothing to lose, for what people can empty. */
+  /** Whether there is nothing in it that could be lost. */
   isEmpty?(): boolean;
-  /** Small work tells its content as a text, so that nobody has to say when it changes. */
+  /** Gives the content as a text. Small work has this, so that nobody has to report its changes. */
   getContent?(): string;
 }
 
@@ -18,8 +18,8 @@ type Work = MadeObject | null;
 type WorkList = () => Iterable<Work>;
 
 /**
- * Names one content of a piece of work: equal revisions mean equal content. Small work has its content
- * itself, images a token that is new after each change.
+ * Stands for the content of a piece of work: equal revisions mean equal content. For small work it
+ * is the content itself, for images a token that is new after each change.
  */
 export type Revision = string | { readonly isByHand: boolean };
 
@@ -28,7 +28,7 @@ interface Holder {
   getWorkBehind: (leaving: readonly Work[]) => Iterable<Work>;
 }
 
-/** The revision of an image as it came out of its file. */
+/** The revision of an image that hasn't changed since it was loaded. */
 const unchanged: Revision = { isByHand: false };
 const revisions = new WeakMap<object, Revision>();
 const savedRevisions = new WeakMap<object, Revision>();
@@ -40,68 +40,71 @@ export function revisionOf(work: object): Revision {
   return (work as MadeObject).getContent?.() ?? revisions.get(work) ?? unchanged;
 }
 
-/** For those who undo a change of an image: it has the content of that revision again. */
+/** Call this after undoing a change of an image: it has the content of that revision again. */
 export function returnToRevision(work: object, revision: Revision): void {
   revisions.set(work, revision);
 }
 
-/** For new results of a program, and for what a program has changed. */
+/** Marks a new result of a program, or work that a program has changed. */
 export function markAsUnsaved(work: object): void {
   revisions.set(work, { isByHand: false });
 }
 
-/** For what people have changed by hand, which no program can make again. */
+/** Marks work that the user has changed by hand, which no program can make again. */
 export function markAsEdited(work: object): void {
   revisions.set(work, { isByHand: true });
 }
 
-/** Whether its last change was made by hand, and is in no file. */
+/** Whether the last change of this work was made by hand and isn't saved. */
 export function isHandwork(work: Work): boolean {
   if (!work || !isUnsaved(work)) return false;
   const revision = revisionOf(work);
   return typeof revision === "string" || revision.isByHand;
 }
 
-/** For work as it stands in a file; `revision` is the one that was written there. */
+/** Marks work as saved. `revision` is the one that was written to the file. */
 export function markAsSaved(work: object, revision = revisionOf(work)): void {
   savedRevisions.set(work, revision);
 }
 
-/** Work that has nothing new yet, for what people say or arrange rather than make as an object. */
+/**
+ * Makes a piece of work for settings and lists, which are no objects of their own. Its present
+ * content counts as saved.
+ */
 export function startWork(filename: string, getContent: () => string): MadeObject {
   const work = { filename, getContent };
   markAsSaved(work);
   return work;
 }
 
-/** `copy` has the same content as `work`, and is as unsaved. */
+/** Takes over the marks of `work` for `copy`, which has the same content. */
 export function copyMarks(work: object, copy: object): void {
   revisions.set(copy, revisionOf(work));
   savedRevisions.set(copy, savedRevisions.get(work) ?? unchanged);
 }
 
-/** Whether its content differs from what was saved last. */
+/** Whether the content of this work differs from what was saved last. */
 export function isUnsaved(work: Work): boolean {
   if (work === null || work.isEmpty?.()) return false;
   return revisionOf(work) !== (savedRevisions.get(work) ?? unchanged);
 }
 
-/** Everything that is held on the page. */
+/** All work on the page. */
 function heldWork(): Work[] {
   return [...holders].flatMap(({ getWork }) => [...getWork()]);
 }
 
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
   const isLost = !hasAgreedToLeave && heldWork().some(isUnsaved);
-  // The user may stay after all.
+  // The user may still decide to stay, and must be asked the next time.
   hasAgreedToLeave = false;
   if (tasksUnderWay > 0 || isLost) event.preventDefault();
 }
 
 /**
- * Makes work known to the page, which then asks before it closes or loses a part of it, until the
- * signal says that its holder has left the page. `getWorkBehind` names what goes together with work
- * that leaves the page, such as the history of an image.
+ * Registers work, so that the page asks before it closes or loses a part of it. `signal` ends this
+ * when the element that holds the work leaves the page. `getWorkBehind` gives the work that is lost
+ * together with other work, such as the history of an image.
  */
 export function holdWork(
   getWork: WorkList,
@@ -114,25 +117,28 @@ export function holdWork(
   signal.addEventListener("abort", () => holders.delete(holder));
 }
 
-/** Does not ask once more: the user has agreed to lose all work. */
+/** Goes to another page without asking: the user has already agreed to lose all work. */
 export function leaveFor(address: string): void {
   hasAgreedToLeave = true;
   location.assign(address);
 }
 
-/** The parts of this work that would stand at no other place of the page. */
+/** The parts of this work that stand nowhere else on the page. */
 function withoutOtherPlace(work: Work[]): Work[] {
   const held = heldWork();
   const countIn = (list: Work[], part: Work) => list.filter((other) => other === part).length;
   return [...new Set(work)].filter((part) => countIn(held, part) <= countIn(work, part));
 }
 
-/** What would be lost if this work left its places: it is in no file, and at no other place. */
+/**
+ * The parts that would be lost if this work were removed: they are in no file, and nowhere else on
+ * the page.
+ */
 export function findLost(work: Work[]): MadeObject[] {
   return withoutOtherPlace(work).filter((part): part is MadeObject => isUnsaved(part));
 }
 
-/** The two halves of a sentence, without its full stop. */
+/** Says what would be lost, as the two halves of a sentence without its full stop. */
 export function describeLoss(lost: MadeObject[]): [names: string, loss: string] {
   const names = [...new Set(lost.map((part) => part.filename || "An image without a name"))];
   return [
@@ -142,8 +148,8 @@ export function describeLoss(lost: MadeObject[]): [names: string, loss: string] 
 }
 
 /**
- * Asks before work leaves its places on the page, if a part of it would be lost. `behind` is that part
- * of it which isn't on show. True means go on.
+ * Asks the user if something would be lost when this work is removed. `behind` is the part of the
+ * work that isn't on show. Gives true if the work may be removed.
  */
 async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
   const lost = findLost(work);
@@ -153,7 +159,7 @@ async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
   const advice = isHidden ? "Undo or Redo brings back what is not on show." : "";
   return new Promise((resolve) => {
     let agreed = false;
-    // The first button answers to a hasty Enter.
+    // The first button has the focus, so a hasty Enter loses nothing.
     showDialog({
       message: html`<strong>${names}</strong> ${loss}. ${advice}`,
       buttons: [
@@ -164,7 +170,10 @@ async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
   });
 }
 
-/** Whether all work that `getWork` gives may go, also what has come while a question stood. */
+/**
+ * Whether all work that `getWork` gives may be removed. Asks again if more has come while a
+ * question was open.
+ */
 async function mayGo(getWork: WorkList): Promise<boolean> {
   for (let agreed: Work[] = []; ;) {
     const leaving = [...getWork()];
@@ -177,17 +186,17 @@ async function mayGo(getWork: WorkList): Promise<boolean> {
   }
 }
 
-/** Settles when the last question has been answered, and the answer followed. */
+/** Settles when the last question has been answered and its answer carried out. */
 let lastAnswer: Promise<unknown> = Promise.resolve();
 
 /**
- * Replaces or removes work, all of which `getWork` names. Asks first when a part of it is in no file
- * and at no other place of the page. False says that it was to stay, and that nothing has happened.
+ * Replaces or removes the work that `getWork` gives. Asks first if a part of it is in no file and
+ * nowhere else on the page. Gives false if the user wants to keep it; then nothing has happened.
  */
 export async function replaceWork(getWork: WorkList, replace: () => unknown): Promise<boolean> {
   let isFree = false;
   let replaced: unknown;
-  // One question at a time: by its answer the next one may have nothing left to ask about.
+  // One question at a time: after its answer the next one may not be needed any more.
   const answer = lastAnswer.then(async () => {
     isFree = await mayGo(getWork);
     if (isFree) replaced = replace();
@@ -198,12 +207,14 @@ export async function replaceWork(getWork: WorkList, replace: () => unknown): Pr
   return isFree;
 }
 
-/** Asks first when work would be lost; `getAddress` then prepares the way. */
+/**
+ * Leaves for another page, but asks first if work would be lost. `getAddress` is called after that.
+ */
 export async function askToLeaveFor(getAddress: () => Promise<string>): Promise<void> {
   await replaceWork(heldWork, async () => leaveFor(await getAddress()));
 }
 
-/** The page asks before it closes until the task is done. */
+/** Runs a task. If the page is closed meanwhile, it asks first. */
 export async function finishBeforeLeaving<Result>(task: () => Promise<Result>): Promise<Result> {
   window.addEventListener("beforeunload", askBeforeLeaving);
   tasksUnderWay++;
@@ -214,7 +225,7 @@ export async function finishBeforeLeaving<Result>(task: () => Promise<Result>): 
   }
 }
 
-/** Saves work by `save`. Changes that come meanwhile are not in the file. */
+/** Calls `save` and marks the work as saved. Changes made meanwhile count as unsaved. */
 export async function saveWork<Result>(work: Work[], save: () => Promise<Result>): Promise<Result> {
   const written = work
     .filter((part) => part !== null)

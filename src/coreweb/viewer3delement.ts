@@ -5,19 +5,19 @@ import type { ColorMapControllerPayload } from "./colormappayload.js";
 import type { Qiv2DImageSlice } from "./qiv_3dorthogonalslice.js";
 
 /**
- * What a viewer shows of an image in its 3D view, be it three cards or a volume. The viewer calls
- * either the same way; what one kind has no use for does nothing there.
+ * An image in the 3D view of a viewer: three cards or a volume. The viewer treats both alike;
+ * functions that one of them doesn't need do nothing there.
  */
 export interface Viewer3DElement {
-  /** Builds the scene objects; the factories have called it already. */
+  /** Builds the scene objects. `create3cardslice` and `qiv_3dvolume` call this themselves. */
   initialize(): void;
-  /** Frees the scene objects, once they have left their scene. */
+  /** Frees the scene objects. Remove them from their scene first. */
   cleanup(): void;
   addtoscene(scene: Scene, renderer?: WebGLRenderer, camera?: OrthographicCamera): void;
   removefromscene(scene: Scene): void;
-  /** Follows the slice of this plane. */
+  /** Moves the card of this plane to the slice that is on show. */
   updatecoordinates(plane: Plane): void;
-  /** Follows a slice of the image beneath, for an overlay. */
+  /** Moves an overlay's card of this plane to the image's slice `master`. */
   updatecoordinatesinmm(master: Qiv2DImageSlice, plane: Plane): void;
   /**
    * Aims the camera at the patient's sagittal, coronal or axial plane, from the left, from behind and

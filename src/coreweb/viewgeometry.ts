@@ -1,6 +1,9 @@
 import type { Vector3 } from "three";
 
-/** Part of the drawing surface: fractions of its width from the left, of its height from below. */
+/**
+ * A part of the drawing surface. `x0` and `x1` are fractions of its width from the left, `y0` and
+ * `y1` fractions of its height from below.
+ */
 export interface Qiv_Viewport {
   x0: number;
   y0: number;
@@ -8,7 +11,7 @@ export interface Qiv_Viewport {
   y1: number;
 }
 
-/** In pixels. */
+/** The size of the drawing surface, in pixels. */
 export interface SurfaceSize {
   width: number;
   height: number;
@@ -25,7 +28,7 @@ export interface CameraRecord {
   position: Point;
   up: Point;
   target: Point;
-  /** Below 1 magnifies. */
+  /** Values below 1 magnify. */
   zoomFactor: number;
   bottom: number;
   top: number;
@@ -50,12 +53,12 @@ export function positionInView(
   return position.every((value) => Math.abs(value) < 1) ? position : null;
 }
 
-/** The view in pixels from the surface's bottom left corner; null without an area to draw in. */
+/** The view in pixels from the surface's bottom left corner; null if it has no area to draw in. */
 export function pixelsOfView(
   { x0, y0, x1, y1 }: Qiv_Viewport,
   { width, height }: SurfaceSize,
 ): [left: number, bottom: number, width: number, height: number] | null {
-  // The shift by a pixel lets views at the surface's edge count as inside.
+  // Without this shift by a pixel, views at the edge of the surface would fail the test below.
   const pixels: [number, number, number, number] = [
     1 + x0 * width,
     1 + y0 * height,
@@ -92,7 +95,7 @@ function readPoint(value: unknown): Point | null {
   return isFinite(x) && isFinite(y) && isFinite(z) ? { x, y, z } : null;
 }
 
-/** A record from a file, when it is whole. */
+/** Checks a record from a file. Gives null if it is incomplete. */
 export function readCameraRecord(value: unknown): CameraRecord | null {
   const record = (value ?? {}) as Record<string, unknown>;
   const [position, up, target] = [record.position, record.up, record.target].map(readPoint);

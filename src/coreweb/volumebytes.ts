@@ -11,7 +11,10 @@ export interface ByteMapping {
 
 const smallTypes = ["uchar", "schar", "ushort", "sshort"];
 
-/** Bytes hold the image's range; those of a signed overlay have 0 in their middle. */
+/**
+ * Spreads the image's range over the bytes. For an overlay with negative values, 0 is in their
+ * middle.
+ */
 export function chooseByteMapping(image: QivWebImage, isoverlay: boolean): ByteMapping {
   const [low, high] = image.getIntensityRange();
   if (low === 0 && high <= 255 && smallTypes.includes(image.getDataType())) {
@@ -25,8 +28,8 @@ export function chooseByteMapping(image: QivWebImage, isoverlay: boolean): ByteM
 }
 
 /**
- * The first frame as bytes. Infinite values take the ends of the range. `voxels` may stand in for the
- * image's own.
+ * The first frame of an image as bytes. Infinite values become the ends of the range. `voxels` may
+ * replace the image's own.
  */
 export function makeVolumeBytes(
   image: QivWebImage,
@@ -44,7 +47,10 @@ export function makeVolumeBytes(
   return bytes;
 }
 
-/** The first frame of a label map, as the places of the labels' colours in the palette. */
+/**
+ * The first frame of a label map as bytes: for each voxel, the place of its label's colour in the
+ * palette.
+ */
 export function makeLabelBytes(
   image: QivWebImage,
   mapping: ColorMapping,
@@ -59,8 +65,8 @@ export function makeLabelBytes(
 }
 
 /**
- * Corners of the part that shows, from 0 to 1 along each axis. `crop` holds the first and last voxel
- * index along i, j and k.
+ * The corners of the part that is shown, from 0 to 1 along each axis. `crop` holds the first and
+ * last voxel index along i, j and k.
  */
 export function cropBounds(crop: readonly number[], dimensions: Vec3): [low: Vec3, high: Vec3] {
   const bounds = dimensions.map((count, axis) => {

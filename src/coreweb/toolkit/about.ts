@@ -10,7 +10,7 @@ function link(address: string, text: string): Content {
   return address ? html`<a href=${address} target="_blank" rel="noopener">${text}</a>` : text;
 }
 
-/** What the program is, which build of it runs, and who paid for it. */
+/** Says what the program is, which build of it runs, and who paid for it. */
 export async function aboutText(extra: Content = ""): Promise<TemplateResult> {
   await dovozavadi.initialize();
   const { sources, pluginSources, funding } = buildSettings;

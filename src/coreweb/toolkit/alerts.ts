@@ -1,10 +1,12 @@
 import { html, nothing } from "lit-html";
 import { elementOf, type Content } from "./content.js";
 
-/** `true` reports a failure and stays; "progress" stays until the next alert. */
+/**
+ * `true` is a failure, which stays until the user closes it; "progress" stays until the next alert.
+ */
 export type AlertKind = boolean | "progress" | null;
 
-/** The longest time that a page's timer can wait. */
+/** The longest time for which a page's timer can wait, in milliseconds. */
 const longestLife = 2 ** 31 - 1;
 
 let alertcount = 0;
@@ -16,7 +18,7 @@ export function setAlertTop(offset: number): void {
   alerttop = offset;
 }
 
-/** Has a line for each work that is under way; null when there is none. */
+/** The alert with a line for each task that is running; null if there is none. */
 let workList: HTMLElement | null = null;
 
 /** Pixels between alerts that stand below each other. */
@@ -46,7 +48,7 @@ function makeRoomForWork(): void {
   document.body.style.setProperty("--qiv-worklist", `${room}px`);
 }
 
-/** Removes what informs; failures stay for their reader, and work that is under way stays on show. */
+/** Removes alerts that only inform. Failures and running tasks stay. */
 export function dismissAlerts(): void {
   for (const alert of document.querySelectorAll(".alert-info, .alert-success")) {
     if (alert !== workList) alert.remove();
@@ -54,8 +56,8 @@ export function dismissAlerts(): void {
 }
 
 /**
- * Shows that work is under way, beside which the page can be used, whatever else is reported
- * meanwhile. Gives what to call at the end of the work.
+ * Shows that a task is running while the page can be used. The line stays whatever else is
+ * reported. Gives a function that removes it: call that when the task has ended.
  */
 export function announceWork(text: Content): () => void {
   const line = elementOf(html`
@@ -65,10 +67,13 @@ export function announceWork(text: Content): () => void {
   return () => removeWork(line);
 }
 
-/** Time in which a page draws what has changed, in milliseconds. */
+/** Milliseconds in which a page draws what has changed. */
 const drawingTime = 20;
 
-/** Shows the progress of work until its end, from before it may leave the page no time to draw. */
+/**
+ * Shows a line of text while `work` runs. The page draws it before the work begins, which may leave
+ * no time for drawing.
+ */
 export async function withProgress<Result>(
   text: Content,
   work: () => Result | Promise<Result>,
@@ -84,7 +89,10 @@ export async function withProgress<Result>(
 
 const endOf = (element: Element) => element.getBoundingClientRect().bottom;
 
-/** Failures stay readable: what is reported later stands below them, while the page has room. */
+/**
+ * Moves an alert below the failures on the page, so that these stay readable. Without room for it
+ * there, it stays where it is.
+ */
 function placeBelowFailures(alert: HTMLElement): void {
   const failures = [...document.querySelectorAll(".qivalert.alert-danger")];
   const ends = failures.filter((other) => other !== alert).map(endOf);
@@ -99,7 +107,9 @@ function alertStyle(kind: AlertKind): string {
   return kind === "progress" ? "success" : "info";
 }
 
-/** Reports to the user; `top` in pixels and `timeout` in milliseconds add to the usual values. */
+/**
+ * Shows an alert. `top` (in pixels) and `timeout` (in milliseconds) are added to the usual values.
+ */
 export function createAlert(
   text: Content,
   error: AlertKind = false,

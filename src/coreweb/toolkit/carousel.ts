@@ -11,7 +11,10 @@ export interface Slide {
   open: () => unknown;
 }
 
-/** Pictures that take turns; it waits while the pointer or the keyboard is at it, or a dialog open. */
+/**
+ * Shows pictures in turn. They stop while the pointer or the keyboard is on them, or a dialog is
+ * open.
+ */
 export function createCarousel(parent: HTMLElement, slides: Slide[], interval: number): void {
   const id = getuniqueid();
   const arrow = (direction: "prev" | "next", label: string) => html`

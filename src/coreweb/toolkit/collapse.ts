@@ -2,7 +2,7 @@ import { Collapse } from "bootstrap";
 import { contentNode, type Content } from "./content.js";
 import { getTemplates, getuniqueid, instantiate } from "./templates.js";
 
-/** A group of sections of which one is open at a time. */
+/** Makes a group of sections, of which only one is open at a time. */
 export function createpanelgroup(parent: HTMLElement, offset = 1): HTMLDivElement {
   const group = document.createElement("div");
   group.className = "accordion";
@@ -19,7 +19,7 @@ export function getCollapseHeading(body: HTMLElement): HTMLElement {
   return sectionOf(body).querySelector<HTMLElement>(":scope > .accordion-header")!;
 }
 
-/** Takes the whole section away. */
+/** Removes a section with its heading. */
 export function removeCollapseElement(body: HTMLElement): void {
   sectionOf(body).remove();
 }
@@ -31,7 +31,7 @@ function setOpen(section: HTMLElement, open: boolean): void {
   section.querySelector(":scope > .accordion-collapse")!.classList.toggle("show", open);
 }
 
-/** Opens a section and closes its open sibling; a parent without an id makes no such group. */
+/** Opens a section and closes its open sibling. In a parent without an id, siblings stay open. */
 function open(section: HTMLElement): void {
   const group = section.parentElement;
   if (group?.id) {
@@ -76,7 +76,7 @@ export function closeCollapseElement(body: HTMLElement): void {
   setOpen(sectionOf(body), false);
 }
 
-/** Lets a group unfold once it is filled; later calls change nothing. */
+/** Unfolds a group when it has been filled. Later calls change nothing. */
 export function unfoldGroup(group: HTMLElement): HTMLElement {
   Collapse.getOrCreateInstance(group);
   return group;
@@ -86,6 +86,6 @@ export function unfoldGroup(group: HTMLElement): HTMLElement {
 export function activateCollapseElement(body: HTMLElement): void {
   const section = sectionOf(body);
   if (!isCollapseElementOpen(body)) open(section);
-  // Whoever opens a section as a rule fills it directly afterwards.
+  // Sections are usually filled right after they are opened.
   setTimeout(() => section.scrollIntoView({ block: "nearest" }), 200);
 }

@@ -18,7 +18,7 @@ export function elementOf<Kind extends HTMLElement = HTMLElement>(template: Temp
   return (contentNode(template) as DocumentFragment).firstElementChild as Kind;
 }
 
-/** A glyph of the icon font; it says nothing to a screen reader, so give its button a tooltip. */
+/** A glyph of the icon font. Screen readers skip it, so give its button a tooltip. */
 export function icon(name: string): TemplateResult {
   return html`<i class="bi bi-${name}" aria-hidden="true"></i>`;
 }

@@ -10,15 +10,15 @@ export interface ContextMenuEntry {
 }
 
 /**
- * Opens a menu at a place of the window, in pixels. Afterwards `origin`, for which it was opened, has
- * the focus again. Without entries nothing opens.
+ * Opens a menu at a place in the window, in pixels. When it closes, `origin` gets the focus back.
+ * Without entries nothing opens.
  */
 export function openContextMenu(
   entries: readonly ContextMenuEntry[],
   place: { x: number; y: number },
   origin: HTMLElement,
 ): void {
-  // Only a click would close one that is open already, and a right click is none.
+  // A menu that is still open would only close by a click, not by a right click.
   document.querySelector<HTMLElement>(".qivcontextmenu > button")?.click();
   if (entries.length === 0) return;
   const holder = elementOf(html`
@@ -42,7 +42,7 @@ export function openContextMenu(
   const menu = new Dropdown(holder.querySelector("button")!);
   holder.addEventListener("hidden.bs.dropdown", () => {
     const hadFocus = holder.contains(document.activeElement);
-    // Bootstrap still uses the menu after it has told of its end.
+    // Bootstrap still uses the menu after this event.
     setTimeout(() => {
       menu.dispose();
       holder.remove();

@@ -15,8 +15,9 @@ function register(tag: string, element: CustomElementConstructor): void {
 }
 
 /**
- * Notes an element under its tag until `registerElements` runs; afterwards it is registered at
- * once. `partners` are the tags of the elements that it calls while it is being connected.
+ * Defines an element of the system. Until `registerElements` runs it is only noted, afterwards it
+ * is registered at once. `partners` are the tags of the elements that it calls while it is being
+ * connected.
  */
 export function defineElement(
   tag: string,
@@ -37,8 +38,8 @@ function registerAfterPartners(tag: string): void {
 }
 
 /**
- * Brings the elements of the page to life, each after its partners, and tells of those that stay
- * empty. Whoever loads elements calls this once, when every module has loaded.
+ * Registers all elements, each after its partners, and reports those that no file defines. Call
+ * this once, when every module has loaded.
  */
 export function registerElements(): void {
   started = true;

@@ -14,10 +14,10 @@ async function showLicences(event: Event): Promise<void> {
   });
 }
 
-/** Leads to the notices of all software that a build holds. */
+/** A sentence with a link to the licences of all software in this build. */
 export const licencesNote = (): TemplateResult => html`
   <p>
-    It holds software of others under
+    It contains software by others, under
     <a href="./${licencesFile}" @click=${showLicences}>their licences</a>.
   </p>
 `;

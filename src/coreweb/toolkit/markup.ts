@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from "lit-html";
 import { html as statichtml, unsafeStatic } from "lit-html/static.js";
 
-/** The tags that may pass, without their attributes. */
+/** Tags that are kept, but without their attributes. */
 const harmless = new Set([
   ...["h1", "h2", "h3", "h4", "h5", "h6", "p", "div", "pre", "ol", "ul", "li"],
   ...["details", "summary"],
@@ -9,7 +9,7 @@ const harmless = new Set([
   ...["table", "thead", "tbody", "tr", "th", "td"],
 ]);
 
-/** What these hold is no text for a reader. */
+/** Tags that are dropped with their content, which is no text for a reader. */
 const silent = new Set([
   "iframe",
   "math",

@@ -12,7 +12,10 @@ function keepInside(list: HTMLElement): void {
   if (excess > 0) list.style.marginLeft = `${-Math.ceil(excess)}px`;
 }
 
-/** What was chosen in the list may open a dialog later, which then gives the focus back to the button. */
+/**
+ * Gives the focus back to a menu's button when the list closes. If the chosen entry then opens a
+ * dialog, the focus returns to the button afterwards.
+ */
 function keepFocus(entry: HTMLElement): void {
   entry.addEventListener("hide.bs.dropdown", () => {
     const button = entry.querySelector<HTMLElement>("[data-bs-toggle=dropdown]")!;
@@ -69,7 +72,7 @@ export function createDropdownMenu(name: Content, parent: HTMLElement): HTMLElem
   return menu.querySelector("ul")!;
 }
 
-/** Adds an item whose link the caller makes act. */
+/** Adds an item. What a click on it does is left to the caller. */
 export function createLinkItem(
   parent: HTMLElement,
   name: Content,
@@ -84,7 +87,7 @@ export function createLinkItem(
   link.className = `dropdown-item ${classname}`;
   if (css.length > 1) link.style.cssText = css;
   link.append(contentNode(name));
-  // The address only makes the link one that keys can reach.
+  // The link has an address only so that the keyboard can reach it.
   link.addEventListener("click", (event) => event.preventDefault());
   item.append(link);
   disableDrag(item, true);

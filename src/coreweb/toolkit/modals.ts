@@ -4,7 +4,7 @@ import { contentNode, type Content } from "./content.js";
 import { getTemplates, instantiate } from "./templates.js";
 import { createbutton, createbuttonbar, type WidgetStyle } from "./widgets.js";
 
-/** A dialog that keeps the page waiting while it is shown. */
+/** A dialog that blocks the page while it is open. */
 export interface ModalDialog {
   dialog: HTMLElement;
   body: HTMLElement;
@@ -22,7 +22,10 @@ export interface ModalDialog {
 export interface DialogButton {
   name: Content;
   type?: WidgetStyle;
-  /** The dialog closes afterwards, unless the answer is false, or a promise of that. */
+  /**
+   * Called when the button is pressed. The dialog then closes, unless the answer is false or a
+   * promise of false.
+   */
   callback?: () => unknown;
 }
 
@@ -30,16 +33,16 @@ export interface DialogOptions {
   title?: Content;
   message: Content;
   buttons: DialogButton[];
-  /** The cross in the header, and Escape; on unless switched off. */
+  /** Whether the cross in the header and Escape close the dialog; true by default. */
   closeButton?: boolean;
   /** A size class of Bootstrap, such as "modal-lg". */
   size?: string;
 }
 
-/** Above the dialogs that float over the page. */
+/** The lowest z-index of these dialogs, above those that float over the page. */
 const lowestLayer = 10_000;
 
-/** Puts a dialog, and the shade that belongs to it, above the dialogs that are open already. */
+/** Puts a dialog and its shade above the dialogs that are open already. */
 function raise(dialog: HTMLElement): void {
   const layer = lowestLayer + 10 * document.querySelectorAll(".modal.show").length;
   dialog.style.zIndex = String(layer + 1);
@@ -47,14 +50,17 @@ function raise(dialog: HTMLElement): void {
   if (shade) shade.style.zIndex = String(layer);
 }
 
-/** Goes back to what had the focus. The menu of an entry has closed, and its button stands for it. */
+/**
+ * Gives the focus back to an element. If it is an entry of a menu, that menu has closed, and its
+ * button gets the focus.
+ */
 function focusAgain(element: Element | null): void {
   const menu = element?.closest(".dropdown-menu")?.closest(".dropdown");
   const target = menu ? menu.querySelector("[data-bs-toggle=dropdown]") : element;
   if (target instanceof HTMLElement) target.focus();
 }
 
-/** Settles when no dialog is open, for messages that nobody has asked for. */
+/** Waits until no dialog is open. Use this for messages that the user hasn't asked for. */
 export async function waitForOpenDialogs(): Promise<void> {
   for (;;) {
     const dialog = document.querySelector(".modal.show");
@@ -119,7 +125,7 @@ export function showErrorModal(
   return { modal, confirmButton };
 }
 
-/** A hidden dialog with two buttons that do nothing yet; once hidden it is gone. */
+/** Makes a hidden dialog with two buttons that do nothing yet. When it closes, it is removed. */
 export function createPopupModal(
   modalTitle: Content,
   modalText: Content = "",
@@ -138,7 +144,10 @@ export function createPopupModal(
   };
 }
 
-/** Shows a dialog with buttons of its own, the first one ready to be pressed; once closed it is gone. */
+/**
+ * Shows a dialog with the given buttons, the first of which has the focus. When it closes, it is
+ * removed.
+ */
 export function showDialog(options: DialogOptions): ModalDialog {
   const modal = createmodal(options.title ?? "", options.size);
   removeWhenHidden(modal);
@@ -146,7 +155,7 @@ export function showDialog(options: DialogOptions): ModalDialog {
   let closable = options.closeButton ?? true;
   if (!closable) {
     modal.header.querySelector(".btn-close")!.remove();
-    // Neither Escape nor a click beside the dialog stands for an answer.
+    // Escape and a click beside the dialog must not count as an answer.
     modal.dialog.addEventListener("hide.bs.modal", (event) => {
       if (!closable) event.preventDefault();
     });

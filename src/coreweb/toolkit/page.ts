@@ -7,13 +7,17 @@ export function inDesktopApp(): boolean {
   return platform.environment === "desktop";
 }
 
-/** Calls back once the page stands: at once, or after its load in the order of asking. */
+/**
+ * Calls back when the page has loaded; at once if it has already. The order of the calls is kept.
+ */
 export function runAfterAllLoaded(callback: () => unknown): void {
   if (document.readyState === "complete") callback();
   else window.addEventListener("load", () => callback(), { once: true });
 }
 
-/** For pages that take no files: browsers show a dropped one in place of the page. */
+/**
+ * Ignores files that are dropped on the page. Otherwise the browser would show them in its place.
+ */
 export function refuseFiles(): void {
   for (const type of ["dragover", "drop"] as const) {
     window.addEventListener(type, (event) => {
@@ -61,7 +65,7 @@ export function getScope(): string {
   return pageFolder(location.href);
 }
 
-/** Says where the images lie that come with the system. */
+/** Sets the folder with the images that come with the system. */
 export function setWebPageImagePath(path: string): void {
   genericio.setImagePath(path);
   console.log("Setting BASE URL for images to", path);

@@ -3,7 +3,7 @@ export function plainAddress(address: string): string {
   return address.split(/[?#]/, 1)[0];
 }
 
-/** "viewer" for the page file viewer.html; nothing for an address that names no page file. */
+/** The name of the page, such as "viewer" for viewer.html; "" if the address names no file. */
 export function pageName(address: string): string {
   const file = plainAddress(address).split("/").at(-1)!;
   const end = file.indexOf(".html");
@@ -17,7 +17,7 @@ export function pageFolder(address: string): string {
   return namesFile ? plain.slice(0, plain.lastIndexOf("/") + 1) : plain;
 }
 
-/** The local time as 3/9/7 8:05:03. */
+/** The local time as month/day/year and hour:minute:second, such as 3/9/7 8:05:03. */
 export function timestamp(time: Date): string {
   const day = [time.getMonth() + 1, time.getDate(), time.getFullYear() % 100].join("/");
   const twoDigits = (value: number) => String(value).padStart(2, "0");

@@ -1,6 +1,6 @@
 import { Popover } from "bootstrap";
 
-/** Shows content beside an element of the page, until the user presses Escape or looks elsewhere. */
+/** Shows content beside an element, until the user presses Escape or clicks elsewhere. */
 export function openPopover(anchor: HTMLElement, title: string, content: HTMLElement): void {
   const popover = new Popover(anchor, {
     container: "body",
@@ -20,7 +20,7 @@ export function openPopover(anchor: HTMLElement, title: string, content: HTMLEle
   };
   popover.show();
   content.focus();
-  // The click that opened it has not ended yet.
+  // The click that opened the popover hasn't ended yet, and would close it again.
   setTimeout(() => {
     const listen = (type: string, listener: (event: Event) => void) =>
       document.addEventListener(type, listener, { capture: true, signal: end.signal });

@@ -11,8 +11,8 @@ export function alertDialog(message: Content): Promise<void> {
 }
 
 /**
- * Gives true only when the user agrees. A question that comes `unasked` may meet a second press of
- * Enter, which must not answer it: there no button is ready to be pressed.
+ * Asks a question, and gives true if the user agrees. Set `unasked` for questions that come by
+ * surprise: then no button has the focus, so that a second press of Enter doesn't answer them.
  */
 export function confirmDialog(message: Content, { unasked = false } = {}): Promise<boolean> {
   return new Promise((resolve) => {
@@ -29,11 +29,11 @@ export function confirmDialog(message: Content, { unasked = false } = {}): Promi
   });
 }
 
-/** Enter in a dialog's only field stands for the button that accepts what it holds. */
+/** Makes Enter in a dialog's only field press the button that accepts the input. */
 function pressByEnter(input: HTMLInputElement, button: HTMLButtonElement): void {
   input.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.isComposing) return;
-    // Else it also presses the button that opened the dialog, which has the focus again.
+    // Otherwise Enter also presses the button that opened the dialog, which gets the focus back.
     event.preventDefault();
     button.click();
   });
@@ -61,7 +61,7 @@ export function promptDialog(title: Content, value = ""): Promise<string | null>
 }
 
 /**
- * Asks for a file name; nobody is called when the dialog is closed by its cross.
+ * Asks for a file name. Closing the dialog by its cross doesn't call back.
  * @public
  */
 export function createRenameInputModal(
@@ -88,7 +88,7 @@ export function createRenameInputModal(
   input.focus();
 }
 
-/** Offers a choice; one button both accepts it and closes the dialog. */
+/** Offers a choice. The only button accepts it and closes the dialog. */
 export function createRadioSelectModalPromise(
   title: Content,
   buttonName: Content,

@@ -11,8 +11,8 @@ export function getuniqueid(prefix = ""): string {
 const references = ["for", "id", "name", "aria-controls", "href", "aria-labelledby"];
 
 /**
- * Makes the ids below `root` unique, with whatever refers to them, so that copies can stand in one
- * page. Gives what they all end in now.
+ * Makes the ids below `root` unique, and changes the attributes that refer to them. This way a page
+ * can hold several copies of a template. Gives the suffix that was added to all ids.
  */
 export function fixDomTree(root: HTMLElement, prefix = ""): string {
   const suffix = getuniqueid(prefix);
@@ -49,8 +49,8 @@ const templates = {
   `,
 
   /**
-   * A dialog that keeps the page waiting; see `createmodal`. Its fading is left to the style sheet,
-   * since Bootstrap would refuse to close a dialog that still fades in.
+   * A dialog that blocks the page; see `createmodal`. The style sheet makes it fade in, since
+   * Bootstrap would refuse to close a dialog while it fades.
    */
   qivmodal: html`
     <div class="modal" tabindex="-1" aria-labelledby="title">

@@ -2,7 +2,7 @@ import { html, nothing, render } from "lit-html";
 import { icon } from "./content.js";
 import { openContextMenu, type ContextMenuEntry } from "./contextmenu.js";
 
-/** What a tree shows. Its owner may keep more in its nodes, which the tree leaves alone. */
+/** A node of a tree. It may have further properties, which the tree ignores. */
 export interface TreeNode<Node> {
   text: string;
   children?: Node[];
@@ -10,29 +10,32 @@ export interface TreeNode<Node> {
 
 export interface TreeMove<Node> {
   node: Node;
-  /** The nodes above it before and after, from the top level down. */
+  /** The nodes above the moved one, from the top level down, before and after the move. */
   from: Node[];
   to: Node[];
-  /** Puts the node back to where it was. */
+  /** Moves the node back. */
   undo: () => void;
 }
 
 export interface TreeOptions<Node> {
   parent: HTMLElement;
-  /** Says what the tree is to those who can't see it. */
+  /** Describes the tree for screen readers. */
   label: string;
-  /** The top level. Moving a node changes this list and those of the children. */
+  /**
+   * The nodes of the top level. When the user moves a node, this list and the lists of children
+   * change.
+   */
   nodes: Node[];
   /** The nodes that are open at first. */
   open?: Node[];
-  /** The name of a glyph of the icon font. */
+  /** Gives the icon of a node: the name of a glyph of the icon font. */
   iconOf?: (node: Node) => string;
-  /** What a right click offers; it selects the node before. */
+  /** Gives the context menu of a node. A right click selects the node before opening it. */
   menuOf?: (node: Node) => ContextMenuEntry[];
   onSelect?: (node: Node) => unknown;
-  /** After a double click or Enter, which also open and close nodes with children. */
+  /** Called after a double click or Enter. These also open and close nodes with children. */
   onActivate?: (node: Node) => unknown;
-  /** Lets the user drag nodes, and hears of each node that has moved. */
+  /** Called after the user has moved a node. Without this, nodes can't be dragged. */
   onMove?: (move: TreeMove<Node>) => unknown;
 }
 
@@ -40,24 +43,27 @@ interface Row<Node> {
   node: Node;
   ancestors: Node[];
   siblings: Node[];
-  /** Among the siblings, from 0. */
+  /** The node's index among its siblings. */
   position: number;
 }
 
-/** Studies may have many thousands of files, which nobody sees at once. */
+/**
+ * Rows that are drawn at once. Studies may have many thousands of files, which nobody sees
+ * together.
+ */
 const rowsAtOnce = 500;
 
 type DropPlace = "before" | "into" | "after";
 
-/** A tree of which one node can be selected. Its keys are those of trees everywhere. */
+/** A tree in which one node can be selected. It has the usual keys of trees. */
 export class TreeView<Node extends TreeNode<Node>> {
   private readonly element = document.createElement("ul");
   private readonly openNodes: Set<Node>;
-  /** What is on show, from the top. */
+  /** The nodes that aren't hidden in a closed one, from the top. */
   private rows: Row<Node>[] = [];
   private selectedNode: Node | null = null;
   private dragged: Row<Node> | null = null;
-  /** So many rows are drawn; more come when their end comes into sight. */
+  /** The number of rows that are drawn. More are added when the user scrolls to their end. */
   private drawnRows = rowsAtOnce;
   private readonly end = document.createElement("div");
   private readonly endWatch = new IntersectionObserver(([{ isIntersecting }]) => {
@@ -114,7 +120,7 @@ export class TreeView<Node extends TreeNode<Node>> {
 
   // Drawing
 
-  /** To be called when texts, icons or menus have changed. */
+  /** Draws the tree again. Call this when texts, icons or menus have changed. */
   refresh(): void {
     this.draw();
   }
@@ -142,7 +148,7 @@ export class TreeView<Node extends TreeNode<Node>> {
     if (this.drawnRows >= this.rows.length) return;
     this.drawnRows += rowsAtOnce;
     this.draw();
-    // It may still be in sight, which is no news to the observer.
+    // The end may still be in sight. The observer only reports this if it starts anew.
     this.endWatch.unobserve(this.end);
     this.endWatch.observe(this.end);
   }
@@ -209,7 +215,7 @@ export class TreeView<Node extends TreeNode<Node>> {
     const row = this.rowAt(event);
     if (!row) return;
     if (isButton(event)) {
-      // Else the click also closes the menu that it opens.
+      // Otherwise the click would also close the menu that it opens.
       event.stopPropagation();
       const { left, bottom } = (event.target as Element).closest("button")!.getBoundingClientRect();
       this.openMenu(row.node, { x: left, y: bottom });
@@ -299,7 +305,7 @@ export class TreeView<Node extends TreeNode<Node>> {
     });
   }
 
-  /** A node can't come to lie below itself. */
+  /** Whether the dragged node can move to this row. It can't be moved below itself. */
   private canMoveTo({ node, ancestors }: Row<Node>): boolean {
     return ![node, ...ancestors].includes(this.dragged!.node);
   }
@@ -331,7 +337,7 @@ function isButton({ target }: Event): boolean {
   return Boolean((target as Element).closest("button"));
 }
 
-/** The edges of a row stand for the places between the rows. */
+/** Where a node is dropped: at the edges of a row before or after it, in the middle into it. */
 function dropPlace(event: DragEvent): DropPlace {
   const item = (event.target as Element).closest("li")!;
   const { top, height } = item.getBoundingClientRect();

@@ -20,7 +20,7 @@ export interface WidgetOptions {
 
 export interface ButtonOptions extends WidgetOptions, TooltipOptions {
   name?: Content;
-  /** Any other text becomes a class of the button. */
+  /** The button's style. A text that names no style becomes a class of the button. */
   type?: WidgetStyle | (string & {});
   /** Kept in the button's attribute `qiv`. */
   attr?: string | number;
@@ -45,22 +45,24 @@ export interface RadioOptions {
   values?: string[];
   value?: string;
   callback?: ((value: string) => unknown) | null;
-  /** One choice a line. */
+  /** Whether each choice has a line of its own. */
   multiline?: boolean;
 }
 
 export interface SelectOptions extends WidgetOptions, TooltipOptions {
   values?: string[];
-  /** Nothing is chosen beforehand when negative. */
+  /** The index of the value that is chosen at first. With a negative one, none is. */
   index?: number;
-  /** Rows on show. */
+  /** The number of rows that are visible at once. */
   size?: number;
   class?: string;
-  /** The event's target holds the chosen position as its value. */
+  /** Called when the user chooses. The value of the event's target is the chosen index. */
   callback?: ((event: Event) => unknown) | null;
 }
 
-/** Bootstrap calls its plain style "secondary"; what it doesn't know becomes plain as well. */
+/**
+ * Bootstrap's names for the styles. Labels and checkboxes with an unknown style get the plain one.
+ */
 const kitNames = new Map<string, string>([
   ["default", "secondary"],
   ["primary", "primary"],
@@ -130,7 +132,10 @@ export function createbuttonbar(options: WidgetOptions = {}): HTMLDivElement {
   return place(bar, options);
 }
 
-/** With a parent the box itself comes back, to be read and ticked; without one, its container. */
+/**
+ * Makes a checkbox. With a parent, this gives the box itself, to be read and ticked; without one,
+ * its container, which the caller adds to the page.
+ */
 export function createcheckbox(
   options: CheckboxOptions & { parent: HTMLElement },
 ): HTMLInputElement;
@@ -198,7 +203,7 @@ export function createselect(options: SelectOptions = {}): HTMLSelectElement {
   return place(select, options);
 }
 
-/** Declares a tooltip; `tooltip` brings those of a finished panel to life. */
+/** Gives an element a tooltip. It works once `tooltip` has been called for the finished panel. */
 export function addtooltip<Kind extends HTMLElement>(
   element: Kind,
   options?: TooltipOptions,
@@ -214,7 +219,7 @@ export function addtooltip<Kind extends HTMLElement>(
 
 const declaredTooltips = '[data-bs-toggle="tooltip"]';
 
-/** Brings the declared tooltips of the parent and of everything below it to life. */
+/** Activates the tooltips of the parent and of everything in it. */
 export function tooltip(parent: HTMLElement): void {
   const below = parent.querySelectorAll<HTMLElement>(declaredTooltips);
   for (const element of parent.matches(declaredTooltips) ? [parent, ...below] : below) {
@@ -224,8 +229,9 @@ export function tooltip(parent: HTMLElement): void {
 }
 
 /**
- * Bootstrap by itself would show the tooltip of a pressed button for as long as the button has the
- * focus, and on a touch screen after every tap.
+ * Shows a tooltip while the pointer is on its element, or the keyboard has reached it. By itself,
+ * Bootstrap would also keep the tooltip of a pressed button open, and open one after every tap on a
+ * touch screen.
  */
 function followPointerAndKeys(element: HTMLElement): void {
   const shown = new Tooltip(element, { container: "body", delay: 300, trigger: "hover" });
@@ -250,21 +256,26 @@ export function enablebutton(element: HTMLElement, doenable = false): void {
   element.toggleAttribute("disabled", !doenable);
 }
 
-/** Keeps a touch or a fast mouse from dragging or marking what is meant to be pressed. */
+/**
+ * Keeps a touch or a fast mouse from dragging or selecting an element that is meant to be pressed.
+ */
 export function disableDrag(element: HTMLElement, dochildren = false): void {
   element.classList.add("qivnodrag");
   if (dochildren) for (const child of element.children) child.classList.add("qivnodrag");
 }
 
 export function removeallchildren(element: HTMLElement): void {
-  // Bootstrap would keep them, and one on show would stay on the page.
+  // Bootstrap would keep these tooltips, and one that is open would stay on the page.
   for (const child of element.querySelectorAll(declaredTooltips)) {
     Tooltip.getInstance(child)?.dispose();
   }
   element.replaceChildren();
 }
 
-/** Many people write a comma for the decimal point, at which lil-gui would stop reading. */
+/**
+ * Turns a decimal comma into a point. Many people write a comma, and lil-gui would stop reading
+ * there.
+ */
 function readComma({ target }: Event): void {
   const field = target as HTMLInputElement;
   if (!field.matches(".lil-number input") || !field.value.includes(",")) return;
@@ -273,17 +284,22 @@ function readComma({ target }: Event): void {
   field.setSelectionRange(selectionStart, selectionStart);
 }
 
-/** A panel of form controls. Its look comes with qivweb.css: pages may not add styles later. */
+/**
+ * Makes a panel of form controls. Its styles are in qivweb.css, since pages may not add any later.
+ */
 export function createForm(container?: HTMLElement): GUI {
   const form = new GUI({ autoPlace: false, injectStyles: false, container });
   form.domElement.addEventListener("input", readComma, { capture: true });
-  // The wheel scrolls the page. One notch of it would throw a slider to its end.
+  // The wheel only scrolls the page. By lil-gui, one notch would move a slider to its end.
   const keep = (event: WheelEvent) => event.stopPropagation();
   form.domElement.addEventListener("wheel", keep, { capture: true, passive: true });
   return form;
 }
 
-/** Lets a slider span values of any size: in a thousand steps, and with the digits that tell them. */
+/**
+ * Sets the ends of a slider, whatever the size of its values. It gets a thousand steps and the
+ * decimals that these need.
+ */
 export function setLimits(control: NumberController, [low, high]: [number, number]): void {
   const span = high - low || 1;
   // lil-gui computes steps and digits for the first limits only.
@@ -294,7 +310,7 @@ export function setLimits(control: NumberController, [low, high]: [number, numbe
   control.decimals(Math.max(0, 3 - Math.floor(Math.log10(span))));
 }
 
-/** Leaves a parameter panel without the title bar that folds it. */
+/** Hides the title bar of a parameter panel, which would fold it. */
 export function removedatclose(form: GUI): void {
   form.$title.style.display = "none";
 }
