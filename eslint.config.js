@@ -101,6 +101,13 @@ const arrows = [
     ],
     message: "The registry and the background worker know the modules, not the other way round.",
   },
+  {
+    target: "./src/**/!(qiv_imagesmoothreslice.test).ts",
+    from: ["qiv_imagealgorithms", "qiv_imagesmoothreslice"].map(
+      (name) => `./src/algorithms/${name}.ts`,
+    ),
+    message: "Only scripts need this file. Import the one that does the work.",
+  },
 ];
 
 const markupMessage =

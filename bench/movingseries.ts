@@ -5,7 +5,8 @@ import { createLinearTransformation } from "../src/dataobjects/qiv_transformatio
 import type { QivWebDataObjectCollection } from "../src/dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
-import { resliceImage, smoothImage } from "../src/algorithms/qiv_imagesmoothreslice.js";
+import { smoothImage } from "../src/algorithms/filters/gaussiansmoothing.js";
+import { resliceImage } from "../src/algorithms/filters/imageresampling.js";
 import { createPageWorkers } from "../src/modules/background/pageworkers.js";
 
 const dimensions = [64, 64, 36];

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { createClusterNumberImage } from "../src/algorithms/qiv_imagealgorithms.js";
+import { createClusterNumberImage } from "../src/algorithms/filters/clusters.js";
 import { roimean } from "../src/algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
 import { listClusters } from "../src/webcomponents/regions/clustertable.js";
 import { measure } from "./measure.js";

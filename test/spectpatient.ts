@@ -3,7 +3,8 @@ import type { OrientationRequest, Vec3 } from "../src/core/types.js";
 import { deriveImage } from "../src/dataobjects/derivedimage.js";
 import { createLinearTransformation } from "../src/dataobjects/qiv_transformationutil.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { resliceImage, smoothImage } from "../src/algorithms/qiv_imagesmoothreslice.js";
+import { smoothImage } from "../src/algorithms/filters/gaussiansmoothing.js";
+import { resliceImage } from "../src/algorithms/filters/imageresampling.js";
 import { getModule } from "../src/modules/moduleindex.js";
 
 /** A place where a scan is brighter than the template, in voxels of the template. */

@@ -1,4 +1,4 @@
-/** Algorithms on label maps and statistical maps that run in script. */
+/** Algorithms on label maps and statistical maps, under one name for scripts. */
 export { clusterFilter, createClusterNumberImage, type ClusterRecord } from "./filters/clusters.js";
 export { regularizeObjectmap } from "./filters/objectmapsmoothing.js";
 export {

@@ -1,6 +1,6 @@
 /** The panels in which people run processing modules. */
 import { html } from "lit-html";
-import { findIntensityRanges } from "../algorithms/qiv_imagesmoothreslice.js";
+import { findIntensityRanges } from "../algorithms/filters/intensityrange.js";
 import { reasonText } from "../core/reasontext.js";
 import * as genericio from "../core/qiv_genericio.js";
 import type { FileHandle } from "../core/qiv_genericio.js";

@@ -2,7 +2,7 @@
  * Puts images into the states of viewers and applications, and takes them out again. In files they
  * are texts, which take long to write and to read, so the page stays usable meanwhile.
  */
-import { findIntensityRanges } from "../algorithms/qiv_imagesmoothreslice.js";
+import { findIntensityRanges } from "../algorithms/filters/intensityrange.js";
 import type { TextInPieces } from "../core/longjson.js";
 import { readImageText, writeImageText } from "../dataobjects/imagetext.js";
 import { QivWebImage } from "../dataobjects/qivweb_image.js";

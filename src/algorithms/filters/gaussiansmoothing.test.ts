@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { sampleImage } from "../../../test/sampleimage.js";
-import { generateKernel, smoothImage } from "../qiv_imagesmoothreslice.js";
+import { generateKernel, smoothImage } from "./gaussiansmoothing.js";
 
 vi.spyOn(console, "log").mockImplementation(() => {});
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { sampleImage } from "../../../test/sampleimage.js";
-import { regularizeObjectmap } from "../qiv_imagealgorithms.js";
+import { regularizeObjectmap } from "./objectmapsmoothing.js";
 
 vi.spyOn(console, "log").mockImplementation(() => {});
 

@@ -6,7 +6,7 @@ import {
   processDiffSPECTImageTmap,
   spectNormalize,
   spectTmap,
-} from "../qiv_imagealgorithms.js";
+} from "./spectstatistics.js";
 
 vi.spyOn(console, "log").mockImplementation(() => {});
 

@@ -5,7 +5,7 @@ import { deriveImage } from "../../dataobjects/derivedimage.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import { runTask } from "../framework/tasks.js";
 import { LinearRegistrationModule } from "../registration/linearregistration.js";
 import { MotionCorrectionModule } from "../series/motioncorrection.js";
@@ -43,7 +43,7 @@ async function average(
   if (count === 0) throw new Error("There is no image to average.");
   const first = await getImage(0);
   const isSeries = first.getDimensions()[3] > 1;
-  const reference = isSeries ? imagesmoothreslice.imageExtractFrame(first, 0) : first;
+  const reference = isSeries ? imageExtractFrame(first, 0) : first;
   const output = deriveImage(reference);
   const sum: VoxelArray = new Float64Array(reference.voxels);
   for (let index = 1; index < count; index++) {

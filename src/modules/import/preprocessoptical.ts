@@ -1,5 +1,5 @@
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { resampleImage } from "../../algorithms/filters/imageresampling.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -26,7 +26,7 @@ function reduce(image: QivWebImage): QivWebImage {
   console.log(`Resampling to go below ${mostVoxels} x ${mostVoxels}`, dimensions.join(","));
   const spacing = image.getSpacing();
   factors.forEach((factor, axis) => (spacing[axis] *= factor));
-  const reduced = imagesmoothreslice.resampleImage(image, spacing, 1);
+  const reduced = resampleImage(image, spacing, 1);
   console.log(" \t\toutput =", reduced.getDimensions().join(","));
   return reduced;
 }

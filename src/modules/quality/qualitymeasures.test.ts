@@ -7,7 +7,7 @@ import { createLinearTransformation } from "../../dataobjects/qiv_transformation
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import type { QivWebTextObject } from "../../dataobjects/qivweb_textobject.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { resliceImage } from "../../algorithms/filters/imageresampling.js";
 import { QualityMeasuresModule } from "./qualitymeasures.js";
 
 beforeAll(async () => void (await startLibrary()));
@@ -56,7 +56,7 @@ it("finds the brain of a head that moved", async () => {
   moved.setParameterVector([5, -4, 3, 2, -3, 4]);
   const [scan, mask] = [head, brain].map((image) => {
     const result = deriveImage(image, { dimensions: [90, 108, 90], spacing: [2, 2, 2] });
-    imagesmoothreslice.resliceImage(image, result, moved);
+    resliceImage(image, result, moved);
     return result;
   });
 

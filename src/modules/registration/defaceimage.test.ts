@@ -4,7 +4,7 @@ import { startLibrary } from "../../../dovozavadi/test/library.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { resliceImage } from "../../algorithms/filters/imageresampling.js";
 import * as moduleindex from "../moduleindex.js";
 
 beforeAll(async () => void (await startLibrary()));
@@ -50,7 +50,7 @@ it("removes the face of a turned head from all its frames, and nothing else", as
   way.setParameterVector([5, -4, 6, 8, 3, -6]);
   const moveAndTurn = async (image: QivWebImage) => {
     const moved = deriveImage(image, { dimensions, spacing, numframes: 1 });
-    imagesmoothreslice.resliceImage(image, moved, way, 1);
+    resliceImage(image, moved, way, 1);
     return run("reorientImage", moved, { orient: "LPS" });
   };
   const scan = await moveAndTurn(template);

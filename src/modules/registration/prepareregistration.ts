@@ -1,6 +1,6 @@
 import { forgetIntensities } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -124,7 +124,7 @@ export class PrepareRegistrationModule extends BaseModule {
       if (frame < 0 || frame >= frames)
         throw new Error(`The image has no frame ${frame}, only 0 to ${frames - 1}.`);
       // Pass a single frame, since a long series would fill the library's memory.
-      const image = imagesmoothreslice.imageExtractFrame(series, frame);
+      const image = imageExtractFrame(series, frame);
       return forgetIntensities(
         library.prepareImageForRegistrationWASM(image, parameters, vals.debug),
       );

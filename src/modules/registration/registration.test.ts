@@ -8,7 +8,7 @@ import { deriveImage } from "../../dataobjects/derivedimage.js";
 import * as transformationutil from "../../dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { resliceImage } from "../../algorithms/filters/imageresampling.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import type { NamedObjects, ParameterValues } from "../framework/basemodule.js";
 import * as moduleindex from "../moduleindex.js";
@@ -38,7 +38,7 @@ async function scanAgain(): Promise<[QivWebImage, (positionInMm: number[]) => nu
   way.setShifts(dimensions, spacing, brain.getDimensions(), brain.getSpacing());
   way.setParameterVector([4, -3, 5, 6, -4, 8]);
   const moved = deriveImage(brain, { dimensions, spacing });
-  imagesmoothreslice.resliceImage(brain, moved, way, 3);
+  resliceImage(brain, moved, way, 3);
   const reoriented = await run("reorientImage", { input: moved }, { orient: "LPS" });
   const scan = reoriented.getOutputObject() as QivWebImage;
   // Scanners often write a quaternion only.
@@ -124,7 +124,7 @@ it("bends an image to fit, with and without a linear registration before", async
     field[n] = 6 * Math.sin(0.7 * i + 0.6 * j + 0.8 * k + 2 * Math.floor(axis));
   });
   const bent = deriveImage(brain);
-  imagesmoothreslice.resliceImage(brain, bent, bend, 3);
+  resliceImage(brain, bent, bend, 3);
 
   /**
    * Mean distance in millimetres between places of the brain and where both transformations bring

@@ -3,7 +3,7 @@ import { reasonText } from "../../core/reasontext.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { isPlaceholder, leadThrough } from "../../dataobjects/transformationchain.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import {
   BaseModule,
   type ParameterItem,
@@ -32,7 +32,7 @@ export function getHeaderParam(): ParameterItem {
  */
 function firstFrameOf(image: QivWebImage): QivWebImage {
   const [, , , frames, components] = image.getDimensions();
-  return frames * components > 1 ? imagesmoothreslice.imageExtractFrame(image) : image;
+  return frames * components > 1 ? imageExtractFrame(image) : image;
 }
 
 /** Finds the transformation from a reference to a target, and can reslice the target with it. */

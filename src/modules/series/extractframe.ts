@@ -1,7 +1,7 @@
 import type { Dimensions } from "../../core/types.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import type {
   ModuleDescription,
   ParameterChange,
@@ -15,7 +15,7 @@ import { SizeBoundModule } from "../framework/sizeboundmodule.js";
  * result has only one.
  */
 function extractVolume(series: QivWebImage, volume: number): QivWebImage {
-  const extracted = imagesmoothreslice.imageExtractFrame(series, volume);
+  const extracted = imageExtractFrame(series, volume);
   if (extracted.getDimensions()[4] === 1) return extracted;
   const result = deriveImage(extracted, { numcomponents: 1 });
   result.voxels.set(extracted.voxels.subarray(0, result.voxels.length));

@@ -1,6 +1,6 @@
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import type { ProcessingLibrary } from "../framework/basemodule.js";
 
 /** Options for reslicing the frames, apart from the grid of the result. */
@@ -30,7 +30,7 @@ export function resliceFrames(
     spacing: output.getSpacing().slice(0, 3),
   };
   for (let frame = 0; frame < frames; frame++) {
-    const image = imagesmoothreslice.imageExtractFrame(input, frame);
+    const image = imageExtractFrame(input, frame);
     const transformation = transformationOf(frame);
     const isExample = debug && frame === 1;
     if (isExample) console.log(` In Frame ${frame} ${transformation.getDescription()}`);

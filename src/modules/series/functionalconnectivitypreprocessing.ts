@@ -1,6 +1,6 @@
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -133,7 +133,7 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
       if (this.parseBoolean(vals.globalsignal)) {
         console.log("oooo Thresholding to create gray matter mask");
         // Regions are read from the first frame alone.
-        const first = imagesmoothreslice.imageExtractFrame(input, 0);
+        const first = imageExtractFrame(input, 0);
         const mask = library.thresholdImageWASM(first, brain, debug);
         if (mask.getIntensityRange()[1] === 0)
           throw new Error(

@@ -10,7 +10,7 @@ import {
 } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import { failureCodes, LibraryError } from "../../wasm/qiv_wrapperutils.js";
 import type {
   ModuleDescription,
@@ -73,7 +73,7 @@ export class MotionCorrectionModule extends RegistrationModule {
     const target = this.getInput(QivWebImage, "target");
     const reference = this.findInput(QivWebImage, "reference") ?? target;
     const refno = this.parseInteger(vals.refno);
-    const still = imagesmoothreslice.imageExtractFrame(reference, refno);
+    const still = imageExtractFrame(reference, refno);
     if (isBlank(still.voxels))
       throw new Error(
         `The reference frame ${refno} is blank: no other frame can be registered to it.`,
@@ -134,7 +134,7 @@ export class MotionCorrectionModule extends RegistrationModule {
       const motion = new QivWebDataObjectCollection();
       let last = createLinearTransformation();
       for (let frame = 0; frame < target.getDimensions()[3]; frame++) {
-        const moved = imagesmoothreslice.imageExtractFrame(target, frame);
+        const moved = imageExtractFrame(target, frame);
         const options = { ...vals, debug: this.parseBoolean(vals.debug) && frame === 1 };
         const metadata: FrameMetadata = { frame };
         try {

@@ -9,7 +9,10 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { QivWebMatrix } from "../../dataobjects/qivweb_matrix.js";
 import * as connectivity from "../../algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { computeCC } from "../../core/qiv_util.js";
+import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
+import { smoothImage } from "../../algorithms/filters/gaussiansmoothing.js";
+import { resliceImage } from "../../algorithms/filters/imageresampling.js";
 import type { NamedObjects, ParameterValues } from "../framework/basemodule.js";
 import * as moduleindex from "../moduleindex.js";
 
@@ -163,7 +166,7 @@ async function movingBrain(
 ): Promise<[QivWebImage, QivWebLinearTransformation[]]> {
   const brain = new QivWebImage();
   await brain.load(`${platform.imagepath()}/MNI_T1_2mm_stripped_ras.nii.gz`);
-  const smooth = imagesmoothreslice.smoothImage(brain, [3, 3, 3], true, 3);
+  const smooth = smoothImage(brain, [3, 3, 3], true, 3);
   const result = deriveImage(brain, {
     dimensions,
     spacing,
@@ -179,7 +182,7 @@ async function movingBrain(
   });
   ways.forEach((way, frame) => {
     if (!moves[frame]) return;
-    imagesmoothreslice.resliceImage(smooth, still, way, 3);
+    resliceImage(smooth, still, way, 3);
     result.voxels.set(still.voxels, frame * still.voxels.length);
   });
   return [result, ways];
@@ -221,8 +224,8 @@ it("finds how a head moves, also across frames without a head, and holds it stil
 
   const resliced = module.getOutputObject("resliced") as QivWebImage;
   expect(resliced.getImageType()).toBe("sshort");
-  const frame = (image: QivWebImage, n: number) => imagesmoothreslice.imageExtractFrame(image, n).voxels; // prettier-ignore
-  const likeness = (image: QivWebImage) => imagesmoothreslice.computeCC(frame(image, 0), frame(image, 3)); // prettier-ignore
+  const frame = (image: QivWebImage, n: number) => imageExtractFrame(image, n).voxels; // prettier-ignore
+  const likeness = (image: QivWebImage) => computeCC(frame(image, 0), frame(image, 3)); // prettier-ignore
   expect(likeness(target)).toBeLessThan(0.99);
   expect(likeness(resliced)).toBeGreaterThan(0.999);
 
@@ -238,7 +241,7 @@ it("finds how a head moves, also across frames without a head, and holds it stil
   const turned = onTurned.getOutputObject("resliced") as QivWebImage;
   expect(turned.hasSameSizeAndOrientation(reference)).toBe(true);
   expect(turned.getHeader().struct.srow_x).toEqual(reference.getHeader().struct.srow_x);
-  const sameFrame = imagesmoothreslice.computeCC(frame(turned, 3), frame(reference, 0));
+  const sameFrame = computeCC(frame(turned, 3), frame(reference, 0));
   expect(sameFrame).toBeGreaterThan(0.999);
 
   const xform = transformationutil.computeHeaderTransformation(reference, target, true);

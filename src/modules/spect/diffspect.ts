@@ -10,8 +10,8 @@ import {
   spectNormalize,
   spectTmap,
   type SpectCluster,
-} from "../../algorithms/qiv_imagealgorithms.js";
-import { smoothImage } from "../../algorithms/qiv_imagesmoothreslice.js";
+} from "../../algorithms/spect/spectstatistics.js";
+import { smoothImage } from "../../algorithms/filters/gaussiansmoothing.js";
 import {
   BaseModule,
   type ModuleDescription,

@@ -1,7 +1,7 @@
 /** The images and transformations that each step of a difference-SPECT study needs and makes. */
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
+import type { SpectCluster } from "../../algorithms/spect/spectstatistics.js";
 
 export const imageSlots = ["ictal", "interictal", "tmap", "mri"] as const;
 export const xformSlots = [

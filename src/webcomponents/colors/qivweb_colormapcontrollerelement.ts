@@ -3,8 +3,8 @@ import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/color
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { holdsLabels } from "../../dataobjects/labelmap.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import type { ClusterRecord } from "../../algorithms/filters/clusters.js";
+import { imageIntensityRanges } from "../../algorithms/filters/intensityrange.js";
 import { ColormapForm, type ImageLimits } from "./colormapform.js";
 import {
   createColormapSettings,
@@ -90,7 +90,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.internalRemoveObjectmap();
     this.receiver = update;
 
-    const { full, robust } = imagesmoothreslice.imageIntensityRanges(image);
+    const { full, robust } = imageIntensityRanges(image);
     const span = full[1] - full[0];
     const isNarrow = robust[1] - robust[0] < 0.25 * span;
     if (isNarrow) settings.autocontrast = false;

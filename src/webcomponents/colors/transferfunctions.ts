@@ -13,7 +13,7 @@ import {
   clusterFilter,
   createClusterNumberImage,
   type ClusterRecord,
-} from "../../algorithms/qiv_imagealgorithms.js";
+} from "../../algorithms/filters/clusters.js";
 import type { ColormapSettings } from "./colormapsettings.js";
 
 type Range = [low: number, high: number];

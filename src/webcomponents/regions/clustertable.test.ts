@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { createClusterNumberImage } from "../../algorithms/qiv_imagealgorithms.js";
+import { createClusterNumberImage } from "../../algorithms/filters/clusters.js";
 import type { SignChoice } from "../colors/colormapsettings.js";
 import { clusterCSV, listClusters } from "./clustertable.js";
 

@@ -1,7 +1,7 @@
 import type { Vec3 } from "../../core/types.js";
 import { forEachBlock } from "../../core/voxelblocks.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
+import type { ClusterRecord } from "../../algorithms/filters/clusters.js";
 import type { SignChoice } from "../colors/colormapsettings.js";
 
 export interface ClusterRow {

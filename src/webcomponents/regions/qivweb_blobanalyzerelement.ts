@@ -10,7 +10,7 @@ import { savedPlace } from "../../coreweb/qivweb_apputilities.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import { markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { ClusterRecord } from "../../algorithms/qiv_imagealgorithms.js";
+import type { ClusterRecord } from "../../algorithms/filters/clusters.js";
 import { getModule } from "../../modules/moduleindex.js";
 import type { SignChoice } from "../colors/colormapsettings.js";
 import { findPartner, requirePartner } from "../page/partners.js";

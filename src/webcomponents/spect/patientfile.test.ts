@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
 import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
-import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
+import type { SpectCluster } from "../../algorithms/spect/spectstatistics.js";
 import { diffSpectModule } from "../../modules/spect/diffspect.js";
 import { patientFileName, readPatient, resultsTable, storePatient } from "./patientfile.js";
 

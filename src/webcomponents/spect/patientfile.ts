@@ -4,7 +4,7 @@ import { storeImage, type ImageStorage } from "../../coreweb/stateimages.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
+import type { SpectCluster } from "../../algorithms/spect/spectstatistics.js";
 import {
   imageSlots,
   resultSlots,

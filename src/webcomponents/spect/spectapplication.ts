@@ -9,7 +9,7 @@ import { finishBeforeLeaving, holdWork, replaceWork } from "../../coreweb/unsave
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import type { ImageStorage } from "../../coreweb/stateimages.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import type { SpectCluster } from "../../algorithms/qiv_imagealgorithms.js";
+import type { SpectCluster } from "../../algorithms/spect/spectstatistics.js";
 import { createPageWorkers } from "../../modules/background/pageworkers.js";
 import { diffSpectModule, MissingPart } from "../../modules/spect/diffspect.js";
 import {

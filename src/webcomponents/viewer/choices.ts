@@ -1,5 +1,5 @@
 /** Brings what people choose into the viewers: files, and images that a tool holds. */
-import { findIntensityRanges } from "../../algorithms/qiv_imagesmoothreslice.js";
+import { findIntensityRanges } from "../../algorithms/filters/intensityrange.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";

@@ -3,7 +3,7 @@ import { reasonText } from "../../core/reasontext.js";
 import type { ColorMapControllerPayload, OverlayMode } from "../../coreweb/colormappayload.js";
 import { storeImage, type ImageStorage } from "../../coreweb/stateimages.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageIntensityRanges } from "../../algorithms/filters/intensityrange.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type {
@@ -249,7 +249,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     const { shown, internal } = this;
     // Both can fail, and do so before anything has changed.
     internal.layoutcontroller!.getrenderer();
-    imagesmoothreslice.imageIntensityRanges(image);
+    imageIntensityRanges(image);
     const controller = this.findColormapController();
     const sameSize = this.fitsViews(image);
     const overlay = this.keepsOverlay(image) ? controller.getObjectmapState() : null;

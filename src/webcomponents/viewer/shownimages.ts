@@ -5,7 +5,7 @@ import type {
   ColorMapControllerPayload,
   FunctionalParameters,
 } from "../../coreweb/colormappayload.js";
-import * as imagesmoothreslice from "../../algorithms/qiv_imagesmoothreslice.js";
+import { imageIntensityRanges } from "../../algorithms/filters/intensityrange.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 
@@ -61,7 +61,7 @@ export class ShownImages extends EventTarget {
 
   /** In grey, until `setColors`. The overlay stays. */
   setImage(image: QivWebImage): void {
-    const [low, high] = imagesmoothreslice.imageIntensityRanges(image).full;
+    const [low, high] = imageIntensityRanges(image).full;
     this.change({
       image,
       dimensions: foldedDimensions(image),
