@@ -26,7 +26,7 @@ test("all regions of the brain are connected with each other", async () => {
     return measure("draw 35,778 connections", 4 * width * height, () => {
       press("Clear Lines");
       press("Create Lines");
-      // Until someone looks at them, curves may only be noted down.
+      // Reading a pixel makes sure that the curves are really drawn.
       canvas.getContext("2d")!.getImageData(0, 0, 1, 1);
     });
   });

@@ -49,7 +49,7 @@ test("a large brush paints in a large image", async () => {
       skipDrawing(renderer);
       const send = (type: string, target: EventTarget, clientX: number, clientY: number) =>
         target.dispatchEvent(new MouseEvent(type, { bubbles: true, buttons: 1, clientX, clientY }));
-      // Up and down in columns, so that each stroke finds voxels that nobody has painted yet.
+      // The brush goes up and down in columns, so that each stroke finds unpainted voxels.
       const [columns, rows] = [25, 25];
       let step = 0;
       send("mousedown", renderer.domElement, x0, y0);

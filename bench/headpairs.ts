@@ -1,4 +1,6 @@
-/** How well registration lays the heads of people on each other, judged by masks of their brains. */
+/**
+ * Measures how well registration aligns the heads of different people, with masks of their brains.
+ */
 import { readdirSync } from "node:fs";
 import { resolve } from "node:path";
 import {
@@ -16,7 +18,7 @@ import type { QivWebBaseTransformation } from "../src/dataobjects/qivweb_basetra
 import { QivWebComboTransformation } from "../src/dataobjects/qivweb_combotransformation.js";
 import { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
 
-/** A scan, and on the same voxels 2 for the brain and 1 for all else. */
+/** A scan, and an image on the same grid that is 2 in the brain and 1 elsewhere. */
 interface Head {
   scan: Brain;
   parts: Brain;
@@ -25,7 +27,7 @@ interface Head {
 /** Where the scans lie: `X.nii.gz` beside the mask `X-brain.nii.gz`. */
 const folder = process.env.DOVOZAVADI_HEADS;
 
-/** The brain that the program ships; the folder has a mask for it. */
+/** The brain template of the program. The folder has a mask for it. */
 const template = "template";
 
 /** Empty where no folder of scans is given. */
@@ -56,7 +58,7 @@ function turn({ scan, parts }: Head): Head {
   return { scan: seeThrough(library, scan, way), parts: seeThrough(library, parts, way, 0) };
 }
 
-/** Without the neck and the lower third of the head, and a little of the front. */
+/** Removes the neck, the lower third of the head, and a little of the front. */
 function crop({ scan, parts }: Head): Head {
   const [nx, ny, nz] = scan.dimensions;
   const dimensions = [nx, Math.round(0.85 * ny), Math.round(0.6 * nz)];
@@ -70,19 +72,19 @@ function crop({ scan, parts }: Head): Head {
   return { scan: cut(scan), parts: cut(parts) };
 }
 
-/** The brain alone. */
+/** Removes everything except the brain. */
 function strip({ scan, parts }: Head): Head {
   const data = scan.data.map((value, n) => (parts.data[n] === 2 ? value : 0));
   return { scan: { ...scan, data }, parts };
 }
 
-/** As a child's. */
+/** Makes the head as small as a child's. */
 function shrink({ scan, parts }: Head): Head {
   const spacing = scan.spacing.map((size) => 0.85 * size);
   return { scan: { ...scan, spacing }, parts: { ...parts, spacing } };
 }
 
-/** The Dice of both brains, counted where both images reach. */
+/** The Dice coefficient of the two brains, in the area that both images cover. */
 function overlap(reference: Head, target: Head, found: QivWebBaseTransformation): number {
   const seen = seeThrough(library, target.parts, found, 0, reference.scan).data;
   let both = 0;
@@ -103,14 +105,17 @@ function registerLinearly(reference: Head, target: Head, mode: number) {
 
 const [rigid, affine] = [0, 3];
 
-/** By the kind of registration, or by what was done to the target before an affine one. */
+/**
+ * Measures the overlap of a pair after each kind of registration, and after affine ones of changed
+ * targets.
+ */
 export async function measurePair(names: [string, string]): Promise<Record<string, number>> {
   const [reference, target] = await Promise.all(names.map(readHead));
   const measure = (changed: Head, mode = affine) => {
     try {
       return overlap(reference, changed, registerLinearly(reference, changed, mode));
     } catch {
-      // A refusal.
+      // The registration refused these images.
       return 0;
     }
   };

@@ -21,13 +21,13 @@ const pairs = heads.flatMap((reference) =>
 
 const meanOf = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
 
-/** As many pairs at a time as there are cores. */
+/** Measures all pairs, as many at a time as there are cores. */
 async function measurePairs(): Promise<Rows> {
   const rows: Rows = Object.fromEntries(pairs.map((pair) => [pair.join(" < "), {}]));
   const waiting = [...pairs];
   const work = async () => {
     const worker = fork(join(here, "headworker.mjs"), { stdio: ["ignore", "ignore", "inherit", "ipc"] }); // prettier-ignore
-    // So that who waits for a message learns of it.
+    // If a worker dies, the wait for its message must fail.
     worker.on(
       "exit",
       (code) => code && worker.emit("error", new Error("A pair can't be measured.")),

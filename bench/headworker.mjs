@@ -1,4 +1,4 @@
-/** Measures pairs of heads, one after the other, in a process of its own. */
+/** Measures pairs of heads in a separate process, one after the other. */
 import { runnerImport } from "vite";
 
 const { module } = await runnerImport(`${import.meta.dirname}/headpairs.ts`);

@@ -9,7 +9,7 @@ import { measure, measureInTurns } from "./measure.js";
 const size = 256;
 const image = new QivWebImage();
 
-/** A ball of waves and noise in an empty box, which packs about as well as a scan. */
+/** The image is a ball of waves and noise in an empty box. It packs about as well as a scan. */
 beforeAll(() => {
   image.createImage({ type: "short", dimensions: [size, size, size], orientation: "LPS" });
   const { voxels } = image;

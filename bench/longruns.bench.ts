@@ -1,4 +1,4 @@
-/** What a long run costs: memory in a script, and how long the page stands still. */
+/** Measures the cost of long runs: the memory of a script, and how long a page is blocked. */
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -25,7 +25,7 @@ test("memory in which a script smooths a run", () => {
   expect(used).toBeGreaterThan(run);
 });
 
-/** The longest time, in milliseconds, in which the page answers nobody while `act` goes on. */
+/** The longest time in milliseconds for which the page is blocked during `act`. */
 async function longestHold(page: Page, act: () => Promise<unknown>): Promise<number> {
   await page.evaluate(() => {
     const state = { last: performance.now(), longest: 0 };
@@ -54,7 +54,7 @@ test("a page lives while it works on a run", async () => {
   const browser = await launchBrowser();
   const user = await returningUser(browser);
   const page = await openImages(user, "viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz");
-  // What a page does at its start is no part of this.
+  // The work of a page at its start is not measured.
   await page.waitForLoadState("networkidle");
   const told = (text: string) =>
     alertOf(page, "info").filter({ hasText: text }).waitFor({ timeout: 60_000 });

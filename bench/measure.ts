@@ -1,6 +1,6 @@
 /**
- * Figures that compare from machine to machine: each time is given in copies, that is as a multiple
- * of copying the same volume into memory that is already in use, in the same run.
+ * A time that can be compared between machines. `copies` is the time as a multiple of copying the
+ * same volume, in the same run, into memory that is already in use.
  */
 export interface Figure {
   copies: number;
@@ -9,7 +9,7 @@ export interface Figure {
 
 const rounds = 15;
 
-/** Pages have coarse clocks: what takes less is repeated for so many milliseconds. */
+/** Pages have coarse clocks, so faster work is repeated for this many milliseconds. */
 const shortestTime = 5;
 
 async function timeOf(work: () => unknown): Promise<number> {
@@ -24,7 +24,7 @@ async function timeOf(work: () => unknown): Promise<number> {
   return elapsed / runs;
 }
 
-/** Lets the code under measurement log what it likes without disturbing the figures. */
+/** Runs the measured code without its log, which would disturb the figures. */
 async function quietly(run: () => Promise<void>): Promise<void> {
   const { log } = console;
   console.log = () => {};
@@ -36,9 +36,9 @@ async function quietly(run: () => Promise<void>): Promise<void> {
 }
 
 /**
- * Does each work on a volume of `bytes` several times, in turns with the others and with the copy,
- * after doing it once to warm up. The run that was disturbed least counts. Prints the figures and
- * gives them back, so that a benchmark can hold them against what was promised.
+ * Measures works on a volume of `bytes`. Each is done once to warm up, then several times in turns
+ * with the others and with the copy. The fastest run counts. Prints the figures and returns them,
+ * so that a benchmark can compare them with its promise.
  */
 export async function measureInTurns<Name extends string>(
   bytes: number,
@@ -56,7 +56,7 @@ export async function measureInTurns<Name extends string>(
     for (let round = 0; round < rounds; round++) {
       for (const name of names)
         best.set(name, Math.min(best.get(name)!, await timeOf(works[name])));
-      // The first copy brings the memory back into use after the works.
+      // The first copy brings the memory back into the cache.
       copy();
       bestCopy = Math.min(bestCopy, await timeOf(copy));
     }

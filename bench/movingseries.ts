@@ -1,4 +1,4 @@
-/** A head that moves in the scanner in a known way. Works in pages. */
+/** Makes a series of a head with known movements, and corrects it. Works in pages. */
 import type { Vec3 } from "../src/core/types.js";
 import * as genericio from "../src/core/qiv_genericio.js";
 import { createLinearTransformation } from "../src/dataobjects/qiv_transformationutil.js";
@@ -13,7 +13,10 @@ const dimensions = [64, 64, 36];
 const spacing = [3.5, 3.5, 4.5];
 const volume = 64 * 64 * 36;
 
-/** Numbers around 0 with a deviation of 1, the same in every run. */
+/**
+ * Makes a generator of normally distributed numbers with the mean 0 and the deviation 1. They are
+ * the same in every run.
+ */
 function createNoise(): () => number {
   let state = 1;
   const random = () => {
@@ -25,13 +28,13 @@ function createNoise(): () => number {
 
 interface MovingSeries {
   series: QivWebImage;
-  /** From the millimetres of each frame to those of the head. */
+  /** For each frame, the transformation from its millimetres to those of the head. */
   ways: QivWebLinearTransformation[];
 }
 
 /**
- * Moves of up to 3 mm and 3° on each axis, from frame to frame others; noise, and a signal that
- * drifts by 5 %.
+ * Makes a series in which the head moves by up to 3 mm and 3° on each axis, differently in each
+ * frame. It has noise, and a signal that drifts by 5 %.
  */
 async function makeMovingSeries(frames: number): Promise<MovingSeries> {
   const brain = new QivWebImage();
@@ -55,7 +58,9 @@ async function makeMovingSeries(frames: number): Promise<MovingSeries> {
   return { series, ways };
 }
 
-/** How far, in millimetres, places of the head in the first frame are from where they are found. */
+/**
+ * The mean distance in millimetres between places of the head and where the correction finds them.
+ */
 function meanError({ series, ways }: MovingSeries, found: QivWebLinearTransformation[]): number {
   let sum = 0;
   let count = 0;
@@ -77,7 +82,7 @@ function meanError({ series, ways }: MovingSeries, found: QivWebLinearTransforma
   return sum / count;
 }
 
-/** Corrects a series in the background, as the panel of a page does. */
+/** Corrects a series in the background, like the panel of a page. */
 export async function correctMovingSeries(frames: number) {
   const moving = await makeMovingSeries(frames);
   const workers = createPageWorkers();

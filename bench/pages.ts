@@ -4,13 +4,16 @@ import { moduleUrl } from "../test/browser.js";
 import type * as measuring from "./measure.js";
 
 declare global {
-  /** In pages that `prepareMeasuring` has prepared. */
+  /** Only defined in pages that `prepareMeasuring` has prepared. */
   var measure: typeof measuring.measure;
-  /** Lets a page do everything but drawing: pictures are coloured when they are about to be drawn. */
+  /**
+   * Lets a page do everything except the drawing itself. Slices are coloured just before they are
+   * drawn, so this still happens.
+   */
   var skipDrawing: (renderer: WebGLRenderer) => void;
 }
 
-/** What the page measures is printed as if it were measured here. */
+/** Prepares a page for measuring. Its figures are printed here. */
 export async function prepareMeasuring(page: Page): Promise<void> {
   page.on("console", (message) => {
     if (message.text().includes(" copies ")) console.log(message.text());

@@ -25,7 +25,7 @@ test("the clusters of a large map", async () => {
   const size = 256;
   const map = new QivWebImage();
   map.createImage({ type: "float", dimensions: [size, size, size] });
-  // Waves that cross each other make some thousand clusters of either sign.
+  // Crossing waves make some thousand clusters of each sign.
   const wave = Float32Array.from({ length: size }, (_, i) => Math.sin(i / 4) + Math.sin(i / 7));
   map.voxels.forEach((_, i, voxels) => {
     voxels[i] = wave[i % size] + wave[(i >> 8) % size] + wave[i >> 16];

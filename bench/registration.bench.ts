@@ -1,4 +1,6 @@
-/** How well and how fast a brain of 1 mm voxels is found again, with what registration does unasked. */
+/**
+ * Measures how well and how fast a brain with 1 mm voxels is registered with the default settings.
+ */
 import { beforeAll, expect, test } from "vitest";
 import {
   aboutCentre,
@@ -28,7 +30,7 @@ beforeAll(async () => {
   brain = await readBrain("MNI_T1_1mm_stripped_ras.nii.gz");
 });
 
-/** The result and the shortest time of a few runs, in seconds. */
+/** Gives the result, and the shortest time of a few runs in seconds. */
 function time<Result>(run: () => Result): { result: Result; seconds: number } {
   let seconds = Infinity;
   let result!: Result;

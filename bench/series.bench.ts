@@ -21,7 +21,8 @@ test("a page corrects the motion of a series", async () => {
       `${error.toFixed(3).padStart(8)} mm left  motion in ${frames} frames (${seconds.toFixed(1)} s on ${cores} cores; the page paused for ${longestPause.toFixed(0)} ms at most)`,
     );
     expect(error).toBeLessThan(0.05);
-    // Each helper loads its program in hundreds of single files here, unlike on a built page.
+    // In this test each worker loads its program as hundreds of single files, unlike on a built
+    // page.
     expect(seconds).toBeLessThan(3 + (15 * 8) / cores);
   } finally {
     await browser.close();

@@ -21,7 +21,7 @@ function slicersOf(image: QivWebImage, options: SlicerOptions = {}): QivImageSli
   return ([0, 1, 2] as Plane[]).map((plane) => new QivImageSlicer(image, { ...options, plane }));
 }
 
-/** Slices all over the image: copies of a single one would stay in the processor's cache. */
+/** Slices from all over the image. A single slice would stay in the processor's cache. */
 const slices = Array.from({ length: 32 }, (_, n) => (n * size) / 32);
 const bytes = slices.length * 4 * size ** 2;
 

@@ -1,4 +1,4 @@
-/** Smooths a run as a script does, and prints the megabytes of the run, and those that it took. */
+/** Smooths a run like a script. Prints the size of the run and the memory used, in megabytes. */
 import { createModule, QivWebImage } from "../build/node/qivaraweb.mjs";
 
 const megabytes = (bytes) => Math.round(bytes / 2 ** 20);

@@ -1,6 +1,6 @@
 import { defineConfig } from "vitest/config";
 
-/** One benchmark at a time, so that none slows another down. */
+/** Benchmarks run one at a time, so that they don't slow each other down. */
 export default defineConfig({
   test: {
     root: import.meta.dirname,
