@@ -1,37 +1,38 @@
 import * as webutil from "../../coreweb/qiv_webutil.js";
 
-/** 0 pressed, 1 moved, 2 released. */
+/** A step of a drag: 0 when the pointer is pressed, 1 when it moves, 2 when it is released. */
 export type DragMode = 0 | 1 | 2;
 
-/** Follows the pointer from a press on. */
+/** Adds and removes the listeners that follow the pointer during a drag. */
 export interface DragListeners {
   add(): void;
   remove(): void;
 }
 
 interface LineOptions {
-  /** For rules of its own. */
+  /** A further style class for the line and its strip. */
   classname?: string;
-  /** What dragging it does, for its tooltip and for screen readers. */
+  /** Says what dragging the line does, as a tooltip and for screen readers. */
   label: string;
-  /** The nearest place where the line may stand, in pixels from the left of its parent. */
+  /** The allowed place nearest to `x`. Both are in pixels from the left edge of the parent. */
   limit(x: number): number;
-  /** The user let go of the line there. */
+  /** Called with the new place when the user has moved the line. */
   drop(x: number): void;
+  /** Called when a drag starts. */
   pressed?(): void;
-  /** How far an arrow key moves the line, in pixels; 20 unless told otherwise. */
+  /** How far an arrow key moves the line, in pixels; 20 by default. */
   keyStep?(): number;
 }
 
-/** Time for the browser to paint the released line before the page is laid out again. */
+/** Milliseconds for the browser to paint the released line before the page is laid out again. */
 const settlingTime = 10;
 
-/** An upright line that people drag sideways, and a wider strip to grab it by. */
+/** A vertical line that users drag sideways. A wider strip over it makes it easy to grab. */
 export class DraggableLine {
   private readonly line: HTMLElement;
   private readonly strip: HTMLElement;
   private left = 0;
-  /** Where the pointer was pressed, in pixels of the page; null unless the line is dragged. */
+  /** Where the drag started, in pixels from the left edge of the page; null without a drag. */
   private origx: number | null = null;
 
   constructor(
@@ -65,7 +66,7 @@ export class DraggableLine {
     return this.strip.isConnected;
   }
 
-  /** Pixels from the top left corner of the parent. A drag under way ends there. */
+  /** Places the line, in pixels from the top left corner of the parent, and ends any drag. */
   show(left: number, top: number, height: number): void {
     this.left = left;
     this.origx = null;
@@ -89,7 +90,7 @@ export class DraggableLine {
     this.strip.style.left = `${strip}px`;
   }
 
-  /** Gives whether the event had to do with this line. */
+  /** Handles one step of a drag. Returns false if the event doesn't concern this line. */
   handle(event: MouseEvent, mode: DragMode, listeners: DragListeners): boolean {
     if (!this.isShown() || (mode !== 0 && this.origx === null)) return false;
     const { limit, drop, pressed } = this.options;

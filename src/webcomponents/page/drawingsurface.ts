@@ -10,13 +10,13 @@ const noWebglText = html`Your browser does not support WEBGL (even v1).<br />
   We can not proceeed.<br />
   Try using a modern web browser.`;
 
-/** What the viewers of a layout draw with: one renderer, below two canvases of the same size. */
+/** The drawing area that the viewers of a layout share: a renderer, and two canvases above it. */
 export class DrawingSurface {
-  /** Labels, read-outs, colour scales, and diagrams in the place of a view. */
+  /** Shows labels, read-outs, colour scales, and diagrams that take the place of a view. */
   readonly lower = new SharedCanvas();
-  /** What changes more often than the diagrams below it. */
+  /** Shows marks that change more often than the diagrams on the lower canvas. */
   readonly upper = new SharedCanvas();
-  /** They lie over each other, the canvases above: letters can be read however large a slice is. */
+  /** The canvases lie above the renderer, so that no slice covers the labels. */
   readonly elements = {
     renderer: webutil.creatediv({ classname: "qivlayoutpart qivlayoutrenderer" }),
     canvases: webutil.creatediv({ classname: "qivlayoutpart qivlayoutcanvases" }),
@@ -24,7 +24,7 @@ export class DrawingSurface {
   private webglrenderer: WebGLRenderer | null = null;
   private prompt = "";
   private isInUse = false;
-  /** The colour on which all is drawn. */
+  /** The background colour, such as "#000000". */
   background = "#000000";
   private isAlwaysBright = false;
 
@@ -36,7 +36,7 @@ export class DrawingSurface {
     upper.canvas.ariaHidden = "true";
   }
 
-  /** Gives whether there is a graphics processor to draw with; else the user is told. */
+  /** Creates the renderer. If the browser has no WebGL 2, tells the user and returns false. */
   start(onReset: () => void): boolean {
     if (!WEBGL.isWebGL2Available()) {
       webutil.createAlert(noWebglText, true);
@@ -63,7 +63,7 @@ export class DrawingSurface {
     this.upper.setSize(size);
   }
 
-  /** Draws as finely as the screen can show. */
+  /** Sets the renderer's size, with the full resolution of the screen. */
   private fitRenderer({ width, height }: SurfaceSize): void {
     if (!this.webglrenderer) return;
     this.webglrenderer.setPixelRatio(window.devicePixelRatio);
@@ -72,8 +72,8 @@ export class DrawingSurface {
   }
 
   /**
-   * What `draw` draws as the data address of a PNG file, which is alike on all screens. It is `scale`
-   * times as large as the viewer area, or as large as the browser can draw.
+   * Returns what `draw` draws, as the data address of a PNG file. The picture is `scale` times as large
+   * as the viewer area, or as large as the browser can draw. It is the same on all screens.
    */
   takePicture(draw: () => void, scale: number): string {
     const { renderer } = this;
@@ -90,13 +90,16 @@ export class DrawingSurface {
     }
   }
 
-  /** Adds what stands above the scenes to their picture, which is `scale` times as large. */
+  /** Adds both canvases to a picture that is `scale` times as large as the viewer area. */
   addCanvases(picture: CanvasRenderingContext2D, scale: number): void {
     this.lower.addTo(picture, scale);
     this.upper.addTo(picture, scale);
   }
 
-  /** Says how to begin until there is an image, which may come before the page has loaded. */
+  /**
+   * Shows a text on how to begin. Does nothing if there is an image already, which can happen before
+   * the page has loaded.
+   */
   showPrompt(text: string): void {
     if (this.isInUse) return;
     this.prompt = text;
@@ -138,7 +141,7 @@ export class DrawingSurface {
     return this.background === "#000000";
   }
 
-  /** Has `draw` draw upon black or white, as for a picture of the viewers. */
+  /** Runs `draw` with a black or white background, as needed for a snapshot. */
   withBackground<Result>(dark: boolean, draw: () => Result): Result {
     const { background } = this;
     this.background = dark ? "#000000" : "#ffffff";

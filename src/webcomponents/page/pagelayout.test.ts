@@ -8,7 +8,7 @@ test.each([
   { width: 1000, sidebar: 370, viewer: [320, 380], dock: [700, 300], side: 319 },
   { width: 768, sidebar: 0, viewer: [1, 467], dock: [468, 300], side: 1 },
 ])(
-  "$width pixels with a sidebar of $sidebar are shared side by side",
+  "all parts stand side by side on a page $width pixels wide with a sidebar of $sidebar",
   ({ width, sidebar, viewer, dock, side }) => {
     const layout = layOutPage({ width, height: 800, dock: 300, sidebar });
     expect(layout.isSideBySide).toBe(true);
@@ -18,7 +18,7 @@ test.each([
   },
 );
 
-test("without room for it beside the others, the viewer stands above them in full width", () => {
+test("with too little room beside dock and sidebar, the viewer stands above them", () => {
   const narrow = layOutPage({ width: 767, height: 800, dock: 300, sidebar: 0 });
   const crowded = layOutPage({ width: 800, height: 800, dock: 300, sidebar: 315 });
   for (const { isSideBySide, viewer, dock, sidebar } of [narrow, crowded]) {
@@ -29,16 +29,16 @@ test("without room for it beside the others, the viewer stands above them in ful
   }
   expect(narrow.sidebar.width).toBe(1);
   expect(crowded.sidebar.width).toBe(799);
-  // A telephone held sideways leaves no height at all.
+  // A phone held sideways may leave no height at all.
   expect(layOutPage({ width: 600, height: 60, dock: 300, sidebar: 0 }).viewer.height).toBe(1);
 });
 
-test("lines stop before they take a side's last room, or too much of the viewer's", () => {
+test("lines can't be dragged so far that the sidebar, dock or viewer gets too narrow", () => {
   expect([0, 300, 900].map((x) => limitSidebarLine(x, 1000, 950))).toEqual([151, 300, 400]);
   expect([0, 800, 990].map((x) => limitDockLine(x, 1000, 200))).toEqual([600, 800, 849]);
 });
 
-test("no line can be dragged to where the page would take it away", () => {
+test("the parts still stand side by side after a line was dragged as far as it goes", () => {
   const width = 900;
   const isSideBySide = (dock: number, sidebar: number) =>
     layOutPage({ width, height: 800, dock, sidebar }).isSideBySide;

@@ -1,6 +1,6 @@
 import * as util from "../../core/qiv_util.js";
 
-/** In pixels, from the top left corner of the layout. */
+/** A rectangle in pixels, measured from the top left corner of the layout. */
 export interface Box {
   left: number;
   top: number;
@@ -9,10 +9,10 @@ export interface Box {
 }
 
 export interface LayoutRequest {
-  /** What there is to fill, in pixels. */
+  /** The size of the whole layout in pixels. */
   width: number;
   height: number;
-  /** The widths that dock and sidebar would like to have. */
+  /** The wanted widths of dock and sidebar in pixels. */
   dock: number;
   sidebar: number;
 }
@@ -20,36 +20,36 @@ export interface LayoutRequest {
 export interface PageLayout {
   viewer: Box;
   dock: Box;
-  /** One pixel wide while it is hidden. */
+  /** The sidebar is one pixel wide while it is hidden. */
   sidebar: Box;
-  /** Dock and sidebar stand beside the viewer, else below it. */
+  /** Whether dock and sidebar stand beside the viewer. Otherwise they stand below it. */
   isSideBySide: boolean;
 }
 
-/** Narrower sidebars are hidden. */
+/** A sidebar of fewer pixels is hidden. */
 export const narrowestSidebar = 10;
 
 const narrowestPage = 768;
 const narrowestViewer = 380;
-/** What a separator leaves to the sidebar or dock beside it, at least. */
+/** The smallest width in pixels to which users can drag the sidebar or the dock. */
 const narrowestSide = 151;
-/** What a page must leave free below a viewer, so that fingers can scroll there. */
+/** Pixels that stay free below a viewer of full width, so that users can scroll by touch there. */
 const scrollingMargin = 100;
 const gap = 10;
 
-/** Neither dock nor sidebar takes more than this of the page. */
+/** The largest width of the dock, and of the sidebar, on a page of this width. */
 export function widestSide(width: number): number {
   return Math.round(0.4 * width);
 }
 
-/** Makes the sidebar narrower rather than let the viewer go above it. */
+/** The sidebar's width. It is less than wanted if the viewer would not fit beside it otherwise. */
 function fitSidebar(wanted: number, width: number, free: number): number {
   const side = Math.min(wanted, widestSide(width));
   const left = free - narrowestViewer;
   return left >= narrowestSide ? Math.min(side, left) : side;
 }
 
-/** Puts the viewer between sidebar and dock or, where that leaves no room, above them. */
+/** Puts the viewer between sidebar and dock, or above them if there is too little room. */
 export function layOutPage(request: LayoutRequest): PageLayout {
   const { width } = request;
   const height = Math.max(request.height, 1);
@@ -83,14 +83,18 @@ export function layOutPage(request: LayoutRequest): PageLayout {
 }
 
 /**
- * Where the line between the sidebar and a viewer that ends at `viewerEnd` may stand. Were the viewer
- * left with less, it would go above the others, and the line with which to undo that would be gone.
+ * The allowed place nearest to `x` for the line between the sidebar and the viewer, which ends at
+ * `viewerEnd`. A narrower viewer would move above the sidebar. The line would disappear, and the user
+ * could not drag it back.
  */
 export function limitSidebarLine(x: number, width: number, viewerEnd: number): number {
   return util.range(x, narrowestSide, Math.min(widestSide(width), viewerEnd - narrowestViewer));
 }
 
-/** Where the line between the dock and a viewer that starts at `viewerStart` may stand. */
+/**
+ * The allowed place nearest to `x` for the line between the dock and the viewer, which starts at
+ * `viewerStart`.
+ */
 export function limitDockLine(x: number, width: number, viewerStart: number): number {
   const viewer = Math.max(widestSide(width), narrowestViewer);
   return util.range(x, viewerStart + viewer, width - narrowestSide);

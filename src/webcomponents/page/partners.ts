@@ -1,7 +1,7 @@
 /**
- * The element that another one names by a selector in one of its attributes; null when it names
- * none. Whatever else stands in the way is most likely a slip in the page, or in the partners that
- * `defineElement` is told of.
+ * Finds the element that `element` names in one of its attributes, by a selector. Null if it has no
+ * such attribute. If the partner is missing or not registered yet, there is also a warning: probably
+ * the page has a mistake, or `defineElement` isn't told of this partner.
  */
 export function findPartner<Kind extends HTMLElement>(
   element: HTMLElement,
@@ -16,7 +16,7 @@ export function findPartner<Kind extends HTMLElement>(
   return null;
 }
 
-/** An element that another one can't do without. */
+/** Finds a partner in the way of `findPartner`, but throws if there is none. */
 export function requirePartner<Kind extends HTMLElement>(
   element: HTMLElement,
   attribute: string,

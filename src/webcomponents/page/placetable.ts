@@ -3,17 +3,17 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 
 export interface PlaceColumn {
   title: string;
-  /** In per cent of the table. */
+  /** Width in per cent of the table. */
   width: number;
 }
 
 export interface PlaceRow {
   cells: readonly (string | number)[];
-  /** Leads to the place. */
+  /** Shows the place in the viewers. */
   show: () => unknown;
 }
 
-/** Lists places of an image; in one column the cells are links that lead there. */
+/** Adds a table of places in an image. The cells of `linkColumn` are links that show the place. */
 export function createPlaceTable(
   parent: HTMLElement,
   columns: readonly PlaceColumn[],

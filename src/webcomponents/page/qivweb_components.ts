@@ -10,12 +10,12 @@ declare global {
   }
 }
 
-/** On the desktop the standard folder is a path of the disk, which names no picture to a page. */
+/** The pictures' folder. On the desktop the usual one is a path on the disk, unfit for links. */
 const images = platform.environment === "desktop" ? "./images" : webutil.getWebPageImagePath();
 const defaultLogo = `${images}/qivara.png`;
 const launcher = "./index.html";
 
-/** The page's author wrote this markup into the page, so it is trusted like the rest of the page. */
+/** Parses markup from an attribute. The page's author wrote it, so it is as safe as the page. */
 function authorMarkup(text: string): Node[] {
   const { body } = new DOMParser().parseFromString(text, "text/html");
   for (const link of body.querySelectorAll("a[target]")) link.setAttribute("rel", "noopener");
@@ -23,16 +23,16 @@ function authorMarkup(text: string): Node[] {
 }
 
 /**
- * The bar at the top of a page, with the logo and the list that takes the menus.
- * @attr logo address of the picture
- * @attr logoheight its height, "50px" by default
- * @attr logolink what a click on it opens, the launcher by default
- * @attr qiv-content markup that takes the place of the empty list
+ * The bar at the top of a page, with the logo and the menus.
+ * @attr logo address of the logo's picture
+ * @attr logoheight height of the logo, "50px" by default
+ * @attr logolink page that a click on the logo opens, the launcher by default
+ * @attr qiv-content markup of menus that are there from the start
  */
 export class TopMenuBarElement extends HTMLElement {
   private menubar: HTMLElement | null = null;
 
-  /** The list that `createTopMenuBarMenu` adds to; null before the bar stands in a page. */
+  /** The list to which `createTopMenuBarMenu` adds menus. Null until the bar is part of a page. */
   getMenuBar(): HTMLElement | null {
     return this.menubar;
   }
@@ -84,7 +84,7 @@ export class TopMenuBarElement extends HTMLElement {
     this.menubar!.addEventListener("click", (event) => this.closeAfterChoice(event));
   }
 
-  /** On a narrow window the menus cover the page until their toggle is pressed again. */
+  /** In a narrow window open menus cover the page, so they are closed after a choice. */
   private closeAfterChoice(event: MouseEvent): void {
     const chosen = event.target instanceof Element && event.target.closest(".dropdown-item");
     const toggle = this.querySelector<HTMLElement>('.navbar-toggler[aria-expanded="true"]');
@@ -93,8 +93,8 @@ export class TopMenuBarElement extends HTMLElement {
 }
 
 /**
- * The thin bar at the foot of a page that names the release.
- * @attr content markup to show in its place
+ * The thin bar at the foot of a page, which shows the release.
+ * @attr content markup to show instead of the release
  */
 export class BottomMenuBarElement extends HTMLElement {
   connectedCallback(): void {

@@ -11,15 +11,15 @@ declare global {
 
 type LogFunction = typeof console.log;
 
-/** The page's own log function while a console stands in for it; one console does at a time. */
+/** The page's own log function while a console replaces it. Only one console at a time does so. */
 let original: LogFunction | null = null;
 
-/** The voxels of an image would make a line of many megabytes. */
+/** Replaces typed arrays by their type. The voxels of an image would fill many megabytes. */
 function withoutVoxels(_key: string, part: unknown): unknown {
   return ArrayBuffer.isView(part) ? Object.prototype.toString.call(part) : part;
 }
 
-/** A value as JSON, or as short a text as it has when it can't be written so. */
+/** The value as JSON, or only its type if JSON can't express it. */
 function describe(value: unknown): string {
   if (value instanceof Error) return String(value);
   try {
@@ -38,7 +38,7 @@ export class ConsoleElement extends QivWebDialogElement {
     this.create("Console", 500, 350, 100, 60, 1000, true);
     this.removeCloseButton();
     this.consoletext.className = "qivconsoletext";
-    // So that the text can be scrolled by keys.
+    // Lets users scroll the text with the keyboard.
     this.consoletext.tabIndex = 0;
     this.getWidget()!.append(this.consoletext);
     const parent = this.getFooter()!;
@@ -98,7 +98,7 @@ export class ConsoleElement extends QivWebDialogElement {
     this.addtomenu(webutil.createTopMenuBarMenu("Help", menubar));
   }
 
-  /** Starts or ends the collecting of log lines; they reach the page's own log all the same. */
+  /** Starts or stops showing the page's log here. Its lines still reach the browser's own console. */
   replacesystemprint(doreplace = true): void {
     if (doreplace && !original) {
       console.log("++++ The console shows the log from here on");

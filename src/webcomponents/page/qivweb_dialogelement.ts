@@ -6,7 +6,7 @@ declare global {
   }
 }
 
-/** Pixels, in the window. */
+/** Place and size of a dialog, in pixels of the window. */
 interface Dimensions {
   left: number;
   top: number;
@@ -14,10 +14,10 @@ interface Dimensions {
   height: number;
 }
 
-/** What stays free between a dragged dialog and the edges of the window, in pixels. */
+/** Pixels that stay free between a dragged dialog and the edges of the window. */
 const margins = { side: 2, top: 45, bottom: 90 };
 
-/** What takes a click itself, where callers put it beside the title or the buttons. */
+/** Controls that callers may put into the header or footer. Pressing one doesn't start a drag. */
 const controls = "a, button, input, label, select, textarea";
 
 const dragEvents = [
@@ -28,15 +28,15 @@ const dragEvents = [
   ["pointerleave", 2],
 ] as const;
 
-/** What header and footer take of a dialog's height, in pixels. */
+/** Height of a dialog's header and footer together, in pixels. */
 const frameHeight = 130;
 
-/** The lower limit counts when the window is too small for both. */
+/** Keeps a value between two limits. If the window is too small for both, the lower one counts. */
 const within = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high));
 
 /**
- * A dialog that floats over the page and leaves it usable. The element only controls it and needs
- * no place in the page: `create` builds the dialog, hidden, and `show` shows it.
+ * A dialog that floats over the page, which stays usable. `create` builds the dialog and `show` shows
+ * it. The element itself only controls the dialog and needn't be added to the page.
  */
 export class QivWebDialogElement extends HTMLElement {
   private dialog: HTMLElement | null = null;
@@ -46,7 +46,7 @@ export class QivWebDialogElement extends HTMLElement {
   private closecallback: (() => unknown) | null = null;
   private visible = false;
   private dimensions: Dimensions = { left: 10, top: 10, width: 100, height: 100 };
-  /** From the pointer to the dialog's corner, during a drag. */
+  /** Pixels from the pointer to the dialog's top left corner during a drag; null otherwise. */
   private grip: { x: number; y: number } | null = null;
   private drag = new AbortController();
 
@@ -54,12 +54,12 @@ export class QivWebDialogElement extends HTMLElement {
     return this.visible;
   }
 
-  /** The place for the caller's content. */
+  /** The element for the caller's content. */
   getWidget(): HTMLElement | null {
     return this.widget;
   }
 
-  /** The place for the caller's buttons. */
+  /** The element for the caller's buttons. */
   getFooter(): HTMLElement | null {
     return this.footer;
   }
@@ -73,7 +73,7 @@ export class QivWebDialogElement extends HTMLElement {
   }
 
   /**
-   * The part around the widget, which may scroll.
+   * The element around the widget, which scrolls if the content is too long.
    * @public
    */
   getWidgetBase(): HTMLElement | null {
@@ -81,7 +81,7 @@ export class QivWebDialogElement extends HTMLElement {
   }
 
   /**
-   * Where `create` put the dialog; dragging doesn't change it.
+   * The place and size that `create` gave the dialog. Dragging doesn't change them.
    * @public
    */
   getdimensions(): Dimensions {
@@ -89,19 +89,22 @@ export class QivWebDialogElement extends HTMLElement {
   }
 
   /**
-   * Lets the caller decide what the close buttons do; null lets them hide the dialog.
+   * Sets what the close buttons do. With null they hide the dialog.
    * @public
    */
   setCloseCallback(fn: (() => unknown) | null): void {
     this.closecallback = fn;
   }
 
-  /** Leaves only the cross in the header. */
+  /** Removes the close button in the footer. The cross in the header stays. */
   removeCloseButton(): void {
     this.dialog?.querySelector(".modal-footer > button")?.remove();
   }
 
-  /** Pixels; a negative height makes a dialog that grows with its content up to that height. */
+  /**
+   * Builds the dialog, hidden at first. Place and size are in pixels. If `h` is negative, the dialog
+   * grows with its content, up to that height.
+   */
   create(
     name: string,
     w = 400,
@@ -150,7 +153,7 @@ export class QivWebDialogElement extends HTMLElement {
     if (motion) this.bindMouseEvents();
   }
 
-  /** Shows the dialog where `create` put it, as far as the window reaches. */
+  /** Shows the dialog in its original place, moved sideways if the window is too narrow. */
   show(): void {
     if (!this.dialog) return;
     const { left, top, width } = this.dimensions;
@@ -169,18 +172,18 @@ export class QivWebDialogElement extends HTMLElement {
     this.visible = false;
   }
 
-  /** Hides the dialog, which can't be dragged any more. */
+  /** Hides the dialog and removes the listeners for dragging. */
   cleanup(): void {
     this.unbindMouseEvents();
     this.hide();
   }
 
-  /** A file dropped on a dialog isn't meant for the page below. */
+  /** The element that takes dropped files. Open dialogs block it: files dropped there aren't for it. */
   private dropElement() {
     return document.querySelector("qivweb-draganddropelement");
   }
 
-  /** By these people drag the dialog. */
+  /** The header and the footer, by which users drag the dialog. */
   private getHandles(): HTMLElement[] {
     return [...(this.dialog?.querySelectorAll<HTMLElement>(".modal-header, .modal-footer") ?? [])];
   }
@@ -214,7 +217,7 @@ export class QivWebDialogElement extends HTMLElement {
     if (event.button !== 0 || (event.target as Element).closest(controls)) return;
     const { left, top } = this.dialog!.getBoundingClientRect();
     this.grip = { x: left - event.clientX, y: top - event.clientY };
-    // A fast pointer would otherwise leave the handle behind.
+    // Otherwise the drag would end when a fast pointer leaves the handle.
     (event.currentTarget as Element).setPointerCapture(event.pointerId);
     this.header!.classList.add("qivwebactive");
   }
@@ -227,7 +230,7 @@ export class QivWebDialogElement extends HTMLElement {
     const top = within(wanted.top, margins.top, window.innerHeight - now.height - margins.bottom);
     this.dialog!.style.left = `${left}px`;
     this.dialog!.style.top = `${top}px`;
-    // A dialog that can follow no further lets go of the pointer.
+    // At the edge of the window the dialog can't follow the pointer, so the drag ends.
     const next = this.dialog!.getBoundingClientRect();
     const stuck = next.left === now.left && next.top === now.top;
     if (stuck && (left !== wanted.left || top !== wanted.top)) this.endDrag();

@@ -7,7 +7,7 @@ declare global {
   }
 }
 
-/** On the desktop each file also carries its path. */
+/** Gets the dropped files. On the desktop each of them also has its path. */
 export type DropCallback = (files: FileList, event: DragEvent) => unknown;
 
 /** Lets the user load files by dropping them anywhere on the window. */
@@ -20,7 +20,7 @@ export class QivWebDragAndDropElement extends HTMLElement {
     this.callback = clb;
   }
 
-  /** Refuses drops until the block is removed; each dialog on show holds one. */
+  /** Refuses drops until the block is removed. Each open dialog adds a block. */
   addBlock(): void {
     this.blocks += 1;
     this.showBanner(false);
@@ -45,7 +45,7 @@ export class QivWebDragAndDropElement extends HTMLElement {
   readonly fileDragHover = (event: DragEvent): void => {
     if (!this.processEvent(event)) return;
     if (event.type === "dragover") this.showBanner(true);
-    // Within the window the pointer also leaves one part of the page for another.
+    // "dragleave" also comes between two parts of the page. Then `relatedTarget` is the next part.
     else if (!event.relatedTarget) this.showBanner(false);
   };
 
@@ -57,8 +57,9 @@ export class QivWebDragAndDropElement extends HTMLElement {
   };
 
   /**
-   * Whether the event brings files for us. A browser would open whatever is dropped, some in place of
-   * the page, so that is stopped, unless text goes to a field or another part takes what it knows.
+   * Returns whether the event brings files to load. Also stops the browser from opening whatever is
+   * dropped, since that could replace the page. Text dropped on a field, and drops that another part of
+   * the page has handled, are left alone.
    */
   processEvent(event: DragEvent): boolean {
     const hasFiles = event.dataTransfer?.types.includes("Files") ?? false;

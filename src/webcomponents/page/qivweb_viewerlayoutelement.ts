@@ -20,15 +20,15 @@ declare global {
   }
 }
 
-/** What the bars above and below the layout take of the window, in pixels. */
+/** Height of the bars above and below the layout together, in pixels. */
 const barsHeight = 87;
 const minimizedDock = 50;
-/** The dock goes on leaving this much to its panels when its line is dragged. */
+/** The smallest width in pixels that the dock gets when its line is dragged. */
 const narrowestDock = 150;
-/** A narrower sidebar or dock has no line to drag. */
+/** A sidebar or dock of fewer pixels has no line to drag. */
 const narrowestWithLine = 100;
 
-/** Down to the lowest part that has something to show. */
+/** Height of the layout in pixels, down to the end of its lowest visible part. */
 function heightOf({ dock, sidebar }: PageLayout): number {
   const lowest = sidebar.width > 1 ? sidebar : dock;
   return lowest.top + lowest.height;
@@ -41,30 +41,30 @@ function placeBox(element: HTMLElement, box: Box): void {
 }
 
 /**
- * Divides a page into a viewer area, a dock and a sidebar. Viewers draw with the surface that fills the
- * first. The attributes are read once, when the element is connected.
+ * Divides a page into a viewer area, a dock and a sidebar. Viewers draw on the surface that fills the
+ * viewer area. The attributes are read once, when the element is connected.
  * @attr qiv-dockwidth width of the dock in pixels, 300 by default
- * @attr qiv-topheight what page parts above the element take of its height, in pixels
- * @attr qiv-dualmode 1 gives two viewers a section of controls each
+ * @attr qiv-topheight height in pixels to leave free for other parts of the page above the element
+ * @attr qiv-dualmode 1 makes a section of controls for each of two viewers
  * @attr qiv-fixed 1 leaves out the lines that change the widths of dock and sidebar
- * @attr qiv-noresize 1 keeps the element's own size, where it would fill the window
- * @attr qiv-brightcanvas 1 keeps the viewer area bright in the dark mode too
+ * @attr qiv-noresize 1 keeps the element's own size instead of filling the window
+ * @attr qiv-brightcanvas 1 keeps the viewer area bright in dark mode too
  * @attr qiv-minimizedockpanel 1 starts with a minimized dock
- * @attr qiv-defaulttext what stands in the viewer area before there is an image
+ * @attr qiv-defaulttext text in the viewer area until there is an image
  * @attr qiv-coreopen "true" starts with open viewer controls
  * @attr qiv-webgl 2 allows volume rendering
  */
 export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   private readonly surface = new DrawingSurface();
-  /** Whoever shows something on the viewer area adds a painter to one of these. */
+  /** To show something on the viewer area, add a painter to one of these two canvases. */
   readonly lowerCanvas = this.surface.lower;
   readonly upperCanvas = this.surface.upper;
-  /** For reading only: what others draw here is gone with the next painting. */
+  /** For reading only. Whatever is drawn here directly is lost at the next painting. */
   readonly canvas = this.lowerCanvas.canvas;
   readonly context = this.lowerCanvas.context;
   readonly overlaycanvas = this.upperCanvas.canvas;
   /**
-   * That of `canvas`: colour scales stand beside the labels.
+   * The context of the lower canvas, not of `overlaycanvas`: colour scales stand beside the labels.
    * @public
    */
   readonly overlaycontext = this.context;
@@ -97,7 +97,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
   private dockLine: DraggableLine | null = null;
 
   connectedCallback(): void {
-    // An element that is moved within the page keeps what it holds.
+    // When the element is moved within the page, it keeps its content.
     if (this.dockbar.parentElement) return;
     const dark = colormode.setAutoColorMode();
     this.originaldockwidth = this.dockpanelwidth = this.readNumber("qiv-dockwidth") || 300;
@@ -124,7 +124,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     });
   }
 
-  /** WebKit connects elements before the style sheets have come that give them their size. */
+  /** Lays the page out with its final styles. WebKit may connect the element before they are loaded. */
   private measureAgain(): void {
     this.handleresize();
     this.askForLayout();
@@ -179,17 +179,17 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     });
   }
 
-  /** The viewers answer by laying the page out again, and themselves with it. */
+  /** Sends a "resize" event, at which the viewers lay out the page and themselves again. */
   private askForLayout(): void {
     window.dispatchEvent(new Event("resize"));
   }
 
-  /** Viewers call it with each image: nobody needs to be told any more how to begin. */
+  /** Removes the text on how to begin. Viewers call this whenever they get an image. */
   endPrompt(): void {
     this.surface.endPrompt();
   }
 
-  /** Shared by all viewers of this layout, and transparent where nothing is drawn. */
+  /** The renderer that all viewers of this layout share. It is transparent where nothing is drawn. */
   get renderer(): WebGLRenderer {
     return this.surface.renderer;
   }
@@ -215,7 +215,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.overlaycanvas;
   }
 
-  /** Where a viewer puts its controls; `second` asks for those of the second viewer of a pair. */
+  /** The element for a viewer's controls. `second` asks for the second viewer of a pair. */
   getcorecontrols(second = false): HTMLElement {
     return (second && this.secondviewercontrols) || this.corecontrols;
   }
@@ -255,7 +255,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     this.dockToggle.ariaExpanded = String(!this.minimizedockpanel);
   }
 
-  /** Pixels; less than 10 hides the sidebar. */
+  /** Sets the sidebar's width in pixels. Less than 10 hides the sidebar. */
   setsidebarwidth(width: number): void {
     const widest = Math.round(0.5 * this.getInnerWidth());
     this.sidebarwidth = width < narrowestSidebar ? 0 : Math.min(width, widest);
@@ -267,7 +267,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.sidebarwidth;
   }
 
-  /** The viewer area of the last layout pass, in pixels. */
+  /** Width of the viewer area in pixels, as of the last layout. */
   getviewerwidth(): number {
     return this.viewerArea.width;
   }
@@ -335,7 +335,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.surface.isDark();
   }
 
-  /** The colour on which viewers write. */
+  /** The background colour of the viewer area. */
   getBackground(): string {
     return this.surface.background;
   }
@@ -344,12 +344,12 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.surface.withBackground(dark, draw);
   }
 
-  /** Whether the page asked for volume rendering and can have it. */
+  /** Whether the page asks for volume rendering and the browser supports it. */
   usesWEBGL2(): boolean {
     return this.allowsVolumes;
   }
 
-  /** What the layout may fill, in pixels. */
+  /** The width in pixels that the layout can fill. */
   getInnerWidth(): number {
     return this.noresize ? this.getCSSLength("width") : window.innerWidth;
   }
@@ -358,7 +358,7 @@ export class ViewerLayoutElement extends HTMLElement implements PanelLayout {
     return this.noresize ? this.getCSSLength("height") || 700 : window.innerHeight;
   }
 
-  /** A length of the element's computed style in pixels, or its parent's when it is "auto". */
+  /** A computed CSS length of the element in pixels. If it is "auto", the parent's length. */
   getCSSLength(property = "width"): number {
     const own = getComputedStyle(this).getPropertyValue(property);
     const parent = this.parentElement;

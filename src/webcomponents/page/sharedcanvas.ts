@@ -1,9 +1,9 @@
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
 
-/** Paints all that one part of a page shows on a canvas. Places are in pixels of the page. */
+/** Paints everything that one part of a page shows on a canvas. Places are in pixels of the page. */
 export type Painter = (context: CanvasRenderingContext2D, size: SurfaceSize) => void;
 
-/** Has each pixel of the canvas fill one of the screen: stretched by a part of one, it would be blurred. */
+/** Makes each pixel of the canvas fill exactly one pixel of the screen. Otherwise it looks blurred. */
 export function showUnstretched({ width, height, style }: HTMLCanvasElement): void {
   style.width = `${width / window.devicePixelRatio}px`;
   style.height = `${height / window.devicePixelRatio}px`;
@@ -14,21 +14,22 @@ function createContext(): CanvasRenderingContext2D {
 }
 
 /**
- * A canvas on which several parts of a page show something. None of them draws or clears there by
- * itself: each adds a function that paints all it has to show, and asks for a new painting when that has
- * changed. So nobody can wipe out what others show, and all is as fine as the screen or a picture asks.
+ * A canvas on which several parts of a page show something. No part draws or clears there by itself.
+ * Each adds a function that paints everything it has to show, and asks for a new painting when that
+ * has changed. So no part can erase what others show, and everything is as sharp as the screen or a
+ * snapshot allows.
  */
 export class SharedCanvas {
-  /** For reading only. Its pixels are those of the page, whatever the screen has. */
+  /** For reading only. It has one pixel for each pixel of the page, on screens of any resolution. */
   readonly context = createContext();
   readonly canvas = this.context.canvas;
-  /** Covers the canvas where the screen's pixels aren't those of the page. */
+  /** Covers the canvas if the screen's resolution differs from that of the page. */
   private readonly screen = createContext();
-  /** Later ones paint above. */
+  /** The painters in their order: later ones paint over earlier ones. */
   private readonly painters = new Set<Painter>();
   private isRequested = false;
 
-  /** Until the signal ends it. */
+  /** Adds a painter. The signal removes it again. */
   add(painter: Painter, signal?: AbortSignal): void {
     this.painters.add(painter);
     this.requestPaint();
@@ -40,7 +41,7 @@ export class SharedCanvas {
     this.requestPaint();
   }
 
-  /** Has everything painted anew when the present event is dealt with, once for all that changed. */
+  /** Paints everything again after the current event. Several requests lead to one painting. */
   requestPaint(): void {
     if (this.isRequested) return;
     this.isRequested = true;
@@ -68,12 +69,13 @@ export class SharedCanvas {
 
   private paint(): void {
     const { canvas, context, screen } = this;
-    // In a tiny window there is no room for it.
+    // In a tiny window the canvas may have no room.
     if (canvas.width === 0 || canvas.height === 0) return;
     const isCovered = screen.canvas.parentNode !== null;
     const seen = isCovered ? screen : context;
     this.paintOn(seen, isCovered ? window.devicePixelRatio : 1);
-    // Chromium goes on showing what stood on a canvas that is only cleared. Nobody sees this pixel.
+    // Chromium keeps showing the old content of a canvas that is only cleared. This invisible pixel
+    // prevents that.
     seen.fillStyle = "rgb(0 0 0 / 0.4%)";
     seen.fillRect(0, 0, 1, 1);
     if (!isCovered) return;

@@ -4,14 +4,17 @@ import * as genericio from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 
-/** Where a snapshot is saved, or what its download is called. */
+/** The proposed file name, and the texts of the desktop's save dialog. */
 const snapshotFile = {
   filename: "snapshot.png",
   title: "Select file to save snapshot in",
   filters: [{ name: "PNG Files", extensions: ["png"] }],
 };
 
-/** Else people are told why there is no snapshot. To be called while their click is dealt with. */
+/**
+ * Whether the browser lets the page read its own pictures. If not, tells the user why there is no
+ * snapshot. Call it while handling a click, so that the browser can ask for permission.
+ */
 export function canTakePictures(): boolean {
   if (!hidesCanvases()) return true;
   const text =
