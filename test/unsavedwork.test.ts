@@ -375,7 +375,7 @@ test("hand-made corrections are not swept away by a module", async () => {
     await jobs.go();
   };
   await create(() => paintAt(10));
-  await answer("the overlay in its place has been changed since it was started", "Discard");
+  await answer("the overlay that it would replace has changed since the module started", "Discard");
   expect(await labels()).toBe(18);
 
   // Undo brings back the painting that the result has replaced. The page asks before corrections of

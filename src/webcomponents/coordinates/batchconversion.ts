@@ -2,9 +2,9 @@ import type { Vec3 } from "../../core/types.js";
 import { areaName, isKnownExactly, type CoordinateLookups } from "./coordinatelookups.js";
 
 export interface ConvertedPoint {
-  /** One line of the list, without its end. */
+  /** The point's line in the output, without a line break. */
   line: string;
-  /** Null for a point that lies outside the template, or is none. */
+  /** The point in MNI space. Null if it is invalid or lies outside the template. */
   mni: Vec3 | null;
 }
 
@@ -12,7 +12,7 @@ export function makeHeader(mni2tal: boolean): string {
   return mni2tal ? "#MNIX,MNIY,MNIZ,BA,TALX,TALY,TALZ" : "#TALX,TALY,TALZ,BA,MNIX,MNIY,MNIZ";
 }
 
-/** Converts a point from MNI to Talairach space, or back; fractions of a millimetre are dropped. */
+/** Converts a point from MNI to Talairach space, or back. Fractions of a millimetre are cut off. */
 export function convertPoint(
   lookups: CoordinateLookups,
   coordinates: number[],

@@ -4,8 +4,8 @@ import { DIMENSIONS } from "../../coreweb/qivweb_mni2talbase.js";
 const [sizeX, sizeY, sizeZ] = DIMENSIONS;
 
 /**
- * A colour for each voxel of the brain template, out of a picture that has all axial slices side by
- * side. Such pictures are wider than a canvas may be, and a canvas could shift their colours.
+ * The colours of the brain template's voxels, read from a picture that has all axial slices side by
+ * side. Such pictures are wider than a canvas may be, and a canvas could change their colours.
  */
 export class BrainMosaic {
   private readonly values: ArrayLike<number>;
@@ -22,7 +22,7 @@ export class BrainMosaic {
     this.palette = palette;
   }
 
-  /** Writes red, green and blue of the voxel with these slice indices. */
+  /** Copies red, green and blue of a voxel, given by its slice indices, to `target`. */
   copyColor(x: number, y: number, z: number, target: Uint8ClampedArray, start = 0): void {
     const place = this.channels * ((y * sizeZ + z) * sizeX + x);
     const { values, palette } = this;

@@ -4,15 +4,18 @@ import type { BrainMosaic } from "./brainmosaic.js";
 
 export const outsideAreas = "Outside defined BAs";
 
-/** The colours of the lookups count from 0, coordinates from −128. */
+/** A colour of 0 in the lookup pictures stands for a coordinate of −128. */
 const colorOffset = 128;
 
-/** At the ends of what the colours can say, a place may also lie further out. */
+/**
+ * Whether the coordinates lie inside the range of the colours. At its ends, the true place may lie
+ * further out.
+ */
 export function isKnownExactly(place: Vec3): boolean {
   return place.every((value) => value > -colorOffset && value < 255 - colorOffset);
 }
 
-/** Codes above this stand for areas on the right. */
+/** Codes above this number stand for areas on the right side. */
 const rightCode = 100;
 
 export interface BrodmannArea {
@@ -24,13 +27,16 @@ export function areaName(area: BrodmannArea | null): string {
   return area ? `${area.isRight ? "Right" : "Left"}-${BRODMANNLABELS[area.number]}` : outsideAreas;
 }
 
-/** Slice indices of a place in whole millimetres, or null outside the template. */
+/** The slice indices of a place in whole millimetres, or null outside the template. */
 export function findVoxel(place: Vec3): Vec3 | null {
   const voxel = place.map((value, axis) => convertMNIToSlice(axis as Plane, value)) as Vec3;
   return voxel.every((index, axis) => index >= 0 && index < DIMENSIONS[axis]) ? voxel : null;
 }
 
-/** Leads from one standard space to the other, and to the Brodmann areas. All in millimetres. */
+/**
+ * Converts places between MNI and Talairach space, and finds the Brodmann area at a place. All
+ * places are in millimetres.
+ */
 export class CoordinateLookups {
   private readonly color = new Uint8ClampedArray(3);
 
@@ -52,7 +58,7 @@ export class CoordinateLookups {
     return color && (Array.from(color, (value) => value - colorOffset) as Vec3);
   }
 
-  /** Null for a place outside the template, as below. */
+  /** Converts an MNI place. Here and below, null means that the place lies outside the template. */
   toTalairach(mni: Vec3): Vec3 | null {
     return this.convert(this.talairach, mni);
   }

@@ -24,10 +24,13 @@ const planes: Plane[] = [0, 1, 2];
 const names = ["x", "y", "z"];
 const origin: Vec3 = [0, 0, 0];
 
-/** The values of the area list: a place in the table, this much higher on the left; −1 for none. */
+/**
+ * In the list of areas, the value of an area on the right is its index in the table. On the left
+ * this number is added. −1 stands for no area.
+ */
 const leftValue = 100;
 
-/** A long list shows its progress in this many steps. */
+/** The number of steps in which a long list is converted. The cursor moves after each. */
 const progressSteps = 20;
 
 async function loadMosaic(name: string): Promise<BrainMosaic> {
@@ -35,7 +38,7 @@ async function loadMosaic(name: string): Promise<BrainMosaic> {
   return new BrainMosaic(data);
 }
 
-/** A field's content as whole millimetres; an empty one counts as 0. */
+/** The content of a field in whole millimetres; an empty field counts as 0. */
 const numberIn = (field: HTMLInputElement) => Math.round(Number(field.value) || 0);
 
 const valueOf = (area: BrodmannArea | null) =>
@@ -55,9 +58,9 @@ export class OrthoViewer {
   private readonly batchButtons: HTMLButtonElement[];
   private Mosaic: BrainMosaic | null = null;
   private Overlay: BrainMosaic | null = null;
-  /** Null until all pictures have loaded; the fields of the page are disabled for so long. */
+  /** Null until all pictures have loaded. Until then the fields of the page are disabled. */
   private lookups: CoordinateLookups | null = null;
-  /** Slice indices. */
+  /** The slice indices of the cursor. */
   private CrossHairLocation: Vec3 = [0, 0, 0];
 
   constructor(private readonly container: HTMLFieldSetElement) {
@@ -149,7 +152,10 @@ export class OrthoViewer {
     this.setOverlayOpacity(this.overlayBox.checked);
   }
 
-  /** Moves the cursor to a place in millimetres, or to the template's end nearest to it. */
+  /**
+   * Moves the cursor to a place in millimetres. A place outside the template is moved to its
+   * border.
+   */
   setMNICoordinates(mni: Vec3, talairach?: Vec3): void {
     const inside = mni.map((value, axis) => Math.min(Math.max(value, MNIMIN[axis]), MNIMAX[axis]));
     this.moveCursor(planes.map((axis) => convertMNIToSlice(axis, inside[axis])) as Vec3, talairach);
@@ -160,7 +166,10 @@ export class OrthoViewer {
     this.setSliceLocations(talairach);
   }
 
-  /** Shows in all views and fields where the cursor is; `talairach` is what the user typed. */
+  /**
+   * Shows the cursor's place in all views and fields. `talairach` is given if the user typed it,
+   * and is then shown as it is.
+   */
   private setSliceLocations(talairach?: Vec3): void {
     const cursor = this.CrossHairLocation;
     const mni = planes.map((axis) => convertSliceToMNI(axis, cursor[axis])) as Vec3;
@@ -185,7 +194,10 @@ export class OrthoViewer {
     );
   }
 
-  /** A place outside the template is refused: the fields show the cursor's again. */
+  /**
+   * Moves the cursor to the Talairach coordinates in the fields. If they lie outside the template,
+   * the fields return to the cursor's place.
+   */
   private setTalairach(): void {
     const talairach = this.TalSliderLabels.map(numberIn) as Vec3;
     const mni = this.lookups?.toMNI(talairach);
@@ -224,7 +236,10 @@ export class OrthoViewer {
     });
   }
 
-  /** Converts a list of points, from MNI coordinates or to them, and hands the user the result. */
+  /**
+   * Converts the points in a file, from MNI coordinates or to them, and lets the user save the
+   * result.
+   */
   async computeBatchConversion(file: FileHandle, mni2tal: boolean): Promise<void> {
     for (const button of this.batchButtons) button.disabled = true;
     try {
@@ -247,7 +262,7 @@ export class OrthoViewer {
     }
   }
 
-  /** The cursor shows how far the work is. */
+  /** Converts a list of points. The cursor moves along, to show the progress. */
   private async convertList(points: number[][], mni2tal: boolean): Promise<string> {
     const lines = [makeHeader(mni2tal)];
     const step = Math.ceil(points.length / progressSteps);

@@ -6,7 +6,10 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { OrthoViewer } from "./orthoviewer.js";
 import "./coordinates.css";
 
-/** Runs the page that converts between MNI and Talairach coordinates; shows nothing itself. */
+/**
+ * Runs the page that converts between MNI and Talairach coordinates. The element itself shows
+ * nothing.
+ */
 export class Mni2TalElement extends HTMLElement {
   private viewer: OrthoViewer | null = null;
   private readonly listeners = new AbortController();
@@ -41,7 +44,10 @@ export class Mni2TalElement extends HTMLElement {
     );
   }
 
-  /** A hand that slips off a view drags nothing, and a dropped file doesn't replace the page. */
+  /**
+   * Turns off dragging and context menus, so that a mouse that leaves a view drags nothing. Also
+   * ignores dropped files, which would replace the page.
+   */
   private keepPageStill(): void {
     const { signal } = this.listeners;
     for (const event of ["contextmenu", "dragstart", "dragover", "drop"])

@@ -2,25 +2,30 @@ import type { Plane, Vec3 } from "../../core/types.js";
 import { convertSliceToMNI, DIMENSIONS } from "../../coreweb/qivweb_mni2talbase.js";
 import type { BrainMosaic } from "./brainmosaic.js";
 
-/** The axes that run along a view's width and height. */
+/** For each plane, the axes along the view's width and height. */
 const axes: readonly [Plane, Plane][] = [
   [1, 2],
   [0, 2],
   [0, 1],
 ];
-/** Of lines that run along x, y and z. */
+/** The colours of the cursor's lines along x, y and z. */
 const linecolors = ["#ee0000", "#00ee00", "#0000ee"];
 const labelColor = "#cc6600";
-/** Stands where no slice has been drawn yet. */
+/** The background until a slice is drawn. */
 const emptyColor = "#777000";
 
-/** Pixels a voxel, so that lines and labels stay sharp on a large window. */
+/**
+ * Pixels along each side of a voxel. With several, lines and labels stay sharp in a large window.
+ */
 const sharpness = 3;
 
-/** What is black lets the page show through. */
+/** The opacity of black pixels, from 0 to 255. The page shows through them. */
 const blackOpacity = 10;
 
-/** Slices below the top of a view that stands upright come later than those above it. */
+/**
+ * The row of a view for an index along an axis, or the reverse. z runs upwards, so its last slice
+ * is at the top.
+ */
 function rowOf(axis: Plane, index: number): number {
   return axis === 2 ? DIMENSIONS[2] - 1 - index : index;
 }
@@ -34,8 +39,8 @@ function prepare(surface: HTMLCanvasElement, width: number, height: number) {
 }
 
 /**
- * One slice of the brain template, and the cursor as two lines on a surface of its own. All places
- * are slice indices, and one unit of the drawing is a voxel.
+ * Shows one slice of the brain template, and the cursor as two lines on a canvas above it. All
+ * places are slice indices, and one unit of the drawing is a voxel.
  */
 export class SliceViewer {
   readonly width: number;
@@ -62,7 +67,7 @@ export class SliceViewer {
     this.slice = slice.getContext("2d")!;
   }
 
-  /** Cuts the slices out of this picture from now on. */
+  /** Chooses the picture that the slices come from. */
   SetImage(mosaic: BrainMosaic): void {
     this.mosaic = mosaic;
     this.draw();
@@ -112,7 +117,7 @@ export class SliceViewer {
     context.fillText(`MNI ${"XYZ"[myplane]}=${convertSliceToMNI(myplane, slice)}`, 5, 25);
   }
 
-  /** Each line lies one voxel further than its index. */
+  /** Draws the cursor. Each line lies one voxel further than its index. */
   SetCrossHairs(cursor: Vec3): void {
     const { lines, width, height } = this;
     const [across, down] = axes[this.myplane];
@@ -123,7 +128,7 @@ export class SliceViewer {
     lines.fillRect(cursor[across] + 1, 0, 1, height);
   }
 
-  /** The voxel below the pointer, with the slice that is on show. */
+  /** The voxel at the pointer, in the slice on show. */
   findVoxel({ clientX, clientY }: PointerEvent): Vec3 {
     const shown = this.lineCanvas.getBoundingClientRect();
     const scale = shown.width / this.width;

@@ -5,7 +5,7 @@ import { ImageHistory } from "./imagehistory.js";
 
 vi.mock("../../coreweb/toolkit/modals.js", () => ({}));
 
-/** Too large to be kept as it is. */
+/** An overlay that is too large to be kept as it is. */
 function createOverlay(isNoise: boolean): QivWebImage {
   const image = new QivWebImage();
   image.createImage({ type: "uchar", dimensions: [1024, 1024, 51] });
@@ -27,7 +27,7 @@ test.each<[string, boolean, (work: object) => void, [unsaved: boolean, hand: boo
   const scan = new QivWebImage();
   const history = new ImageHistory(() => ({ viewer1: scan }));
   const left = history.keep([{ image, options: { viewersource: "overlay" } }]);
-  // Telling of a difference between such images would take all memory.
+  // A failed comparison of such images would print them and take all memory.
   expect(left.includes(image)).toBe(expected === null);
   const back = history.walk(true)?.[0].image ?? null;
   expect(back && [isUnsaved(back), isHandwork(back)]).toEqual(expected);

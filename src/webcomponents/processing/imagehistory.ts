@@ -5,9 +5,9 @@ import { UndoStack } from "../../dataobjects/qiv_undostack.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ObjectmapState } from "../colors/qivweb_colormapcontrollerelement.js";
 
-/** An image, and where in the viewers it belongs. */
+/** An image, and its place in the viewers. */
 export interface PlacedImage {
-  /** Null for an overlay where there was none. */
+  /** Null if there was no overlay. */
   image: QivWebImage | null;
   options: UpdateOptions;
   /** Thresholds, cluster size and opacity of an overlay. */
@@ -15,24 +15,29 @@ export interface PlacedImage {
 }
 
 interface KeptImage extends PlacedImage {
-  /** In place of an overlay that is large as it is; objectmaps pack to almost nothing. */
+  /** Takes the place of `image` for a large overlay. Objectmaps pack to almost nothing. */
   packed?: PackedImage;
 }
 
-/** What one module has replaced in one viewer: the image first, if it is among them. */
+/**
+ * The images that one module has replaced in one viewer. The viewer's own image comes first, if it
+ * is among them.
+ */
 interface Step {
-  /** The line of images to which it belongs. */
+  /** The line of images to which the step belongs; see `ImageHistory`. */
   line: symbol;
   images: KeptImage[];
 }
 
-/** The images that viewers show, by the names of these. */
+/** The images on show, by the names of their viewers. */
 type ImagesOnShow = Record<string, QivWebImage | null>;
 
-/** Bytes of voxels; the history leaves out images of this size. */
+/** The history leaves out images with this many bytes of voxels or more. */
 const largestKept = 50 * 1024 * 1024;
 
-/** What the history keeps of an image, or null when that would be too much: never of hand work. */
+/**
+ * Prepares an image for the history. Gives null if it is too large, unless it was changed by hand.
+ */
 function keepImage(placed: PlacedImage): KeptImage | null {
   const { image, options } = placed;
   if (!image || image.getMemorySize() < largestKept) return placed;
@@ -54,28 +59,32 @@ type Work = QivWebImage | PackedImage | null;
 const workOf = ({ image, packed }: KeptImage): Work => packed ?? image;
 
 /**
- * What counts as work in a step: what was made by hand, and an overlay that went with its image. A
- * result in whose place a module has put the next one doesn't count, or every module would ask.
+ * The images of a step that count as unsaved work: those changed by hand, and an overlay that was
+ * removed together with its image. Other results that a module has replaced don't count, or every
+ * module would ask a question.
  */
 function workIn({ images }: Step): Work[] {
   return images.map(workOf).filter((work, i) => i > 0 || isHandwork(work));
 }
 
 /**
- * The images that modules have replaced in the viewers. An image, and those that modules make of it in
- * its place, are one line. Its steps go with it to another viewer, and with the last of it from the
- * page: undoing must not bring back the scan of another person.
+ * Keeps the images that modules have replaced in the viewers, for Undo. An image and the results
+ * that replace it form a line. The steps of a line follow its images to another viewer. When the
+ * last of these leaves the page, the steps are dropped: undoing must not bring back the scan of
+ * another person.
  */
 export class ImageHistory {
   private readonly steps = new UndoStack<[Step]>(5, 1, 0);
   private readonly lines = new WeakMap<object, symbol>();
-  /** The line to which the last walk led. */
+  /** The line of the last step that was undone or redone. */
   private walked = Symbol();
 
-  /** `getImages` gives the images on show. */
+  /** `getImages` gives the images that the viewers show. */
   constructor(private readonly getImages: () => ImagesOnShow) {}
 
-  /** The viewer that shows an image of the line, if possible the one of that name. */
+  /**
+   * The name of a viewer that shows an image of this line: `name` if that one does, else another.
+   */
   private findViewer(line: symbol, name = "viewer1"): string | undefined {
     const images = Object.entries(this.getImages());
     const places = images.filter(([, image]) => image && this.lines.get(image) === line);
@@ -92,15 +101,16 @@ export class ImageHistory {
     return line;
   }
 
-  /** The image that a viewer shows now, and the one before these were replaced in it. */
+  /** The image that the viewer shows now, and the one that it showed before these were replaced. */
   private findImages([{ image, options }]: PlacedImage[]): [now: QivWebImage, before: QivWebImage] {
     const now = this.getImages()[options.viewername ?? "viewer1"] ?? image!;
     return [now, options.viewersource === "overlay" ? now : image!];
   }
 
   /**
-   * Keeps what a module has replaced in a viewer, and gives the images that were too large for that.
-   * Without the first one the step can't be undone, and neither can those before it.
+   * Adds a step with the images that a module has replaced in a viewer. Gives those that are too
+   * large to keep. If the first one is among them, neither this step nor earlier ones can be
+   * undone.
    */
   keep(images: PlacedImage[]): QivWebImage[] {
     const kept = images.map(keepImage);
@@ -113,7 +123,7 @@ export class ImageHistory {
     return images.filter((_, i) => !kept[i]).map(({ image }) => image!);
   }
 
-  /** The places whose images the next step back, or forward, would exchange. */
+  /** The places in the viewers where the next step back or forward would exchange images. */
   nextPlaces(undo: boolean): UpdateOptions[] {
     this.forgetLeft();
     const [step] = this.steps.peek(undo) ?? [];
@@ -122,7 +132,7 @@ export class ImageHistory {
     return step.images.map(({ options }) => ({ ...options, viewername }));
   }
 
-  /** The images of the next step back, or of the next one forward; null when there is none. */
+  /** Takes the next step back or forward, and gives its images; null if there is none. */
   walk(undo: boolean): PlacedImage[] | null {
     const places = this.nextPlaces(undo);
     const [step] = (undo ? this.steps.getUndo() : this.steps.getRedo()) ?? [];
@@ -131,14 +141,14 @@ export class ImageHistory {
     return step.images.map((kept, i) => ({ ...takeOut(kept), options: places[i] }));
   }
 
-  /** What the images of the last walk have replaced: walking the other way brings it back. */
+  /** Stores the images that the last step has replaced. A step the other way brings them back. */
   exchange(images: PlacedImage[]): void {
     this.steps.replaceLastWalked([{ line: this.walked, images }]);
   }
 
   /**
-   * The work that only the history holds, and that goes with these images: also the result that was
-   * taken back last.
+   * The work that only the history holds, and that would be lost with these images. This includes
+   * the result that was undone last.
    */
   getWork(images: Iterable<object | null>): Work[] {
     const lines = new Set(Array.from(images, (image) => image && this.lines.get(image)));
@@ -150,7 +160,7 @@ export class ImageHistory {
     ];
   }
 
-  /** The work that nobody could bring back any more once `keep` has got these images. */
+  /** The work that could never be brought back if `keep` were called with these images. */
   getWorkLostWith(images: PlacedImage[]): Work[] {
     this.forgetLeft();
     const kept = images.map(keepImage);

@@ -1,12 +1,12 @@
-/** Which modules the menus offer, and in what order. */
+/** The modules that the menus offer, in their order. */
 import type { ModuleKey } from "../../modules/moduleindex.js";
 
 export interface ModuleEntry {
   text: string;
   module: ModuleKey;
-  /** Comes with the plug-in of the processing library only. */
+  /** Whether the module needs the plug-in of the processing library. */
   isPlugin?: boolean;
-  /** A line parts the entry from those that follow. */
+  /** Whether a line follows the entry. */
   isEnd?: boolean;
 }
 
@@ -46,7 +46,7 @@ export const registration: ModuleEntry[] = [
   { text: "Motion Correction", module: "motioncorrection", isPlugin: true },
 ];
 
-/** For those who set the preference `internal`. */
+/** Entries for users who set the preference `internal`. */
 export const internal: ModuleEntry[] = [
   { text: "Quality Measures", module: "qualitymeasures" },
   { text: "Change Header Spacing", module: "changeimagespacing" },

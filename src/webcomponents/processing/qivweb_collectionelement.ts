@@ -31,20 +31,19 @@ const kinds = {
 
 type ElementType = keyof typeof kinds;
 
-/** Characters of a name that the description shows whole. */
+/** Characters to which the description shortens a long name. */
 const longestName = 20;
 
 const nameOf = (item: CollectionItem) => (item.metadata as { name?: string } | null)?.name ?? "";
 
 /**
- * Keeps transformations, or matrices, and the one among them that modules take as the current one.
- * @attr qiv-elementtype "transform", or "matrix" by default
- * @attr qiv-layoutwidgetid selector of the layout that takes the panel
+ * Keeps a list of transformations, or of matrices. Modules use the one that is chosen as the
+ * current one.
  */
 export class CollectionElement extends HTMLElement {
   private elementType: ElementType = "matrix";
   private readonly collection = new QivWebDataObjectCollection();
-  /** Stands before every name of the list, and grows with each of them. */
+  /** The number that the next item gets before its name. */
   private counter = 0;
   private currentIndex = -1;
 
@@ -90,7 +89,7 @@ export class CollectionElement extends HTMLElement {
   }
 
   /**
-   * -1 when there is none of that name.
+   * The index of the item with this name, or -1 if there is none.
    * @public
    */
   getItemIndexByName(name: string): number {
@@ -107,14 +106,17 @@ export class CollectionElement extends HTMLElement {
     return `${this.counter++}.${name}`;
   }
 
-  /** Takes the object's file name from the new name in the list. */
+  /** Renames an item and its object, whose file name becomes the new name. */
   private renameItem(item: CollectionItem, name: string): void {
     item.metadata = { name: this.numbered(name) };
     item.data!.setFilename(name);
     this.updateGUI();
   }
 
-  /** `force` describes the item again when it is the current one already. */
+  /**
+   * Chooses the current item and describes it. With `force`, describes it again even if it is the
+   * current one already.
+   */
   setCurrentItem(index: number, force = false): void {
     const position = util.range(index, 0, this.collection.getNumberOfItems() - 1);
     if (position === this.currentIndex && !force) return;
@@ -144,7 +146,7 @@ export class CollectionElement extends HTMLElement {
     }
   }
 
-  /** Saves under the object's own name when none is given. */
+  /** Saves the current object, under its own name if none is given. */
   async saveCurrentItem(file?: FileHandle): Promise<void> {
     const object = this.getCurrentObject();
     if (!object) return;
@@ -181,7 +183,7 @@ export class CollectionElement extends HTMLElement {
     if (answer !== null) this.renameItem(item, answer);
   }
 
-  /** Changes the transformation itself, for all who hold it. */
+  /** Inverts the current transformation itself, also for modules that already hold it. */
   async invertCurrentItem(): Promise<void> {
     const item = this.getCurrentItem();
     if (!item) return;
@@ -259,7 +261,10 @@ export class CollectionElement extends HTMLElement {
     webutil.tooltip(this.content);
   }
 
-  /** Lists the items anew; the current one stays so, unless the last one is to be it. */
+  /**
+   * Builds the list again. The current item stays the same, unless `selectLast` chooses the last
+   * one.
+   */
   updateGUI(selectLast = false): void {
     webutil.removeallchildren(this.selection);
     const items = this.collection.getItems();

@@ -30,17 +30,21 @@ declare global {
   }
 }
 
-/** The places of the menus in `ModuleMenus`. */
+/** The indices of the menus in `ModuleMenus`. */
 const places = { imageProcessing: 1, segmentation: 2, registration: 3 };
 
-/** Null where the page has no such menu; place 0 is always empty. */
+/**
+ * The menus of the modules, with null for a menu that the page doesn't have. Index 0 is always
+ * null.
+ */
 export type ModuleMenus = (HTMLElement | null)[];
 
 /**
  * Builds the menus of the processing modules and opens their panels.
- * @attr qiv-mode "single" has no menu for registration; "paravision" none for segmentation, whose
- * entries follow those for image processing
- * @attr qiv-algorithmcontrollerid selector of the algorithm controller, which stands before
+ * @attr qiv-mode "single" has no menu for registration; "paravision" has no menu for segmentation,
+ * but adds its entries to the menu for image processing
+ * @attr qiv-algorithmcontrollerid selector of the algorithm controller, which must come first on
+ * the page
  * @attr qiv-layoutwidgetid selector of the layout that takes the panels
  */
 export class ModuleManagerElement
@@ -53,7 +57,7 @@ export class ModuleManagerElement
   private viewers: Viewer[] = [];
   private menus: ModuleMenus = [];
   private connection = new AbortController();
-  /** The panels by the texts of their entries; null until an entry is chosen. */
+  /** The panels, by the texts of their menu entries; null until an entry is chosen. */
   private readonly modules = new Map<string, CustomModule | null>();
 
   connectedCallback(): void {
@@ -79,7 +83,7 @@ export class ModuleManagerElement
 
   // Menus
 
-  /** Adds the menus at once, and their entries when the processing library has started. */
+  /** Adds the menus at once, and their entries after the processing library has started. */
   async initializeElements(menubar: HTMLElement, viewers: Viewer[] = []): Promise<ModuleMenus> {
     if (!this.algocontroller) throw new Error("No algorithm controller");
     this.observeViewers(viewers);
@@ -96,7 +100,7 @@ export class ModuleManagerElement
     return this.menus;
   }
 
-  /** Fills the menus; the library has started. */
+  /** Fills the menus. The processing library must have started. */
   initializeElementsInternal(_menubar: HTMLElement, options: CustomModuleOptions): void {
     if (this.mode === "paravision") {
       this.addEntries([...imageProcessing, ...segmentation], places.imageProcessing, options);
@@ -118,7 +122,9 @@ export class ModuleManagerElement
     );
   }
 
-  /** Leaves out what the library can't do, and a line at the end. */
+  /**
+   * Adds entries to a menu, except those that need a missing plug-in. No line follows the last one.
+   */
   private addEntries(entries: ModuleEntry[], index: number, options: CustomModuleOptions): void {
     const hasPlugin = Boolean(dovozavadi_wrapper.uses_gpl());
     const offered = entries.filter(({ isPlugin }) => hasPlugin || !isPlugin);
@@ -166,13 +172,13 @@ export class ModuleManagerElement
     webutil.createMenuItem(menu);
   }
 
-  /** Whatever has changed, the open panels look at the viewers again. */
+  /** Updates the open panels, whatever has changed in the viewer. */
   handleViewerImageChanged(_viewer: Viewer, _source: ImageChange, _colortype: OverlayMode): void {
     updateModules();
   }
 
-  // Transfers between viewers, which are meant by their places in the list. They share the images
-  // and leave the history of the algorithm controller alone.
+  // Transfers between viewers. These are given by their indices in the list. They share the images;
+  // the history of the algorithm controller doesn't change.
 
   transferImages(from: number, to: number): void {
     const source = this.viewers[from];
@@ -194,7 +200,10 @@ export class ModuleManagerElement
     if (overlay) this.viewers[to].setimage(overlay);
   }
 
-  /** An empty viewer gives nothing, and receives what the other one keeps. */
+  /**
+   * Exchanges the contents of two viewers. An empty viewer gets a copy, and the other one keeps its
+   * own.
+   */
   swapImages(): void {
     const [first, second] = this.viewers;
     const contents = [first, second].map((viewer) => ({

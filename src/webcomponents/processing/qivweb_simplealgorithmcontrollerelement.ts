@@ -49,9 +49,9 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   private readonly identity = new QivWebLinearTransformation();
   private transformController: CollectionElement | null = null;
   private matrixController: CollectionElement | null = null;
-  /** For pages without a manager of transformations. */
+  /** The current transformation of a page without a manager of transformations. */
   private currentTransformation: CurrentTransformation | null = null;
-  /** A viewer is taking images; what its observers make of that must not come back to it. */
+  /** True while a viewer takes images. Updates that its observers then send are refused. */
   private blockUpdates = false;
   private connection = new AbortController();
 
@@ -155,13 +155,16 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     return true;
   }
 
-  /** Why the viewer would refuse an image, unless it takes it; that is only said of overlays. */
+  /**
+   * The reason why a viewer would refuse an image, or null if it takes it. Only overlays can be
+   * refused.
+   */
   private refusalOf(image: QivWebImage, options: UpdateOptions): string | null {
     if (options.viewersource !== "overlay") return null;
     return this.findViewer(options.viewername ?? "viewer1")?.objectionToOverlay(image) ?? null;
   }
 
-  /** A viewer's image, and its overlay as it is shown. */
+  /** What a viewer shows: its image, and its overlay with thresholds and colours. */
   private lookAtPlaces(viewer: Viewer): [PlacedImage, PlacedImage] {
     const place = { viewername: viewer.getName(), colortype: viewer.getcolortype() };
     const look = viewer.getColormapController()?.getObjectmapState()?.settings;
@@ -172,9 +175,10 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   }
 
   /**
-   * Puts images into a viewer and hands over what stood there before: also an overlay that an image
-   * of another size has swept away, and also when an observer of the viewer failed over it. What the
-   * viewer refuses replaces nothing, and neither does the first image.
+   * Puts images into a viewer, and hands to `keep` what they have replaced. That includes an
+   * overlay that was removed because the new image has another size. `keep` is also called if an
+   * observer of the viewer fails. The first image replaces nothing, and neither does an image that
+   * the viewer refuses.
    */
   private placeImages(images: PlacedImage[], keep: (replaced: PlacedImage[]) => void): void {
     const { viewername = "viewer1" } = images[0].options;
@@ -196,7 +200,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   private placeImage(viewer: Viewer, { image, options, look }: PlacedImage): void {
     if (!image) return viewer.clearobjectmap();
     this.sendImageToViewer(image, options);
-    // The owner of the overlay may have refused it.
+    // The owner of the overlay may have refused the image.
     if (look && viewer.getobjectmap() === image) {
       viewer.getColormapController()!.copyElementState(look);
     }
@@ -238,7 +242,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     if (now.image !== before.image) {
       objections.push("its viewer shows another image by now");
     } else if (isoverlay && (now.overlay !== before.overlay || now.revision !== before.revision)) {
-      objections.push("the overlay in its place has been changed since it was started");
+      objections.push("the overlay that it would replace has changed since the module started");
     }
     const refusal = this.refusalOf(result, options);
     if (refusal) return [...objections, refusal].join(", and ");
@@ -252,7 +256,8 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
   // The history of images
 
   /**
-   * False without an image; one that is too large to keep is reported.
+   * Adds an image to the history. Gives false without an image. If the image is too large to keep,
+   * the user is told.
    * @public
    */
   pushImageToUndoStack(image: QivWebImage | null, options: UpdateOptions): boolean {
@@ -268,7 +273,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     }
   }
 
-  /** Exchanges what is on screen with what it replaced, or forward again. */
+  /** Puts the replaced images back into the viewers, or steps forward again. */
   undoImage(undo = true): boolean {
     const images = this.history.walk(undo);
     if (!images) {

@@ -11,12 +11,12 @@ declare global {
   }
 }
 
-/** Runs modules in background workers, so that the page goes on meanwhile. */
+/** Runs modules in background workers, so that the page stays usable. */
 export class WebWorkerController extends HTMLElement {
   private readonly workers = createPageWorkers();
 
   connectedCallback(): void {
-    // What runs in the page itself leaves its heavy steps to the workers too.
+    // Modules that run in the page itself also leave their heavy steps to the workers.
     setTaskRunner(() => ({
       places: this.workers.places,
       run: ({ module, inputs, parameters }) => this.executeModule(module.name, inputs, parameters),
@@ -33,7 +33,7 @@ export class WebWorkerController extends HTMLElement {
     return this.workers.getWorker();
   }
 
-  /** Gives the outputs by their names. Inputs that are null stay out of the job. */
+  /** Runs a module, and gives its outputs by their names. Inputs that are null are left out. */
   executeModule(
     modulename: string,
     inputs: Record<string, QivWebDataObject | null | undefined>,
@@ -43,7 +43,7 @@ export class WebWorkerController extends HTMLElement {
     return this.workers.executeModule(modulename, inputs, params, onProgress);
   }
 
-  /** Fails all jobs; the next one finds a new worker. */
+  /** Stops all jobs, which then fail. The next job starts a new worker. */
   stop(): void {
     this.workers.close();
   }

@@ -30,7 +30,8 @@ test.each([
   { mm: [4, 1, 2], orientation: "RAS", texts: ["2, 0, 1", "Right", "<b>Top</b>"] },
   { mm: [4, 1, 2], orientation: "LPS", texts: ["-2, 1, 1", "Left", "<b>Top</b>"] },
   { mm: [0, 0, 0], orientation: "LAS", texts: ["2, -1, -1", "Right", "None"] },
-  // Between voxels the nearest one counts, and outside the atlas its rim.
+  // A place between voxels takes the nearest one, and a place outside the atlas the nearest at its
+  // border.
   { mm: [2.4, 0.3, 0], orientation: "RAS", texts: ["0.4, -0.7, -1", "Left", "None"] },
   { mm: [2.6, 9, -3], orientation: "RAS", texts: ["0.6, 2, -1", "Right", "None"] },
 ])("an atlas tells of $mm in an $orientation image", ({ mm, orientation, texts }) => {

@@ -10,28 +10,28 @@ export interface AtlasGrid {
 }
 
 export interface AtlasEntry extends AtlasGrid {
-  /** Of the atlas's description. */
+  /** The file with the atlas's description. */
   filename: string;
 }
 
 interface AtlasLayer {
-  /** Empty for a frame of the label image that nobody uses. */
+  /** Empty if this frame of the label image isn't used. */
   name: string;
   /** Texts by label value. */
   labels: Map<string, string>;
 }
 
 export interface AtlasDescription {
-  /** Of the label image. */
+  /** The file with the label image. */
   filename: string;
   title: string;
-  /** The atlas's own coordinates: their name, and the voxel where they begin. */
+  /** The atlas's own coordinates: their name, and the voxel at their origin. */
   coordinates: { name: string; offsets: Vec3 } | null;
   /** One for each frame of the label image. */
   layers: AtlasLayer[];
 }
 
-/** What an atlas says of a place. */
+/** What an atlas says about a place. */
 export interface AtlasAnswer {
   /** The place that was asked for, in millimetres. */
   coords: Vec3;
@@ -49,7 +49,7 @@ function vectorOf(value: unknown): Vec3 | null {
     : null;
 }
 
-/** Reads the list of atlases, and leaves out what is no entry. */
+/** Reads the list of atlases. Invalid entries are left out. */
 export function readAtlasList(text: string): AtlasEntry[] {
   return Object.values(recordOf(JSON.parse(text))).flatMap((entry) => {
     const stored = recordOf(entry);
@@ -82,7 +82,7 @@ export function readAtlasDescription(text: string): AtlasDescription {
   };
 }
 
-/** Whether an image is as large as an atlas, to within two of the atlas's voxels. */
+/** Whether an image has the size of an atlas, to within two of the atlas's voxels. */
 export function compareDimensions(image: AtlasGrid, atlas: AtlasGrid): boolean {
   return [0, 1, 2].every((axis) => {
     const [size, wanted] = [image, atlas].map((grid) => grid.dimensions[axis] * grid.spacing[axis]);
@@ -90,7 +90,7 @@ export function compareDimensions(image: AtlasGrid, atlas: AtlasGrid): boolean {
   });
 }
 
-/** Names places in images that are as large as its label image. */
+/** Names places in images that have the same size as the atlas's label image. */
 export class Atlas implements AtlasGrid {
   readonly dimensions: number[];
   readonly spacing: number[];
@@ -103,7 +103,9 @@ export class Atlas implements AtlasGrid {
     this.spacing = labels.getSpacing();
   }
 
-  /** The voxel below a place of an image that fills the atlas's box. */
+  /**
+   * The atlas's voxel at a place in millimetres, for an image that fills the same box as the atlas.
+   */
   private placeOf(mm: readonly number[], orientation: string): number[] {
     const { dimensions, spacing, labels } = this;
     const own = labels.getOrientationName();
@@ -114,7 +116,9 @@ export class Atlas implements AtlasGrid {
     });
   }
 
-  /** Whether an image lies upon the atlas by its header too, and not only by its size. */
+  /**
+   * Whether an image lies in the same place as the atlas by its header, and not only has its size.
+   */
   isBelow(image: QivWebImage): boolean {
     const mapping = mapVoxels(image, this.labels);
     const spacing = image.getSpacing();
@@ -128,8 +132,8 @@ export class Atlas implements AtlasGrid {
   }
 
   /**
-   * Tells of a place in millimetres from the first voxel of an image, whose orientation is a text
-   * such as "RAS".
+   * Looks up a place, given in millimetres from the first voxel of an image. `orientation` is that
+   * of the image, such as "RAS".
    */
   query(mm: ArrayLike<number>, orientation: string): AtlasAnswer {
     const { dimensions, description, labels } = this;

@@ -13,7 +13,10 @@ function createMap(values: Record<number, number>): QivWebImage {
   return map;
 }
 
-/** The very first voxel, three in a row at the back, and two of the other sign. */
+/**
+ * Clusters of three sizes: the very first voxel, three voxels in a row at the back, and two
+ * negative ones.
+ */
 const map = createMap({ 0: 3, 48: 4, 49: 4.5, 50: 4.5, 70: -2, 71: -5.2 });
 
 test.each<{ sign: SignChoice; smallest: number; rows: unknown[] }>([

@@ -5,15 +5,15 @@ import type { ClusterRecord } from "../../algorithms/filters/clusters.js";
 import type { SignChoice } from "../colors/colormapsettings.js";
 
 export interface ClusterRow {
-  /** In voxels. */
+  /** The number of the cluster's voxels. */
   size: number;
-  /** Where the overlay is strongest, in voxel indices. */
+  /** The voxel indices of the overlay's strongest value in the cluster. */
   peak: Vec3;
-  /** The overlay's value there. */
+  /** The overlay's value at the peak. */
   value: number;
 }
 
-/** For each cluster the index of its strongest voxel, or −1 without any of the sign asked for. */
+/** Finds the strongest voxel of each cluster. Its index is −1 if no value has the chosen sign. */
 function findPeaks(
   { clusterimage, numclusters }: ClusterRecord,
   overlay: QivWebImage,
@@ -41,7 +41,7 @@ function findPeaks(
   return { places, values };
 }
 
-/** The clusters of so many voxels and more that have a value of the sign, largest first. */
+/** The clusters with at least `smallest` voxels and a value of the chosen sign, largest first. */
 export function listClusters(
   clusters: ClusterRecord,
   overlay: QivWebImage,
@@ -61,7 +61,10 @@ export function listClusters(
   return rows.sort((a, b) => b.size - a.size);
 }
 
-/** `coordinates` are three numbers with commas between them, and so three columns. */
+/**
+ * The table as a CSV file. `coordinates` are three numbers joined by commas, so they fill three
+ * columns.
+ */
 export function clusterCSV(
   description: string,
   rows: readonly { coordinates: string; size: number; value: number }[],

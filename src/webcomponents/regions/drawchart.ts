@@ -45,7 +45,7 @@ function configure({
     options: {
       animation: false,
       maintainAspectRatio: false,
-      // Without a legend the pointer tells which line is whose.
+      // The chart has no legend: the name of a line appears at the pointer.
       interaction: { mode: "nearest", intersect: false },
       plugins: { title: { display: true, text: title } },
       scales: { x: titleOf(xtitle), y: { ...titleOf(ytitle), beginAtZero: type === "bar" } },

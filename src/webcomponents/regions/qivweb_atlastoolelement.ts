@@ -33,7 +33,9 @@ declare global {
 
 const atlasFolder = () => `${webutil.getWebPageImagePath()}/atlases`;
 
-/** Null when nobody can read the list: the tool then has nothing to say of any image. */
+/**
+ * Loads the list of atlases. Gives null if that fails; the tool then says nothing about any image.
+ */
 async function loadAtlasList(): Promise<AtlasEntry[] | null> {
   try {
     return readAtlasList((await genericio.read(`${atlasFolder()}/atlaslist.json`)).data);
@@ -44,9 +46,9 @@ async function loadAtlasList(): Promise<AtlasEntry[] | null> {
 }
 
 /**
- * Names the regions of the brain under the viewer's cursor, when an atlas fits the image. Fires
- * `atlaschange` when it can tell of the image, or no longer can.
- * @attr qiv-viewerid selector of the viewer, which stands before the tool
+ * Names the regions of the brain at the viewer's cursor, if an atlas fits the image. Fires
+ * `atlaschange` when an atlas has been found for the image, or no longer fits.
+ * @attr qiv-viewerid selector of the viewer, which must come before the tool on the page
  * @attr qiv-layoutwidgetid selector of the layout that takes the panel
  */
 export class AtlasControlElement extends HTMLElement implements SideTool, MouseObserver {
@@ -54,9 +56,9 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
   private panel: QivWebPanel | null = null;
   private atlases: Promise<AtlasEntry[] | null> | null = null;
   private image: QivWebImage | null = null;
-  /** The last one that was read; it stays for later images that it fits. */
+  /** The atlas that was loaded last. It is kept, since later images may fit it too. */
   private atlas: Atlas | null = null;
-  /** Whether that atlas fits the present image. */
+  /** Whether `atlas` fits the present image. */
   private useAtlas = false;
   private connection = new AbortController();
 
@@ -110,7 +112,7 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
   private async chooseAtlas(image: QivWebImage): Promise<void> {
     this.atlases ??= loadAtlasList();
     const list = await this.atlases;
-    // Of an image that is gone by now there is nothing to say.
+    // The image may have been replaced meanwhile.
     if (!list || image !== this.image) return;
     const grid = { dimensions: image.getDimensions(), spacing: image.getSpacing() };
     const isAxial = ["LPS", "RAS", "LAS"].includes(image.getOrientationName());
@@ -152,20 +154,23 @@ export class AtlasControlElement extends HTMLElement implements SideTool, MouseO
     this.panel!.hide();
   }
 
-  /** Millimetres from the first voxel of the viewer's image. Without an atlas there are no names. */
+  /**
+   * Looks up a place in millimetres from the first voxel of the viewer's image. Without an atlas
+   * that fits, the answer has no names.
+   */
   queryAtlas(mm: ArrayLike<number>): AtlasAnswer {
     const { atlas, image, useAtlas } = this;
     if (atlas && image && useAtlas) return atlas.query(mm, image.getOrientationName());
     return { coords: [mm[0], mm[1], mm[2]], data: [] };
   }
 
-  /** What people must know before they trust the names; empty when the image's header agrees. */
+  /** A warning that the names may be wrong; empty if the image's header agrees with the atlas. */
   getDoubt(): string {
     const { atlas, image, useAtlas } = this;
     if (!atlas || !image || !useAtlas || atlas.isBelow(image)) return "";
     return (
-      "The image is as large as the atlas, but its header doesn't say that it lies there: check " +
-      "places and sides."
+      "The image has the size of the atlas, but its header doesn't say that it lies in the same " +
+      "place. Check places and sides before you trust these names."
     );
   }
 

@@ -52,7 +52,7 @@ const help = html`
   </ol>
 `;
 
-/** For overlays of several frames, where no setting leads to clusters. */
+/** Help for overlays with several frames, for which no setting leads to clusters. */
 const seriesHelp = (takeFrame: () => unknown) => html`
   <p>
     The overlay has several frames, and clusters are found in one frame only. Choose this frame by
@@ -63,7 +63,7 @@ const seriesHelp = (takeFrame: () => unknown) => html`
   </button>
 `;
 
-/** The clusters of the overlay that is on show, and which of them show. */
+/** The clusters of the overlay on show, and the settings that choose among them. */
 interface ShownClusters {
   record: ClusterRecord;
   clustersize: number;
@@ -71,9 +71,10 @@ interface ShownClusters {
 }
 
 /**
- * Lists the clusters of the viewer's overlay while small ones are left out of it; a click on one
- * leads to its peak.
- * @attr qiv-viewerid selector of the viewer, which stands before the tool, as all its partners do
+ * Lists the clusters of the viewer's overlay, if small clusters are hidden in it. A click on a
+ * cluster moves the cursor to its peak.
+ * @attr qiv-viewerid selector of the viewer. All elements named here must come before the tool on
+ * the page
  * @attr qiv-layoutwidgetid selector of the layout that takes the panel
  * @attr qiv-atlastoolid selector of an atlas tool, for MNI coordinates
  */
@@ -84,7 +85,7 @@ export class BlobAnalyzerElement
   private viewer!: CursorViewer;
   private atlastool: AtlasControlElement | null = null;
   private panel: QivWebPanel | null = null;
-  /** Null while the overlay shows with all of its clusters. */
+  /** Null if the overlay is shown with all of its clusters. */
   private shown: ShownClusters | null = null;
   private nextLook = 0;
   private csv = "";
@@ -128,12 +129,15 @@ export class BlobAnalyzerElement
     if (functionalparams) this.lookSoon();
   }
 
-  /** An overlay that outlasts a change of the image keeps its clusters, too. */
+  /** Looks again: if the overlay stays when the image changes, so do its clusters. */
   handleViewerImageChanged(): void {
     this.lookSoon();
   }
 
-  /** Of several changes at a time only the last one counts, and not each is told. */
+  /**
+   * Looks for clusters in the next frame, when all changes have been made. Not each of them is
+   * reported.
+   */
   private lookSoon(): void {
     cancelAnimationFrame(this.nextLook);
     this.nextLook = requestAnimationFrame(() => this.takeClusters());
@@ -161,7 +165,7 @@ export class BlobAnalyzerElement
     this.panel!.getWidget().replaceChildren(webutil.contentNode(advice));
   }
 
-  /** Puts the frame on show in the place of the overlay, in colours that know clusters. */
+  /** Replaces the overlay by its frame on show, in a colour mode that supports clusters. */
   private async showFrameAlone(): Promise<void> {
     const { viewer } = this;
     const input = viewer.getobjectmap();
@@ -185,7 +189,7 @@ export class BlobAnalyzerElement
 
   // The table
 
-  /** Leaves a closed panel as it is: whoever opens it gets the table. */
+  /** Updates the table if the panel is open. A closed panel is updated when it opens. */
   private updateDisplay(): void {
     const overlay = this.viewer.getobjectmap();
     if (!this.shown || !overlay || !this.isOpen()) return;
@@ -240,7 +244,10 @@ export class BlobAnalyzerElement
     });
   }
 
-  /** From a voxel of the overlay to one of the image, or between some: their grids may differ. */
+  /**
+   * Converts a voxel of the overlay to one of the image. Their grids may differ, so the result may
+   * lie between voxels.
+   */
   private placeInImage(peak: Vec3): Vec3 {
     return this.viewer.getOverlayMapping()?.inverse().map(peak) ?? peak;
   }

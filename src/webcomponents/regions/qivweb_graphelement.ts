@@ -16,7 +16,7 @@ declare global {
   }
 }
 
-/** Behind charts in both colour modes, as their text is white. */
+/** The background of charts in both colour modes, since their text is white. */
 const background = "#555555";
 
 const tableFile = {
@@ -26,8 +26,9 @@ const tableFile = {
 };
 
 /**
- * Draws the mean of a viewer's image in each region of its overlay: over the frames of a series, or
- * as bars. It stands in no page; its dialog lies over the viewer.
+ * Draws a chart of the mean intensity in each region of a viewer's overlay: as lines over the
+ * frames of a series, or as bars. The element itself isn't added to the page; its dialog lies over
+ * the viewer.
  */
 export class GrapherModule
   extends HTMLElement
@@ -38,7 +39,7 @@ export class GrapherModule
   private connection = new AbortController();
   private dialog: QivWebDialogElement | null = null;
   private chart: Chart | null = null;
-  /** Choose between means and sizes. */
+  /** The buttons that choose between means and sizes. */
   private plotButtons: HTMLButtonElement[] = [];
 
   parsePaintedAreaAverageTimeSeries(viewer: Viewer | null): void {
@@ -58,7 +59,7 @@ export class GrapherModule
     }
   }
 
-  /** Without a viewer the chart lies over the first one of the page. */
+  /** Draws a chart over the viewer. If none is given, the first one on the page is used. */
   plotGraph(
     x: number[],
     y: number[][],
@@ -83,7 +84,10 @@ export class GrapherModule
     });
   }
 
-  /** Draws the last data again: the sizes of the regions, or their means. Fails without regions. */
+  /**
+   * Draws the last data again, either the sizes of the regions or their means. Fails without
+   * regions.
+   */
   async rePlotGraph(showVolume: boolean): Promise<void> {
     const { data } = this;
     if (!data || data.y.length === 0) {
@@ -98,7 +102,7 @@ export class GrapherModule
     const canvas = document.createElement("canvas");
     dialog.getWidget()!.replaceChildren(canvas);
     const content = chartRegions(data, showVolume && data.numvoxels !== null);
-    // Most who open a page draw no chart.
+    // The chart library is loaded only now, since few users draw charts.
     const { drawChart } = await import("./drawchart.js");
     this.chart?.destroy();
     this.chart = drawChart(canvas, content);
@@ -110,7 +114,7 @@ export class GrapherModule
     if (this.dialog) this.fitDialog(this.dialog);
   }
 
-  /** The chart is that of other images, and lies over the new one. */
+  /** Closes the chart: it belongs to the earlier images and would cover the new one. */
   handleViewerImageChanged(): void {
     this.dialog?.hide();
   }
@@ -136,7 +140,7 @@ export class GrapherModule
     return dialog.getContent()!.parentElement!;
   }
 
-  /** Lays the dialog over the viewer; the chart grows and shrinks with it. */
+  /** Fits the dialog to the viewer. The chart takes its size from the dialog. */
   private fitDialog(dialog: QivWebDialogElement): void {
     const margin = 10;
     const [width, height] = this.viewer!.getViewerDimensions();

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { objectmapcolormap } from "../../core/colortables.js";
 import { chartRegions, regionCSV, regionDataOf } from "./regionchart.js";
 
-/** Region 2 has no voxels. */
+/** A series of two frames with three regions, of which region 2 has no voxels. */
 const series = regionDataOf({
   means: [
     [12.5, 0, 7.25],

@@ -1,21 +1,21 @@
 import { objectmapcolormap } from "../../core/colortables.js";
 import type { RegionMeans } from "../../algorithms/connectivity/regionmeans.js";
 
-/** What is known of regions 1, 2 and so on, whose entries stand in this order. */
+/** Sizes and means of the regions. The first entry of each list belongs to region 1. */
 export interface RegionData {
-  /** Frames from 0 on; for a single frame the numbers of the regions. */
+  /** The frames, counted from 0. For a single frame, the numbers of the regions. */
   x: number[];
-  /** For each region its mean in each frame. */
+  /** The means of each region, one for each frame. */
   y: number[][];
-  /** Voxels of each region, where that is known. */
+  /** The number of voxels in each region; null if it is unknown. */
   numvoxels: ArrayLike<number> | null;
 }
 
-/** A line, or all bars together. */
+/** The data of one line, or of all bars together. */
 export interface ChartSeries {
   label: string;
   data: number[];
-  /** For CSS: that of the line, or one for each bar. */
+  /** The CSS colour of the line, or one colour for each bar. */
   color: string | string[];
 }
 
@@ -24,7 +24,7 @@ export interface RegionChart {
   title: string;
   xtitle: string;
   ytitle: string;
-  /** What stands below the chart: its frames, or names of regions. */
+  /** The labels below the chart: frames, or names of regions. */
   labels: (number | string)[];
   series: ChartSeries[];
 }
@@ -38,12 +38,14 @@ export function regionDataOf({ means, numvoxels }: RegionMeans): RegionData {
   };
 }
 
-/** The numbers from 1 on of those regions that have voxels, or may have some. */
+/** The numbers of the regions to show, counted from 1. Regions without voxels are left out. */
 function shownRegions({ y, numvoxels }: RegionData): number[] {
   return y.flatMap((_, i) => (!numvoxels || numvoxels[i] > 0 ? [i + 1] : []));
 }
 
-/** Beyond the table its colours come again, `period` regions later. */
+/**
+ * The colour of a region. After the end of the colour table, colours repeat every `period` regions.
+ */
 function colorOf(region: number, period: number): string {
   let entry = region;
   while (entry >= objectmapcolormap.length) entry -= period;
@@ -51,7 +53,10 @@ function colorOf(region: number, period: number): string {
   return `rgb(${red}, ${green}, ${blue})`;
 }
 
-/** Lines over the frames of a series; else bars, as high as the means or the sizes of regions. */
+/**
+ * Describes a chart of the regions: lines over the frames of a series, or else bars with the means
+ * or the sizes of the regions.
+ */
 export function chartRegions(data: RegionData, showVolume: boolean): RegionChart {
   const { x, y, numvoxels } = data;
   const regions = shownRegions(data);

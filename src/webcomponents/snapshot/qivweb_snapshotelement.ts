@@ -24,9 +24,9 @@ declare global {
 }
 
 export interface SnapshotSettings {
-  /** The picture is so many times as large as the viewer. */
+  /** The size of the picture as a multiple of the viewer's size. */
   scale: number;
-  /** A white background, else a black one. */
+  /** True for a white background, false for a black one. */
   dowhite: boolean;
   crop: boolean;
 }
@@ -44,7 +44,7 @@ async function loadPicture(address: string): Promise<HTMLImageElement> {
   return picture;
 }
 
-/** Kept in memory that the page can read quickly. */
+/** Makes a canvas whose pixels the page can read quickly. */
 function createCanvas(
   width: number,
   height: number,
@@ -71,7 +71,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   private scaleSelect!: HTMLSelectElement;
   private whiteBox: HTMLInputElement | null = null;
   private cropBox!: HTMLInputElement;
-  /** Takes the next picture in place of the user. */
+  /** Called with the next picture instead of showing it to the user. */
   private testRequest: SnapShotController["update"] | null = null;
 
   connectedCallback(): void {
@@ -135,7 +135,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   private takeSnapshot(): void {
-    // Else the snapshot would come as a surprise with the next image.
+    // Otherwise the snapshot would be taken later, as a surprise, when an image is loaded.
     const isEmpty = !this.viewer.getimage() && !this.viewer.slave_viewer?.getimage();
     if (isEmpty) {
       webutil.createAlert("No Image in memory!", true);
@@ -143,7 +143,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     }
     if (!canTakePictures()) return;
     webutil.createAlert("Taking a snapshot", "progress", 0, 0, { makeLoadSpinner: true });
-    // A large picture takes its time. People see why once the next frame has been shown.
+    // A large picture takes a while. Wait until the alert has been drawn.
     requestAnimationFrame(() => setTimeout(() => this.requestupdate()));
   }
 
@@ -151,7 +151,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     const before = { ...this.settings };
     const scale = parseInt(String(await userpreferences.safeGetItem("snapshotscale")), 10);
     const dowhite = await userpreferences.safeGetItem("snapshotdowhite");
-    // What was chosen meanwhile holds.
+    // Settings that the user has changed meanwhile stay.
     const { settings } = this;
     if (settings.scale !== before.scale || settings.dowhite !== before.dowhite) return;
     this.setElementState({ scale, dowhite });
@@ -161,7 +161,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return { ...this.settings };
   }
 
-  /** Takes the settings that the record holds; in simple mode the background stays white. */
+  /** Takes over the settings in a record. In simple mode the background stays white. */
   setElementState(state: unknown): void {
     const { scale, dowhite, crop } = (state ?? {}) as Record<string, unknown>;
     const { settings } = this;
@@ -183,7 +183,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return false;
   }
 
-  /** The viewer's picture arrives, as the data address of a PNG file. */
+  /** Gets the viewer's picture, as the data address of a PNG file. */
   update(dataURL: string, hasColorbar: boolean): void {
     const take = this.testRequest ?? this.offerSnapshot.bind(this);
     this.testRequest = null;
@@ -204,7 +204,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return this.createOutputCanvas(picture, hasColorbar, scale, dowhite, crop);
   }
 
-  /** The picture below what stands on the layout's canvases, all `scale` times as large. */
+  /** Draws the picture, and the canvases of the layout above it, `scale` times as large. */
   createOutputCanvas(
     picture: CanvasImageSource,
     hasColorbar = false,
@@ -214,7 +214,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   ): HTMLCanvasElement {
     const output = this.layPicture(picture, scale, dowhite);
     if (!crop) return output;
-    // What is left out must not depend on the scale.
+    // The parts to cut off must not depend on the scale, so they are found at the usual size.
     const usual = scale === 1 ? output : this.layPicture(picture, 1, dowhite);
     return this.cropAs(usual, output, dowhite, hasColorbar);
   }
@@ -227,7 +227,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     const { layout } = this;
     const [width, height] = [scale * layout.canvas.width, scale * layout.canvas.height];
     const [canvas, context] = createCanvas(width, height, dowhite ? "#ffffff" : "#000000");
-    // A reduced picture must not reach beyond the pixels that it would have had at this size.
+    // Smoothing would spread a reduced picture over more pixels than it would take at this size.
     context.imageSmoothingEnabled = scale > 1;
     context.drawImage(picture, 0, 0, width, height);
     // Text for a dark background can't be read on a white one.
@@ -236,14 +236,14 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
   }
 
   /**
-   * A new canvas without the empty parts of the picture.
+   * Copies a picture to a new canvas without its empty parts.
    * @public
    */
   autoCrop(canvas: HTMLCanvasElement, dowhite: boolean, hasColorbar: boolean): HTMLCanvasElement {
     return this.cropAs(canvas, canvas, dowhite, hasColorbar);
   }
 
-  /** Leaves out of a magnified picture what is empty in the usual one. */
+  /** Cuts from the magnified picture the parts that are empty in the usual one. */
   private cropAs(
     usual: HTMLCanvasElement,
     magnified: HTMLCanvasElement,
@@ -288,7 +288,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
 
   // For checks that compare pictures
 
-  /** The composed picture of the next frame. One request at a time. */
+  /** Gives the snapshot of the next frame. Wait for it before asking again. */
   async getTestImage(): Promise<HTMLCanvasElement> {
     const [dataURL, hasColorbar] = await new Promise<[string, boolean]>((resolve) => {
       this.testRequest = (...picture) => resolve(picture);
@@ -297,7 +297,7 @@ export class SnapshotElement extends HTMLElement implements SnapShotController {
     return this.compose(await loadPicture(dataURL), hasColorbar);
   }
 
-  /** An image of one slice, with red, green, blue and alpha as its frames. */
+  /** Turns a canvas into an image of one slice, with red, green, blue and alpha as its frames. */
   createQivWebImageFromCanvas(canvas: HTMLCanvasElement): QivWebImage {
     const { width, height } = canvas;
     const { data } = canvas.getContext("2d")!.getImageData(0, 0, width, height);

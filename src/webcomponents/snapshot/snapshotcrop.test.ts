@@ -64,7 +64,7 @@ test("a colour scale stays whole, and what is narrower is centred above it", () 
   ]);
   expect(crop.height).toBe(5 + 30 + 1 + 4 + 4 + 4);
 
-  // So little is no scale, and leaves only its rows.
+  // This is too small for a colour scale, so only its empty rows remain.
   const speck = planCrop(
     makePicture(300, 100, [
       [100, 20, 40, 30],

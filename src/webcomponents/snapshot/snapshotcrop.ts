@@ -1,24 +1,29 @@
 import { stripPart } from "../viewer/bottomstrip.js";
 
-/** Where the rows, or columns, of a picture go when it is cropped. */
+/** The new places of a picture's rows, or of its columns, when it is cropped. */
 export interface CropMap {
-  /** What the cropped picture measures in this direction, in pixels. */
+  /** The height of the cropped picture, or its width for columns, in pixels. */
   size: number;
-  /** For each row or column its new place, or −1 when it is left out. */
+  /** The new place of each row or column, or −1 if it is left out. */
   places: Int32Array;
 }
 
-/** A picture of opaque pixels; colours other than the background's are its content. */
+/**
+ * A picture of opaque pixels. All pixels that don't have the background's colour are its content.
+ */
 export type Pixels = Pick<ImageData, "data" | "width" | "height">;
 
-/** Red, green and blue of a pixel that is read as one number. */
+/** Masks red, green and blue in a pixel that is read as one number. */
 const rgb = 0x00ffffff;
 
 function asWords({ data }: Pixels): Uint32Array {
   return new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
 }
 
-/** Shortens the gaps in the content to `padding`, and leaves a `border` around it. */
+/**
+ * Gives each row or column with content its new place. Gaps are shortened to `padding`, and a
+ * `border` is left around the content.
+ */
 function mapContent(
   hasContent: Uint8Array,
   border: number,
@@ -42,7 +47,7 @@ function mapContent(
   return { size: size + border, places };
 }
 
-/** With a `scale`, every row of the picture counts as so many. */
+/** Finds the new places of the rows. Each row of the picture becomes `scale` rows. */
 export function computeGoodRows(
   pixels: Pixels,
   dowhite = false,
@@ -63,7 +68,10 @@ export function computeGoodRows(
   return mapContent(hasContent, border, padding, scale);
 }
 
-/** Looks at the rows from `firstRow` up to `endRow`; negative ones mean the picture's own. */
+/**
+ * Finds the new places of the columns, by their content in the rows from `firstRow` up to `endRow`.
+ * Negative numbers stand for the picture's first and last row.
+ */
 export function computeGoodColumns(
   pixels: Pixels,
   dowhite = false,
@@ -105,7 +113,7 @@ interface Run {
   length: number;
 }
 
-/** Rows or columns that move together, with the gaps between them that keep their width. */
+/** Groups rows or columns that move together. Gaps that keep their width move with them. */
 function runsOf(places: Int32Array, scale: number, first = 0, end = places.length): Run[] {
   const runs: Run[] = [];
   for (let i = first; i < end; i++) {
@@ -127,8 +135,8 @@ function blocksOf(rows: Run[], columns: Run[], shiftx: number, shifty: number): 
 }
 
 /**
- * Plans a crop to the content of a picture that is magnified at the same time. A colour scale at the
- * bottom stays whole and is centred below the content, unless views reach down to it.
+ * Plans how to crop a picture to its content while magnifying it by `scale`. A colour scale at the
+ * bottom stays whole and is centred below the content, unless a view reaches down to it.
  */
 export function planCrop(pixels: Pixels, dowhite: boolean, hasColorbar: boolean, scale = 1): Crop {
   const { width, height } = pixels;
