@@ -178,7 +178,7 @@ describe("classes of intensities", () => {
 describe("regularised objectmaps", () => {
   const size = 7;
   const middle = 3 + size * (3 + size * 3);
-  /** One voxel of 2 in a block of 5, and at the corner a label that is no whole number. */
+  /** One voxel of 2 in a block of 5, and at the corner a label that is not a whole number. */
   const data = Float32Array.from({ length: size ** 3 }, () => 5);
   data[middle] = 2;
   data[0] = 9.7;

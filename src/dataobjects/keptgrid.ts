@@ -41,7 +41,10 @@ export function readGrid(value: unknown): KeptGrid | null {
   } as KeptGrid;
 }
 
-/** Leads from voxels to those at the same place in the scanner; null where not both grids tell it. */
+/**
+ * The matrix between the voxels of two grids that lie at the same place in the scanner. Null unless
+ * both places are known.
+ */
 export function leadByPlaces(from: KeptGrid, to: KeptGrid): VoxelMatrix | null {
   return from.place && to.place && combine(invert(to.place), from.place);
 }

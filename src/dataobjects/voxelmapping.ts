@@ -11,7 +11,7 @@ import { apply, identity, invert, type VoxelMatrix } from "./voxelmatrix.js";
  * - "headers": the places that both headers give
  * - "grid": a common grid, in which voxels with the same index correspond
  * - "centres": the centres of both images, if a header gives no place. Only then can left and right
- * be wrong; reordering by this program is taken into account.
+ *   be wrong; reordering by this program is taken into account.
  */
 export type MappingBasis = "headers" | "grid" | "centres";
 

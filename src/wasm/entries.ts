@@ -12,7 +12,7 @@ import type { EntryDescription } from "./entrycall.js";
  * - "cropped": the same box is cut out of the volumes that the parameters select
  * - "framewise": each frame gives a row of numbers
  * - "voxelwise": each voxel is treated independently over time, within the mask that follows the
- * series
+ *   series
  */
 type SeriesTreatment =
   "volumewise" | "ranged" | "oneVolume" | "cropped" | "framewise" | "voxelwise";

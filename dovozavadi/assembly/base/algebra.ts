@@ -168,8 +168,8 @@ export function symmetricEigen(matrix: usize, values: usize, vectors: usize, n: 
 }
 
 /**
- * A column with a smaller part of its own than this counts as dependent on the others: floats hold
- * no more digits.
+ * A column of length 1 that differs from a combination of the others by less than this counts as
+ * dependent on them. Floats hold no more digits.
  */
 const DEPENDENT: f64 = 1e-6;
 

@@ -82,7 +82,7 @@ export class Parameters {
     return index < values.length ? values[index] : "null";
   }
 
-  /** The next character that is no white space, which stays unread; 0 at the end. */
+  /** The next character that is not white space. It stays unread. 0 at the end. */
   private peek(): i32 {
     while (this.at < this.text.length) {
       const code = this.text.charCodeAt(this.at);

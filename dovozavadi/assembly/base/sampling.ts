@@ -232,7 +232,7 @@ export class SampleLine {
       first = max(first, Math.ceil(min(low / step, high / step)));
       end = min(end, Math.floor(max(low / step, high / step)) + 1);
     }
-    // Also when a coordinate is no number.
+    // This also catches NaN.
     if (!(first < end)) end = first = 0;
     this.first = <i32>first;
     this.end = <i32>end;

@@ -107,7 +107,7 @@ export class TextReader {
     return <i32>value;
   }
 
-  /** The next field of the current line; fails when it is no decimal number. */
+  /** The next field of the current line. Fails if it is not a decimal number. */
   number(): f64 {
     const value = this.element();
     if (!isFinite(value)) throw new Error("A field is not a number.");
