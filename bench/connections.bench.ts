@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { test } from "vitest";
 import { chooseFile, returningUser } from "../test/applications.js";
 import { launchBrowser, openPage } from "../test/browser.js";
+import { tellIfSlow } from "./measure.js";
 import { prepareMeasuring } from "./pages.js";
 
 test("all regions of the brain are connected with each other", async () => {
@@ -30,6 +31,6 @@ test("all regions of the brain are connected with each other", async () => {
       canvas.getContext("2d")!.getImageData(0, 0, 1, 1);
     });
   });
-  expect(milliseconds).toBeLessThan(2000);
+  tellIfSlow("milliseconds for all connections", milliseconds, 2000);
   await browser.close();
 });

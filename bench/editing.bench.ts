@@ -4,6 +4,7 @@ import { returningUser } from "../test/applications.js";
 import { launchBrowser } from "../test/browser.js";
 import { panelOf } from "../test/dock.js";
 import { labelsOf, openEditor, placeOf } from "../test/editor.js";
+import { tellIfSlow } from "./measure.js";
 import { prepareMeasuring } from "./pages.js";
 
 let browser: Browser;
@@ -65,6 +66,6 @@ test("a large brush paints in a large image", async () => {
     { corners, size },
   );
   expect((await labelsOf(page))[1]).toBeGreaterThan(10 * 21 ** 3);
-  expect(milliseconds).toBeLessThan(16);
+  tellIfSlow("milliseconds for a stroke", milliseconds, 16);
   await user.close();
 });

@@ -1,7 +1,7 @@
-import { expect, test } from "vitest";
+import { test } from "vitest";
 import { callForNumber, startLibrary } from "../dovozavadi/test/library.js";
 import { packStructure, release_memory } from "../src/core/qiv_wasmutils.js";
-import { measureInTurns } from "./measure.js";
+import { measureInTurns, tellIfSlow } from "./measure.js";
 
 const size = 256;
 const bytes = 4 * size ** 3;
@@ -18,7 +18,7 @@ test("filters of a 256³ float volume", async () => {
     threshold: filter("thresholdImageWASM", { low: 200, high: 600, replaceout: true }),
     median: filter("morphologyOperationWASM", { operation: "median", radius: 1 }),
   });
-  expect(figures.smoothing.copies).toBeLessThanOrEqual(15);
-  expect(figures.threshold.copies).toBeLessThanOrEqual(4);
-  expect(figures.median.copies).toBeLessThanOrEqual(60);
+  tellIfSlow("copies for smoothing", figures.smoothing.copies, 15);
+  tellIfSlow("copies for a threshold", figures.threshold.copies, 4);
+  tellIfSlow("copies for a median", figures.median.copies, 60);
 });

@@ -2,7 +2,7 @@
  * Measures how well registration aligns the heads of different people, with masks of their brains.
  */
 import { readdirSync } from "node:fs";
-import { resolve } from "node:path";
+import { join } from "node:path";
 import {
   aboutCentre,
   readBrain,
@@ -24,15 +24,13 @@ interface Head {
   parts: Brain;
 }
 
-/** Where the scans lie: `X.nii.gz` beside the mask `X-brain.nii.gz`. */
-const folder = process.env.DOVOZAVADI_HEADS;
+/** Its README tells what the scans are. */
+const folder = join(import.meta.dirname, "heads");
 
 /** The brain template of the program. The folder has a mask for it. */
 const template = "template";
 
-/** Empty where no folder of scans is given. */
 export function listHeads(): string[] {
-  if (!folder) return [];
   return readdirSync(folder).flatMap((file) => /^(.*)-brain\.nii\.gz$/.exec(file)?.[1] ?? []);
 }
 
@@ -42,7 +40,7 @@ const heads = new Map<string, Promise<Head>>();
 
 function readHead(name: string): Promise<Head> {
   const read = async (): Promise<Head> => {
-    const place = (file: string) => resolve(folder!, `${file}.nii.gz`);
+    const place = (file: string) => join(folder, `${file}.nii.gz`);
     const file = name === template ? "MNI_T1_2mm_stripped_ras.nii.gz" : place(name);
     const scan = await readBrain(file);
     const mask = await readBrain(place(`${name}-brain`));

@@ -1,7 +1,6 @@
 /**
- * How well the brains of real heads are laid on each other. The environment variable
- * DOVOZAVADI_HEADS names a folder with scans and masks of their brains. What heads.json tells is to
- * be kept or bettered; what was measured last lies beside the compiled library, to take its place.
+ * How well the brains of real heads are laid on each other. The figures in heads.json are to be kept
+ * or bettered. Those that were measured last stand in build/heads.json, to take their place.
  */
 import { fork } from "node:child_process";
 import { once } from "node:events";
@@ -43,7 +42,7 @@ async function measurePairs(): Promise<Rows> {
   return rows;
 }
 
-test.skipIf(pairs.length === 0)("the brains of real heads lie on each other", async () => {
+test("the brains of real heads lie on each other", async () => {
   const found = await measurePairs();
   const before = JSON.parse(readFileSync(join(here, "heads.json"), "utf8")) as Rows;
   writeFileSync(join(here, "../build/heads.json"), `${JSON.stringify(found, null, 2)}\n`);

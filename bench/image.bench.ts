@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, test } from "vitest";
 import * as genericio from "../src/core/qiv_genericio.js";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { measure, measureInTurns } from "./measure.js";
+import { measure, measureInTurns, tellIfSlow } from "./measure.js";
 
 const size = 256;
 const image = new QivWebImage();
@@ -35,7 +35,7 @@ test("256³ voxels of 16 bits from a packed file", async () => {
     "load 256³ 16-bit": () => loaded.load(path, "None"),
   });
   const [unpack, load] = Object.values(figures);
-  expect(load.milliseconds / unpack.milliseconds).toBeLessThanOrEqual(1.3);
+  tellIfSlow("times the unpacking, to load", load.milliseconds / unpack.milliseconds, 1.3);
 });
 
 test("256³ voxels of 16 bits in another order", async () => {
@@ -45,5 +45,5 @@ test("256³ voxels of 16 bits in another order", async () => {
     const wanted = internal.orient.name === "LPS" ? "RAS" : "LPS";
     QivWebImage.permuteDataToMatchDesiredOrientation(internal, voxels, 0, output, wanted);
   });
-  expect(copies).toBeLessThanOrEqual(16);
+  tellIfSlow("copies for another order", copies, 16);
 });

@@ -56,8 +56,7 @@ test("a page lives while it works on a run", async () => {
   const page = await openImages(user, "viewer.html?image=images/MNI_T1_2mm_stripped_ras.nii.gz");
   // The work of a page at its start is not measured.
   await page.waitForLoadState("networkidle");
-  const told = (text: string) =>
-    alertOf(page, "info").filter({ hasText: text }).waitFor({ timeout: 60_000 });
+  const told = (text: string) => alertOf(page, "info").filter({ hasText: text }).waitFor();
   const state = join(folder, "run.qivwebstate");
   const acts: Record<string, () => Promise<unknown>> = {
     opens: async () => {
@@ -67,10 +66,10 @@ test("a page lives while it works on a run", async () => {
     smooths: async () => {
       await choose(page, "Image Processing", "Smooth Image");
       await press(page, "Smooth Image", "Smooth");
-      await page.getByText("run__sm.nii.gz").waitFor({ timeout: 60_000 });
+      await page.getByText("run__sm.nii.gz").waitFor();
     },
     saves: async () => {
-      const saved = page.waitForEvent("download", { timeout: 60_000 });
+      const saved = page.waitForEvent("download");
       await choose(page, "File", "Save Application State");
       await (await saved).saveAs(state);
     },

@@ -71,6 +71,16 @@ export async function measureInTurns<Name extends string>(
   return Object.fromEntries(figures) as Record<Name, Figure>;
 }
 
+/**
+ * Says that a figure is above what was promised. No benchmark fails by its speed: another program may
+ * have kept the machine busy.
+ */
+export function tellIfSlow(unit: string, figure: number, promised: number): void {
+  if (figure <= promised) return;
+  const found = `${figure.toFixed(1)} ${unit}, but at most ${promised} were promised`;
+  console.log(`    SLOW  ${found}. Measure again when the machine has nothing else to do.`);
+}
+
 export async function measure(name: string, bytes: number, work: () => unknown): Promise<Figure> {
   const figures = await measureInTurns(bytes, { [name]: work });
   return figures[name];

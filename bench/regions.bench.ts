@@ -1,9 +1,9 @@
-import { expect, test } from "vitest";
+import { test } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { createClusterNumberImage } from "../src/algorithms/filters/clusters.js";
 import { roimean } from "../src/algorithms/connectivity/qiv_fmrimatrixconnectivity.js";
 import { listClusters } from "../src/webcomponents/regions/clustertable.js";
-import { measure } from "./measure.js";
+import { measure, tellIfSlow } from "./measure.js";
 
 test("the means of 120 regions in a series", async () => {
   const dimensions = [64, 64, 36];
@@ -18,7 +18,7 @@ test("the means of 120 regions in a series", async () => {
   const { milliseconds } = await measure("means of 120 regions, 64² × 36 × 400", byteLength, () =>
     roimean(series, regions),
   );
-  expect(milliseconds).toBeLessThan(1000);
+  tellIfSlow("milliseconds for the means", milliseconds, 1000);
 });
 
 test("the clusters of a large map", async () => {
@@ -34,5 +34,5 @@ test("the clusters of a large map", async () => {
   const { milliseconds } = await measure(`table of clusters, ${size}³ float`, byteLength, () =>
     listClusters(createClusterNumberImage(map, 3), map, 20, "Both"),
   );
-  expect(milliseconds).toBeLessThan(1000);
+  tellIfSlow("milliseconds for the clusters", milliseconds, 1000);
 });

@@ -1,10 +1,10 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, test } from "vitest";
 import { callForNumber, startLibrary } from "../dovozavadi/test/library.js";
 import type { LoadedLibrary } from "../dovozavadi/loader.js";
 import { packStructure, release_memory } from "../src/core/qiv_wasmutils.js";
 import { QivWebGridTransformation } from "../src/dataobjects/qivweb_gridtransformation.js";
 import { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
-import { measure } from "./measure.js";
+import { measure, tellIfSlow } from "./measure.js";
 
 const size = 256;
 const grid = { dimensions: [size, size, size], spacing: [1, 1, 1] };
@@ -37,5 +37,5 @@ test.each([
     const result = callForNumber(library, entry, ...inputs, block, { ...grid, interpolation }, 0);
     release_memory(library, result);
   });
-  expect(copies).toBeLessThanOrEqual(promised);
+  tellIfSlow(`copies for ${name}`, copies, promised);
 });

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
 import { getModule } from "../src/modules/moduleindex.js";
 import { launchBrowser, moduleUrl, openPage } from "../test/browser.js";
-import { measure } from "./measure.js";
+import { measure, tellIfSlow } from "./measure.js";
 import type * as movingSeries from "./movingseries.js";
 
 test("a page corrects the motion of a series", async () => {
@@ -23,7 +23,7 @@ test("a page corrects the motion of a series", async () => {
     expect(error).toBeLessThan(0.05);
     // In this test each worker loads its program as hundreds of single files, unlike on a built
     // page.
-    expect(seconds).toBeLessThan(3 + (15 * 8) / cores);
+    tellIfSlow("seconds for motion correction", seconds, 3 + (15 * 8) / cores);
   } finally {
     await browser.close();
   }
@@ -42,5 +42,5 @@ test("connectivity preprocessing of a series", async () => {
   const { milliseconds } = await measure(name, input.voxels.byteLength, () =>
     getModule("functionalConnectivityPreprocessing")!.execute({ input, parcellation }),
   );
-  expect(milliseconds).toBeLessThan(3000);
+  tellIfSlow("milliseconds for connectivity", milliseconds, 3000);
 });

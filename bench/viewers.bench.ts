@@ -1,8 +1,9 @@
 import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, test } from "vitest";
 import { launchBrowser, openPage } from "../test/browser.js";
 import type { MosaicPage } from "../test/pages/mosaic.js";
 import type { ViewerPage } from "../test/pages/orthogonal.js";
+import { tellIfSlow } from "./measure.js";
 import { prepareMeasuring } from "./pages.js";
 
 declare const mosaicPage: MosaicPage;
@@ -43,7 +44,7 @@ test("a cursor moves through a large image with an overlay", async () => {
       viewer.renderloop();
     });
   });
-  expect(milliseconds).toBeLessThan(16);
+  tellIfSlow("milliseconds for a cursor move", milliseconds, 16);
   await page.close();
 });
 
