@@ -5,21 +5,21 @@ import { signChoices, type ColormapSettings } from "./colormapsettings.js";
 
 type Range = [low: number, high: number];
 
-/** What the controls of the form ask of their controller. */
+/** The functions of the controller that the form calls. */
 export interface ColormapActions {
-  /** A setting changed; some make the clusters shown so far meaningless. */
+  /** Called when a setting has changed. `zerocluster` shows clusters of all sizes again. */
   update(zerocluster?: boolean): void;
   changeContrast(): void;
   changeMode(): void;
 }
 
-/** What the sliders of an image span. */
+/** The image's intensities and dimensions, which limit the sliders. */
 export interface ImageLimits {
   range: Range;
   dimensions: readonly number[];
 }
 
-/** The most that the cluster size takes before the clusters are known. */
+/** The largest cluster size that users can choose before the clusters are known. */
 const clusterLimit = 2000;
 
 const cropAxes = ["i", "j", "k"] as const;
@@ -29,7 +29,7 @@ export class ColormapForm {
   readonly imageFolder: GUI;
   readonly overlayFolder: GUI;
   private readonly volumeFolder: GUI | null;
-  /** Those that span the image's intensities. */
+  /** The sliders whose limits are the image's intensities. */
   private readonly windowControls: NumberController[];
   private readonly cropControls: NumberController[];
   private functionalControls: Controller[] = [];
@@ -75,7 +75,7 @@ export class ColormapForm {
     return control;
   }
 
-  /** `zerocluster` tells what the slider's changes mean for the clusters. */
+  /** Adds a slider. With `zerocluster`, changing it shows clusters of all sizes again. */
   private addSlider(
     folder: GUI,
     key: keyof ColormapSettings,
@@ -132,7 +132,10 @@ export class ColormapForm {
     control.name("Overlay Type:").onChange(() => this.actions.changeMode());
   }
 
-  /** Thresholds, and what else the mode and the overlay allow, in place of those there are. */
+  /**
+   * Replaces the controls of the previous overlay mode by thresholds and, where they make sense, the
+   * choices of signs and of cluster sizes.
+   */
   addFunctionalControls(folder: GUI, limits: Range, hasSigns: boolean, hasClusters: boolean): void {
     this.removeFunctionalControls();
     const { settings, actions } = this;
@@ -171,7 +174,7 @@ export class ColormapForm {
     this.clusterControl?.updateDisplay();
   }
 
-  /** Takes the size of the largest cluster, when it is known at the present threshold. */
+  /** Updates the cluster size. `largest` is the size of the largest cluster, if it is known. */
   showClusterSize(largest = clusterLimit): void {
     this.clusterControl?.max(largest).updateDisplay();
   }

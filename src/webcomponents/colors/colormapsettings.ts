@@ -4,15 +4,15 @@ export const signChoices = ["Positive", "Negative", "Both"] as const;
 export type SignChoice = (typeof signChoices)[number];
 
 /**
- * How an image and its overlay are shown; viewer states keep it under these names. Intensities are
- * in the image's units and thresholds in the overlay's.
+ * How an image and its overlay are shown. State files use the same names. Intensities are in the
+ * units of the image, thresholds in those of the overlay.
  */
 export interface ColormapSettings {
-  /** Image slices blend neighbouring voxels. */
+  /** Whether slices of the image blend neighbouring voxels. */
   interpolate: boolean;
-  /** The window ends where the brightest hundredth of the voxels begins. */
+  /** Whether the window of intensities leaves out the brightest hundredth of the voxels. */
   autocontrast: boolean;
-  /** Of the overlay, from 0 to 1. */
+  /** Opacity of the overlay, from 0 to 1. */
   opacity: number;
   minintensity: number;
   maxintensity: number;
@@ -20,10 +20,10 @@ export interface ColormapSettings {
   outmode: SignChoice;
   minth: number;
   maxth: number;
-  /** Voxels of the smallest cluster that shows; 0 shows all. */
+  /** Size of the smallest cluster that is shown, in voxels; 0 shows all. */
   clustersize: number;
   mip: boolean;
-  /** 1 fast, 2 usual, 3 fine. */
+  /** Quality of volume rendering: 1 is fast, 2 usual, 3 fine. */
   volquality: number;
   isothreshold: number;
   volcropimin: number;
@@ -34,7 +34,7 @@ export interface ColormapSettings {
   volcropkmax: number;
 }
 
-/** The settings of a new image; how slices are blended and stretched stays as it was. */
+/** The settings for a new image. The last argument keeps those that outlast images. */
 export function createColormapSettings(
   [x, y, z]: readonly number[] = [1, 1, 1],
   opacity = 0.8,
@@ -63,14 +63,14 @@ export function createColormapSettings(
   };
 }
 
-/** Where a volume's surface lies in a window of intensities, unless someone moves it. */
+/** The usual threshold for the surface of a volume, between the ends of the window of intensities. */
 export function surfaceThreshold(minintensity: number, maxintensity: number): number {
   return 0.86 * minintensity + 0.14 * maxintensity;
 }
 
 /**
- * Takes from a record, perhaps of a file, what has the name and the kind of a present setting. The
- * others stay.
+ * Changes settings to the values of a record, which may come from a file. Only known settings are
+ * changed, and only to values of the right type.
  */
 export function takeSettings<Settings extends Partial<ColormapSettings>>(
   settings: Settings,

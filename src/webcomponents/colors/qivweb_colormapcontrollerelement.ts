@@ -35,11 +35,11 @@ type Range = [low: number, high: number];
 interface Overlay {
   image: QivWebImage;
   range: Range;
-  /** Shown as labels, with no control but the opacity. */
+  /** Whether the overlay is shown as labels, with a control for the opacity only. */
   plainmode: boolean;
 }
 
-/** An overlay and how it is shown, for showing it again after a new image. */
+/** An overlay with its settings, kept to show it again on a new image. */
 export interface ObjectmapState {
   objectmap: QivWebImage;
   plainmode: boolean;
@@ -49,13 +49,13 @@ export interface ObjectmapState {
 export type PayloadReceiver = (payload: ColorMapControllerPayload) => void;
 
 /**
- * Decides in which colours a viewer shows its image and overlay, and sends them to it. Its controls
- * stand in the viewer's form; the element itself shows nothing.
+ * Decides in which colours a viewer shows its image and overlay, and sends these colours to the
+ * viewer. Its controls are part of the viewer's form. The element itself is invisible.
  */
 export class ColormapControllerElement extends HTMLElement {
-  /** The form's controls work on this very record. */
+  /** The form's controls change this object directly, so it must never be replaced. */
   private readonly settings = createColormapSettings();
-  /** Those with which the overlay's colours were computed last. */
+  /** The settings with which the overlay's colours were last computed. */
   private lastUsed: ColormapSettings = { ...this.settings };
   private image: (ImageLimits & { robust: Range }) | null = null;
   private overlay: Overlay | null = null;
@@ -72,7 +72,7 @@ export class ColormapControllerElement extends HTMLElement {
     return isFunctionalMode(this.settings.funcmode);
   }
 
-  /** Clusters are those of a single volume of signed values. */
+  /** Whether the overlay can be filtered by clusters. It must be a single volume of signed values. */
   showClusterControls(): boolean {
     if (!this.overlay || !this.inFunctionalOverlayMode()) return false;
     const [, , , frames, components] = this.overlay.image.getDimensions();
@@ -81,7 +81,7 @@ export class ColormapControllerElement extends HTMLElement {
 
   // The image
 
-  /** Starts over for a new image, without an overlay; sends nothing. */
+  /** Resets the settings for a new image and removes the overlay. Sends nothing to the viewer yet. */
   setimage(image: QivWebImage, update: PayloadReceiver, defaultopacity = 0.8): void {
     const { settings } = this;
     const dimensions = image.getDimensions();
@@ -95,12 +95,12 @@ export class ColormapControllerElement extends HTMLElement {
     const isNarrow = robust[1] - robust[0] < 0.25 * span;
     if (isNarrow) settings.autocontrast = false;
     this.image = { range: full, robust: isNarrow ? full : robust, dimensions };
-    // Where there are many levels, the lowest is the background's.
+    // In an image with many intensities, the lowest one is the background.
     settings.minintensity = span > 64 ? full[0] + 1 : full[0];
     this.setAutoContrast(false);
   }
 
-  /** Ends the window of intensities where the setting says; with `update` the form shows it. */
+  /** Sets the upper end of the window of intensities, and with `update` also shows it in the form. */
   setAutoContrast(update = true): void {
     const { settings, image } = this;
     if (!image) return;
@@ -110,8 +110,8 @@ export class ColormapControllerElement extends HTMLElement {
   }
 
   /**
-   * Builds the controls in a form, or without one adapts them to a new image of the same size. Then
-   * sends the image's colours, and gives the folder with the image's controls.
+   * Adds the controls to a form. With null, adapts the present controls to a new image of the same
+   * size. Then sends the image's colours. Returns the folder with the image's controls.
    */
   creategui(basegui: GUI | null, volren = false): GUI {
     const { settings, image } = this;
@@ -138,7 +138,10 @@ export class ColormapControllerElement extends HTMLElement {
 
   // The overlay
 
-  /** `plainmode` shows an image of labels; without a mode name it is chosen from the values. */
+  /**
+   * Shows an overlay. `plainmode` shows it as labels, with a control for the opacity only. Without
+   * `colormapmode` the overlay's values decide on the mode.
+   */
   addobjectmap(
     objectmap: QivWebImage | null,
     plainmode = false,
@@ -152,7 +155,7 @@ export class ColormapControllerElement extends HTMLElement {
     plainmode = false,
     colormapmode?: OverlayMode | "Auto",
   ): void {
-    // An empty objectmap is read anew whenever somebody asks for its range.
+    // The range is passed on, as an empty objectmap computes it again each time.
     const range = objectmap && this.form ? objectmap.getIntensityRange() : undefined;
     const type = objectmap?.getDataType();
     if (range && type && plainmode && !looksLikeLabels(type, range, 400)) {
@@ -187,7 +190,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.updateTransferFunctions();
   }
 
-  /** Sends nothing; the next update shows the image without its overlay. */
+  /** Removes the overlay. The viewer shows this only after the next update. */
   removeobjectmap(): false {
     this.internalRemoveObjectmap();
     return false;
@@ -199,7 +202,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.form?.removeOverlayControls();
   }
 
-  /** The overlay with its present settings; ask for it before `setimage`, which forgets them. */
+  /** The overlay with its current settings. Call it before `setimage`, which resets them. */
   getObjectmapState(): ObjectmapState | null {
     if (!this.overlay) return null;
     const { opacity, funcmode, outmode, minth, maxth, clustersize } = this.settings;
@@ -210,7 +213,7 @@ export class ColormapControllerElement extends HTMLElement {
     };
   }
 
-  /** After `setimage` and `creategui`: shows the overlay again as it was shown before. */
+  /** Shows an overlay again with its earlier settings. Call it after `setimage` and `creategui`. */
   restoreObjectmap(state: ObjectmapState | null): void {
     if (!state) return;
     this.showObjectmap(state.objectmap, state.plainmode, state.settings.funcmode);
@@ -233,7 +236,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.form?.addFunctionalControls(folder, limits, hasSigns, hasClusters);
   }
 
-  /** Gives the thresholds the values that are usual in the present mode. */
+  /** Sets the thresholds to their usual values for the current mode. */
   updateFunctionalSliders(): void {
     const { settings, overlay } = this;
     const { limits, minth, maxth } = usualThresholds(settings.funcmode, overlay?.range ?? [0, 1]);
@@ -241,7 +244,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.form?.setThresholdLimits(limits);
   }
 
-  /** Shows the controls that belong to an overlay mode. */
+  /** Shows the controls for an overlay mode. */
   updateFunctionalGUI(mode: string): void {
     if (!this.form) return;
     if (mode === "Objectmap") {
@@ -252,7 +255,7 @@ export class ColormapControllerElement extends HTMLElement {
     if (this.settings.funcmode !== this.lastUsed.funcmode) this.updateFunctionalSliders();
   }
 
-  /** The clusters by which the overlay is filtered, or null when it isn't. */
+  /** The clusters by which the overlay is filtered; null if it isn't filtered. */
   getClusterInfoData(): ClusterRecord | null {
     return this.clusters?.record ?? null;
   }
@@ -263,7 +266,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.receiver?.(payload);
   }
 
-  /** What the form's controls call. */
+  /** Called by the form's controls. `zerocluster` shows clusters of all sizes again. */
   updateTransferFunctionsInternal(zerocluster = false): void {
     if (zerocluster) {
       this.settings.clustersize = 0;
@@ -272,7 +275,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.updateTransferFunctions(false);
   }
 
-  /** Computes the colours and sends them; what didn't change is left out unless forced. */
+  /** Computes the colours and sends them. Unless forced, unchanged colours of an overlay are left out. */
   updateTransferFunctions(force = false): void {
     const { settings, overlay } = this;
     const payload = createPayload(settings, this.inObjectmapMode());
@@ -284,7 +287,7 @@ export class ColormapControllerElement extends HTMLElement {
     this.updateClients(payload);
   }
 
-  /** Adds the colours of the image to the payload, forced or not. */
+  /** Adds the colours of the image to the payload, always. */
   updateAnatomicalMappingFunction(_force: boolean, payload: ColorMapControllerPayload): void {
     payload.image = imageColors(this.settings, this.overlay !== null);
   }
@@ -322,7 +325,7 @@ export class ColormapControllerElement extends HTMLElement {
         : null;
     if (this.clusters) settings.clustersize = this.clusters.size;
     this.form?.showClusterSize(this.clusters?.record.maxsize);
-    // Without any cluster there is nothing to leave out.
+    // If there is no cluster at all, there is nothing to filter.
     if (this.clusters?.size === 0) this.clusters = null;
     this.lastUsed = { ...settings };
     Object.assign(payload, overlayColors(settings, this.clusters));
@@ -330,15 +333,16 @@ export class ColormapControllerElement extends HTMLElement {
 
   // State
 
-  /** A copy of the settings; before the first image, of those that outlast images. */
+  /** A copy of the settings. Before the first image, only those that don't depend on an image. */
   getElementState(): Partial<ColormapSettings> {
     const { interpolate, autocontrast } = this.settings;
     return this.image ? { ...this.settings } : { interpolate, autocontrast };
   }
 
   /**
-   * Takes the settings that a record holds and gives 1, or 0 without a record. Another overlay mode
-   * brings its usual thresholds. Sends nothing: `changeSettings` does.
+   * Takes the settings from a record. Returns 1, or 0 if there is no record. If the overlay mode
+   * changes, the thresholds get their usual values for that mode. Nothing is sent to the viewer; for
+   * that, use `changeSettings`.
    */
   setElementState(state: unknown = null): 0 | 1 {
     if (typeof state !== "object" || state === null) return 0;
@@ -352,20 +356,20 @@ export class ColormapControllerElement extends HTMLElement {
     return 1;
   }
 
-  /** Takes settings as `setElementState`, and shows them. */
+  /** Changes settings by `setElementState`, and sends the new colours to the viewer. */
   changeSettings(settings: Partial<ColormapSettings>): void {
     this.setElementState(settings);
     this.updateTransferFunctions(true);
   }
 
   /**
-   * Takes over all that another controller holds, with the record's thresholds whatever the mode was
-   * before, and shows it.
+   * Takes over all settings of another controller, and sends the new colours to the viewer. The first
+   * call of `setElementState` may reset the thresholds, the second one sets them to those of `state`.
    */
   copyElementState(state: unknown): void {
     this.setElementState(state);
     this.setElementState(state);
-    // Its colours may be on screen by now, and so ours are computed anew.
+    // The viewer may already show the other controller's colours, so these are computed again.
     this.lastUsed.opacity = -1;
     this.form?.showClusterSize();
     this.updateTransferFunctions(true);

@@ -38,14 +38,14 @@ test.each<[VoxelTypeName, number, number, string | undefined, string, isAtlas?: 
   },
 );
 
-test("thresholds begin where they suit signed and other values", () => {
+test("the usual thresholds depend on whether the mode shows signed values", () => {
   expect(usualThresholds("Overlay", [-4, 6])).toEqual({ limits: [0, 6], minth: 3, maxth: 5.4 });
   expect(usualThresholds("Overlay2", [-8, 6])).toEqual({ limits: [0, 8], minth: 4, maxth: 7.2 });
   expect(usualThresholds("Orange", [-4, 6])).toEqual({ limits: [-4, 6], minth: -3.5, maxth: 6 });
 });
 
 test.each(["Orange", "Gray", "Overlay"] as const)(
-  "of an overlay with one value, shown as %s, all voxels or none show",
+  "in an overlay with a single value, shown as %s, all voxels are visible unless the value is 0",
   (funcmode) => {
     const opacities = [0, 7].map((value) => {
       const { minth, maxth } = usualThresholds(funcmode, [value, value]);
@@ -85,7 +85,7 @@ describe("colours of an overlay", () => {
     expect(visible).toEqual([[5], [-5], [-5, 5]]);
   });
 
-  test("leave out small clusters, but not from the colour scale", () => {
+  test("hide small clusters, but leave the colour scale as it is", () => {
     const overlay = new QivWebImage();
     overlay.createImage({ type: "float", dimensions: [8, 1, 1] });
     overlay.voxels.set([5, 5, 5, 0, 5, 0, -5, -5]);
@@ -100,7 +100,7 @@ describe("colours of an overlay", () => {
     };
     const two = visible(2);
     expect(two.shown).toEqual([0, 1, 2, 6, 7]);
-    // A size beyond the largest cluster leaves that one, and nothing is numbered again.
+    // A size above that of the largest cluster still shows this one, without finding clusters again.
     const many = visible(1000, two.clusters);
     expect(many.shown).toEqual([0, 1, 2]);
     expect(many.clusters.size).toBe(3);

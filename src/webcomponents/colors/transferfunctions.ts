@@ -1,4 +1,4 @@
-/** The colours that follow from the colormap settings. */
+/** Computes colours from the colormap settings. */
 import * as util from "../../core/qiv_util.js";
 import type { ColorMapperFunction } from "../../core/qiv_util.js";
 import type { VoxelArray, VoxelTypeName } from "../../core/types.js";
@@ -18,7 +18,7 @@ import type { ColormapSettings } from "./colormapsettings.js";
 
 type Range = [low: number, high: number];
 
-/** The hues of `mapstepcolormapfactory`. */
+/** The numbers by which `mapstepcolormapfactory` knows its hues. */
 const hues = { Red: 1, Green: 2, Blue: 4, Orange: 3, Gray: 7 };
 
 /** Whether the mode shows signed values, with thresholds for their size. */
@@ -26,12 +26,15 @@ export function isFunctionalMode(mode: string): boolean {
   return ["overlay", "overlay2"].includes(mode.toLowerCase());
 }
 
-/** Labels are small whole numbers: anything else is better shown with thresholds. */
+/** Whether the values can be labels, which are whole numbers from 0 to `limit`. */
 export function looksLikeLabels(type: VoxelTypeName, [low, high]: Range, limit: number): boolean {
   return type !== "float" && type !== "double" && low >= 0 && high <= limit;
 }
 
-/** The mode that was asked for, or one that suits the values. Atlases may have more than 160 regions. */
+/**
+ * The mode that was asked for, or one that suits the values. `isAtlas` is only called if there are
+ * more labels than usual.
+ */
 export function chooseOverlayMode(
   wanted: string | undefined,
   type: VoxelTypeName,
@@ -44,13 +47,13 @@ export function chooseOverlayMode(
   return range[0] < 0 ? "Overlay" : "Orange";
 }
 
-/** With 0 when all values are the same, so that nothing shows of an overlay without any. */
+/** Adds 0 to the range if all values are the same. So an overlay that is 0 everywhere stays invisible. */
 function widened([low, high]: Range): Range {
   if (low !== high) return [low, high];
   return high === 0 ? [0, 1] : [Math.min(low, 0), Math.max(high, 0)];
 }
 
-/** What the threshold sliders span, and where they stand at first. */
+/** The limits of the threshold sliders, and the usual values of both thresholds. */
 export function usualThresholds(
   mode: string,
   range: Range,
@@ -67,12 +70,12 @@ export function imageColors(
   { minintensity, maxintensity }: ColormapSettings,
   hasOverlay: boolean,
 ): ColorMapperFunction {
-  // Beneath an overlay the image is a little fainter.
+  // Under an overlay the image is a little fainter.
   const alpha = hasOverlay ? 240 : 255;
   return util.mapstepcolormapfactory(minintensity, maxintensity, alpha, hues.Gray);
 }
 
-/** A payload that has no colours yet. */
+/** Makes a payload that has no colours yet. */
 export function createPayload(
   settings: ColormapSettings,
   showsLabels: boolean,
@@ -102,7 +105,7 @@ export function createPayload(
   };
 }
 
-/** An overlay's clusters at a threshold, and its voxels without those below a size. */
+/** An overlay's clusters at a threshold, and its voxels without the clusters below a size. */
 export interface FilteredClusters {
   record: ClusterRecord;
   threshold: number;
@@ -110,7 +113,7 @@ export interface FilteredClusters {
   voxels: VoxelArray;
 }
 
-/** Does again only what another threshold or size asks for. */
+/** Hides small clusters. With an earlier result in `known`, only computes what has changed. */
 export function filterClusters(
   overlay: QivWebImage,
   threshold: number,
@@ -129,7 +132,7 @@ export interface OverlayColors {
   functionalparams: FunctionalParameters;
 }
 
-/** `clusters` holds the voxels that show, when small clusters are left out. */
+/** The colours of the overlay. If small clusters are hidden, `clusters` has the voxels to show. */
 export function overlayColors(
   settings: ColormapSettings,
   clusters: FilteredClusters | null = null,
