@@ -184,6 +184,17 @@ test("regions go with the head to the next scan, but not to one that is pasted",
   await question.getByRole("button", { name: "Go on without saving" }).click();
   await expect.poll(() => labelsAround(0)).toEqual([0, 0, 0, 0, 0]);
   expect(await labelsOf(page)).toEqual({});
+
+  // Once no region is left, there is nothing to lose.
+  await drag(page, 2, [[40, 50, 45]]);
+  await load(80);
+  await question.getByRole("button", { name: "Go on without saving" }).click();
+  await alertOf(page, "info").filter({ hasText: "loaded from moved80.nii" }).waitFor();
+  await expect.poll(() => labelsAround(0)).toEqual([0, 0, 0, 0, 0]);
+  const asksBeforeClosing = await page.evaluate(
+    () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })),
+  );
+  expect(asksBeforeClosing).toBe(false);
   await page.close();
 });
 
