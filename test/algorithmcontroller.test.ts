@@ -353,7 +353,7 @@ test("transformations are added, renamed, inverted, saved and removed", async ()
   await add("1 0 0 0\n0 1 0 0\n0 0 0 0\n0 0 0 1\n");
   await expect.poll(list).toMatchObject({ current: "4.reg.matr" });
   await press(page, manager, "Invert");
-  await answer("This transformation has no inverse.");
+  await answer("The transformation has no inverse");
   expect((await list()).current).toBe("4.reg.matr");
   await page.close();
 });

@@ -7,6 +7,7 @@ import type { JsonRecord, ReadResult } from "../core/types.js";
 import {
   isDocument,
   joinGrids,
+  swapGrids,
   type QivWebBaseTransformation,
 } from "./qivweb_basetransformation.js";
 import { QivWebComboTransformation } from "./qivweb_combotransformation.js";
@@ -174,4 +175,25 @@ export function isTransformIdentityOrNULL(
     return false;
   }
   return Matrix.sub(transformation.getMatrix(), Matrix.eye(4)).norm() < 0.01;
+}
+
+/** Leads back exactly; fails for a matrix that has no inverse. */
+export function invertLinear(
+  transformation: QivWebLinearTransformation,
+): QivWebLinearTransformation {
+  const result = createLinearTransformation();
+  const matrix = new Matrix(transformation.getMatrix());
+  let inverted: Matrix | null = null;
+  try {
+    inverted = inverse(matrix);
+  } catch {
+    // The error is reported below, as it is for nearly singular matrices.
+  }
+  if (!inverted || !(Matrix.sub(inverted.mmul(matrix), Matrix.eye(4)).norm() < 0.001))
+    throw new Error(
+      "The transformation has no inverse: it moves different places to the same place.",
+    );
+  result.setMatrix(inverted.to2DArray());
+  result.joinedGrids = swapGrids(transformation.joinedGrids);
+  return result;
 }

@@ -1,5 +1,4 @@
-import { inverse, Matrix } from "ml-matrix";
-import { createLinearTransformation } from "../../dataobjects/qiv_transformationutil.js";
+import { invertLinear } from "../../dataobjects/qiv_transformationutil.js";
 import {
   QivWebBaseTransformation,
   swapGrids,
@@ -17,24 +16,6 @@ import * as baseutils from "../framework/baseutils.js";
 import { ApproximateFieldModule } from "./approximatefield.js";
 import { DisplacementFieldModule } from "./displacementfield.js";
 import { getFieldFittingParams } from "./fieldfitting.js";
-
-function invertLinear(transformation: QivWebLinearTransformation): QivWebLinearTransformation {
-  const result = createLinearTransformation();
-  const matrix = new Matrix(transformation.getMatrix());
-  let inverted: Matrix | null = null;
-  try {
-    inverted = inverse(matrix);
-  } catch {
-    // The error is reported below, as it is for nearly singular matrices.
-  }
-  if (!inverted || !(Matrix.sub(inverted.mmul(matrix), Matrix.eye(4)).norm() < 0.001))
-    throw new Error(
-      "The transformation has no inverse: it moves different places to the same place.",
-    );
-  result.setMatrix(inverted.to2DArray());
-  result.joinedGrids = swapGrids(transformation.joinedGrids);
-  return result;
-}
 
 async function runStep(
   module: BaseModule,

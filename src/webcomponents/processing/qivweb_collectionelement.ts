@@ -1,4 +1,3 @@
-import { LuDecomposition, Matrix } from "ml-matrix";
 import { reasonText } from "../../core/reasontext.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
@@ -12,7 +11,7 @@ import {
   QivWebDataObjectCollection,
   type CollectionItem,
 } from "../../dataobjects/qivweb_dataobjectcollection.js";
-import { swapGrids } from "../../dataobjects/qivweb_basetransformation.js";
+import { invertLinear } from "../../dataobjects/qiv_transformationutil.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { requirePartner } from "../page/partners.js";
 import "./collection.css";
@@ -190,10 +189,13 @@ export class CollectionElement extends HTMLElement {
     const { data } = item;
     if (!(data instanceof QivWebLinearTransformation))
       return webutil.alertDialog("Invert only works on linear transformations for now");
-    const matrix = new LuDecomposition(new Matrix(data.getMatrix()));
-    if (matrix.isSingular()) return webutil.alertDialog("This transformation has no inverse.");
-    data.setMatrix(matrix.solve(Matrix.eye(4)).to2DArray());
-    data.joinedGrids = swapGrids(data.joinedGrids);
+    try {
+      const { matrix, joinedGrids } = invertLinear(data);
+      data.setMatrix(matrix);
+      data.joinedGrids = joinedGrids;
+    } catch (error) {
+      return webutil.alertDialog(reasonText(error));
+    }
     const filename = data.getFilename();
     const stem = filename.slice(0, Math.max(filename.lastIndexOf("."), 0)) || "matrix";
     this.renameItem(item, `${stem}_inverse.matr`);
