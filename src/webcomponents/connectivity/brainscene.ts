@@ -16,7 +16,8 @@ import {
 } from "three";
 import type { Vec3 } from "../../core/types.js";
 import { createcopies, createpregeometry } from "../../coreweb/qiv_3dcrosshairgeometry.js";
-// It also decides what the colours below mean.
+// This import also turns off three's colour management, so that the colours below appear as
+// written.
 import { keepWide } from "../../coreweb/scenerenderer.js";
 import type {
   ConnectionGeometry,
@@ -24,13 +25,13 @@ import type {
 } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import { qiv_mni2tal } from "../../algorithms/connectivity/qiv_mni2tal.js";
 
-/** How far each half of the brain stands aside, in millimetres. */
+/** Millimetres by which each half of the brain is moved aside, to leave a gap between them. */
 export const lobeoffset = 10;
 
-/** How far the lines through the chosen point begin outside the brain, in millimetres. */
+/** The lines through the chosen point begin this far outside the brain, in millimetres. */
 const axisoffset: Vec3 = [0, 5, 20];
 
-/** The template's size along x. */
+/** The width of the template along x, in millimetres. */
 const width = 180;
 
 const converter = qiv_mni2tal();
@@ -39,7 +40,10 @@ export type BrainSide = "left" | "right";
 
 const greys = { left: 0.8, right: 0.9 };
 
-/** Lit from the front, whichever way triangles are wound in the mirrored scene. */
+/**
+ * Begins a vertex shader for surfaces that are lit from the front. It gives the normal, whose sign
+ * doesn't matter: the mirrored scene turns triangles round.
+ */
 const litFromFront = `
   varying vec3 viewNormal;
   void main() {
@@ -49,7 +53,7 @@ const litFromFront = `
 function createSurfaceMaterial(grey: number): Material {
   return new ShaderMaterial({
     uniforms: { grey: { value: grey } },
-    // The surface lies behind all else, or it would hide the connections inside.
+    // The surface lies behind everything else, or it would hide the connections inside.
     vertexShader: `${litFromFront}
       gl_Position.z = 0.99 + 0.01 * gl_Position.z;
     }`,
@@ -63,7 +67,7 @@ function createSurfaceMaterial(grey: number): Material {
 }
 
 function createSphereMaterial(color: string, isRight: boolean): Material {
-  // Spheres on the left are darker, so that the halves of the brain stay apart.
+  // Spheres on the left are darker, to tell the halves of the brain apart.
   const brightness = isRight ? 1 : 255 / 500;
   return new ShaderMaterial({
     uniforms: { color: { value: new Color(color).multiplyScalar(brightness) } },
@@ -94,7 +98,7 @@ function dispose(object: Object3D): void {
 export interface BrainSurface {
   /** x, y and z of each corner, in template millimetres. */
   points: number[];
-  /** Three corners a triangle, counted from 0. */
+  /** The indices of three corners for each triangle. */
   triangles: number[];
 }
 
@@ -115,13 +119,13 @@ export function readBrainSurface(text: string): BrainSurface {
 export interface ConnectionStyle {
   poscolor: string;
   negcolor: string;
-  /** Of the smallest spheres, in millimetres. */
+  /** The radius of the smallest spheres, in millimetres. */
   radius: number;
 }
 
 /**
- * The brain and its connections in the 3D view of a viewer. All its places count from the patient's
- * right, as those of the connections do, while the viewer's scene counts from the left.
+ * Shows the brain and its connections in the 3D view of a viewer. Here x starts at the patient's
+ * right, as it does for the connections, while in the viewer's scene it starts at the left.
  */
 export class BrainScene {
   private readonly content = new Group();
@@ -211,7 +215,7 @@ export class BrainScene {
     dispose(object);
   }
 
-  /** Frees all that was added. */
+  /** Removes and frees everything. */
   cleanup(): void {
     this.clearConnections();
     for (const object of [...Object.values(this.surfaces), ...this.axes]) this.remove(object);

@@ -11,7 +11,7 @@ interface CircleContent {
   connections: readonly Connections[];
 }
 
-/** What stands above the circle and beside it. */
+/** The marks and legends on the circle and beside it. */
 export interface CircleMarks {
   nodes: QivParcellation;
   matrices: ConnMatrix;
@@ -19,9 +19,12 @@ export interface CircleMarks {
   showlegend: boolean;
 }
 
-/** The circle of all nodes with curves for their connections, and what stands around it. */
+/** Draws the circle of all nodes, curves for their connections, and legends around it. */
 export class ConnectionCircle {
-  /** Ten thousands of curves take seconds where no graphics card draws them, but not in memory. */
+  /**
+   * The circle is drawn in memory first. On a visible canvas, tens of thousands of curves would
+   * take seconds without a graphics card.
+   */
   private readonly picture = document
     .createElement("canvas")
     .getContext("2d", { willReadFrequently: true })!;
@@ -35,7 +38,7 @@ export class ConnectionCircle {
     this.layout.upperCanvas.add(this.paintMarks, signal);
   }
 
-  /** Draws the circle anew, where the viewport of the nodes leaves room for it. */
+  /** Draws the circle again, if the viewport of the nodes has room for it. */
   draw(nodes: QivParcellation, matrices: ConnMatrix, connections: readonly Connections[]): void {
     this.content = { nodes, matrices, connections };
     this.drawPicture(this.content, window.devicePixelRatio);
@@ -45,7 +48,7 @@ export class ConnectionCircle {
   private drawPicture({ nodes, matrices, connections }: CircleContent, scale: number): void {
     const { picture } = this;
     const { width, height } = this.layout.getcanvas();
-    // This clears it, too.
+    // Setting the size also clears the canvas.
     Object.assign(picture.canvas, { width: scale * width, height: scale * height });
     picture.scale(scale, scale);
     const [, , room] = nodes.clearCanvas(picture);
@@ -81,7 +84,7 @@ export class ConnectionCircle {
     if (showlegend) drawNodeText(context, nodes, describeNode(nodes, matrices, point));
   };
 
-  /** The node below the mouse by its place in the file, or −1. */
+  /** The index of the node under the mouse, in the order of the node file, or −1. */
   findNode(nodes: QivParcellation, { clientX, clientY }: MouseEvent): number {
     const { left, top } = this.layout.getcanvas().getBoundingClientRect();
     return nodes.findPoint(clientX - left, clientY - top, this.picture);

@@ -56,13 +56,13 @@ function systemFile(name: string): string {
   return `${webutil.getWebPageImagePath()}/${name}`;
 }
 
-/** The file's text, and the name that the user knows it by. */
+/** Reads a file. Gives its text and its name. */
 async function readText(file: FileHandle): Promise<TextFile> {
   const { data } = await genericio.read(file);
   return { text: data, filename: genericio.getFixedLoadFileName(file) };
 }
 
-/** Keys that a person types are text and not commands. */
+/** Whether the user is typing text, so that the key is no command. */
 function isTyping(event: KeyboardEvent): boolean {
   const target = event.composedPath()[0];
   if (!(target instanceof HTMLElement)) return false;
@@ -76,7 +76,7 @@ function isTyping(event: KeyboardEvent): boolean {
 export class ConnectivityControl {
   private readonly data = new ConnectivityData();
   private readonly parameters = { ...defaultParameters };
-  /** What people have made here; nodes and matrices come from files. */
+  /** The user's work on this page: the sets of lines. Nodes and matrices come from files. */
   readonly work = {
     filename: "The picture of connections",
     getContent: () => JSON.stringify(this.data.lines.getAll()),
@@ -85,19 +85,22 @@ export class ConnectivityControl {
   private readonly form: ConnectivityForm;
   private readonly circle: ConnectionCircle;
   private brain: BrainScene | null = null;
-  /** Settles when the 3D view has all that it will show of the brain. */
+  /** Settles when the surfaces of the brain have loaded, or can't be. */
   surfacesLoaded = Promise.resolve();
   private keyNodes: QivWebPanel | null = null;
 
   private connections: Connections[] = [];
-  /** Where the cursor stands. */
+  /** The cursor's place, and the node there. */
   private point = nowhere;
   private showlegend = true;
   private rendermode = modeNumber("Conn 2");
 
-  /** A saved state is being restored, which brings its own nodes. */
+  /** True while a saved state is being restored, which has nodes of its own. */
   private isRestoring = false;
-  /** Counts what was asked for, so that a slow file can't replace a later one. */
+  /**
+   * The numbers of the last requests for files. A slow file must not replace one that was chosen
+   * after it.
+   */
   private nodeRequest = 0;
   private matrixRequest = 0;
   private readonly surface: HTMLElement;
@@ -120,7 +123,7 @@ export class ConnectivityControl {
     this.data.matrices.offset = lobeoffset;
   }
 
-  /** Follows the viewer and its user until the signal ends it. */
+  /** Listens to the viewer, the mouse and the keys until the signal ends this. */
   connect(signal: AbortSignal): void {
     this.orthoviewer.addMouseObserver(this, signal);
     this.orthoviewer.addResizeObserver(this, signal);
@@ -130,7 +133,7 @@ export class ConnectivityControl {
     window.addEventListener("keydown", this.handleKeyEvent, { capture: true, signal });
   }
 
-  /** A new image of the viewer starts the control anew, with the regions that come with the system. */
+  /** Called when the viewer has a new image. Loads the nodes that come with the system. */
   initialize(subviewers: (Qiv_SubViewer | null)[] | null): void {
     const scene = subviewers?.[3]?.scene;
     if (!scene) return;
@@ -141,7 +144,7 @@ export class ConnectivityControl {
     }
     this.form.build();
     if (this.isRestoring) return;
-    // The regions that its page shows upon the new image may have arrived before.
+    // Keep the overlay: the page may already show the regions of these nodes on the new image.
     void this.loadNodes(systemFile("tovan.json"), true);
     this.showLines();
   }
@@ -195,7 +198,10 @@ export class ConnectivityControl {
     }
   }
 
-  /** Makes nodes out of the regions of a label image; `description` asks and saves nothing. */
+  /**
+   * Makes nodes from the regions of a label image. Without a `description`, asks for one and then
+   * saves the nodes.
+   */
   async importparcellation(image: QivWebImage, description?: string): Promise<void> {
     try {
       const nodes = await importRegions(image, description);
@@ -216,7 +222,7 @@ export class ConnectivityControl {
     this.nodeRequest++;
     this.forgetKeyNodes();
     this.form.setNodeCount(rois.length);
-    // Its node may have no like among the new ones.
+    // The chosen node may not exist in the new file.
     this.point = nowhere;
     this.placeViews();
     this.showLines();
@@ -232,7 +238,10 @@ export class ConnectivityControl {
 
   // Matrices
 
-  /** `index` 0 reads the positive matrix, 1 the negative one, −1 the one that is missing. */
+  /**
+   * Loads a matrix: the positive one for `index` 0, the negative one for 1, and for −1 the one that
+   * is missing.
+   */
   loadmatrix(index: number, file: FileHandle): Promise<void> {
     return this.loadMatrices([file], ([matrix]) => {
       const next = this.data.getNextSign();
@@ -244,7 +253,7 @@ export class ConnectivityControl {
     });
   }
 
-  /** Takes the files of the positive and the negative matrix. */
+  /** Loads the sample matrices, the positive one first. */
   loadsamplematrices(files: readonly FileHandle[]): Promise<void> {
     return this.loadMatrices(files.slice(0, 2), (matrices) => {
       matrices.forEach((matrix, sign) => this.takeMatrix(sign as Sign, matrix));
@@ -252,7 +261,9 @@ export class ConnectivityControl {
     });
   }
 
-  /** `take` gives what to tell the user. */
+  /**
+   * Reads matrices, and calls `take` if they fit. The text that `take` gives is shown to the user.
+   */
   private async loadMatrices(
     files: FileHandle[],
     take: (matrices: TextFile[]) => string,
@@ -269,7 +280,7 @@ export class ConnectivityControl {
       });
     } catch (error) {
       webutil.createAlert(reasonText(error), true);
-      // Of two matrices the first one may have been taken.
+      // The first of two matrices may have been taken.
       this.showLines();
     }
   }
@@ -304,12 +315,15 @@ export class ConnectivityControl {
 
   // Lines
 
-  /** Lines that a state holds as well stay as they are. */
+  /** The work that a state would replace. If the state has the same lines, that is none. */
   getWorkReplacedBy({ linestack = [] }: { linestack?: unknown }): { filename: string }[] {
     return JSON.stringify(linestack) === this.work.getContent() ? [] : [this.work];
   }
 
-  /** For what takes the lines away. Check it before: what fails must not ask. */
+  /**
+   * Calls `replace`, which removes the lines, but asks first if they would be lost. Check new files
+   * before, so that no question comes up for a file that then fails.
+   */
   private replaceLines(replace: () => void): Promise<boolean> {
     return replaceWork(() => [this.work], replace);
   }
@@ -343,7 +357,7 @@ export class ConnectivityControl {
 
   // Drawing
 
-  /** Shows what the line sets join, in the circle and in the brain. */
+  /** Draws the connections of all line sets, in the circle and in the brain. */
   private showLines(): void {
     const { nodes, matrices } = this.data;
     if (!nodes) return;
@@ -363,7 +377,7 @@ export class ConnectivityControl {
     this.showPoint();
   }
 
-  /** Shows in the circle, in the brain and as text where the cursor stands. */
+  /** Shows the cursor's place in the circle, in the brain and as text. */
   private showPoint(): void {
     const { nodes, matrices } = this.data;
     if (!nodes) return;
@@ -374,7 +388,7 @@ export class ConnectivityControl {
     this.orthoviewer.requestDraw();
   }
 
-  /** Divides the page between circle and views as the present mode says. */
+  /** Divides the page between circle and views, by the present display mode. */
   private placeViews(): void {
     const { x0, y0, x1, y1 } = this.orthoviewer.setRenderMode(this.rendermode)[4];
     this.data.nodes?.setViewport(x0, 1 - y1, x1, 1 - y0);
@@ -401,7 +415,7 @@ export class ConnectivityControl {
 
   // Choice of a node
 
-  /** Chooses a node by its place in the file. */
+  /** Chooses a node by its index in the node file. */
   private selectNode(node: number): void {
     const { nodes } = this.data;
     if (nodes) this.moveTo(pointOf(nodes, node));
@@ -420,11 +434,11 @@ export class ConnectivityControl {
     this.point = [x, y, z, this.data.nodes?.findMNIPoint(x, y, z) ?? -1];
     this.describePoint();
     this.showPoint();
-    // Who points at a place wants to see it in the brain, also without legends.
+    // A place that the user clicks is shown in the brain even if the legends are hidden.
     this.brain?.showPoint(this.point);
   }
 
-  /** The form goes along with the node at the current point, if there is one. */
+  /** Shows the node at the current point in the form, if there is one. */
   private describePoint(): void {
     const { parameters, point } = this;
     const { nodes } = this.data;
@@ -442,7 +456,10 @@ export class ConnectivityControl {
     if (node >= 0) this.selectNode(node);
   };
 
-  /** N and P lead to the next and the previous node, with Shift along the circle. */
+  /**
+   * The keys N and P choose the next and the previous node: in the order of the file, or with Shift
+   * along the circle.
+   */
   private readonly handleKeyEvent = (event: KeyboardEvent): void => {
     const { nodes } = this.data;
     const step = { n: 1, p: -1 }[event.key.toLowerCase()];
@@ -475,7 +492,7 @@ export class ConnectivityControl {
     });
   }
 
-  /** Lists the nodes that are connected most. */
+  /** Lists the nodes with the strongest connections. */
   viewInteresting(): void {
     const { nodes, matrices } = this.data;
     if (!nodes || !this.hasMatrices()) return;
@@ -531,10 +548,13 @@ export class ConnectivityControl {
     };
   }
 
-  /** From now on a new image leaves the nodes alone, until a state has been restored. */
+  /**
+   * Call this before restoring a state. New images then don't change the nodes until
+   * `setElementState` has been called.
+   */
   disableMouseUpdates(): void {
     this.isRestoring = true;
-    // What was asked for before belongs to the case that goes.
+    // Files that are still loading belong to the earlier state.
     this.nodeRequest++;
     this.matrixRequest++;
   }
@@ -564,21 +584,27 @@ export class ConnectivityControl {
     this.placeViews();
     this.showLines();
     this.moveTo(readPoint(state.mni, pointOf(nodes, parameters.node - 1)));
-    // Another lobe may have been chosen than that of the node.
+    // `moveTo` has chosen the lobe and the network of the node, but the state may have others.
     Object.assign(this.parameters, parameters);
     this.form.show();
     if (state.parcellation) this.announceNodes();
   }
 }
 
-/** A node by its place in the file, or the nearest that there is. */
+/**
+ * The place of the node with this index in the file. If the index is out of range, the nearest one
+ * is taken.
+ */
 function pointOf(nodes: QivParcellation, node: number): MniPoint {
   const index = util.range(Math.round(node) || 0, 0, nodes.rois.length - 1);
   const { x, y, z } = nodes.getNode(index);
   return [x, y, z, index];
 }
 
-/** A point out of a state file, unless it belongs to another node than the one that was chosen. */
+/**
+ * Reads a point from a state file. If it is invalid or belongs to another node, gives `chosen`
+ * instead.
+ */
 function readPoint(stored: unknown, chosen: MniPoint): MniPoint {
   if (!Array.isArray(stored) || stored.length !== 4 || !stored.every(Number.isFinite))
     return chosen;

@@ -4,7 +4,7 @@ import { ConnMatrix, type NodePair } from "../../algorithms/connectivity/qiv_con
 import { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 import { LineSets, readLineSets, type LineSet } from "./linesets.js";
 
-/** The name of a matrix file and its rows. */
+/** The name of a matrix file, and the number of its rows. */
 type FileInfo = [name: string, rows: number];
 
 const noFile: FileInfo = ["NONE", 0];
@@ -29,23 +29,29 @@ export interface StoredConnectivityData {
   parcellation: TextFile | null;
 }
 
-/** The nodes that a line set joins. */
+/** A line set and the pairs of nodes that it joins. */
 export interface Connections {
   set: LineSet;
   positive: NodePair[];
   negative: NodePair[];
 }
 
-/** The regions of the brain, how strongly they are connected, and which connections are on show. */
+/**
+ * Holds the regions of the brain (nodes), the matrices with the strength of their connections, and
+ * the lines on show.
+ */
 export class ConnectivityData {
   nodes: QivParcellation | null = null;
   private nodeFile: TextFile | null = null;
   readonly matrices = new ConnMatrix();
-  /** Of the positive and the negative matrix. */
+  /** The files of the positive and the negative matrix. */
   files: readonly [FileInfo, FileInfo] = [noFile, noFile];
   readonly lines = new LineSets();
 
-  /** Takes new nodes, and with them forgets matrices and lines; fails and keeps all that it had. */
+  /**
+   * Takes new nodes, and drops matrices and lines. If the file is invalid, this fails and changes
+   * nothing.
+   */
   takeNodes(file: TextFile): QivParcellation {
     const nodes = readNodes(file);
     this.nodes = nodes;
@@ -56,8 +62,8 @@ export class ConnectivityData {
   }
 
   /**
-   * Takes a matrix, and with it forgets the lines; fails and keeps all that it had. Gives what else the
-   * user should know.
+   * Takes a matrix, and drops the lines. If the matrix doesn't fit, this fails and changes nothing.
+   * Gives further messages for the user.
    */
   takeMatrix(sign: Sign, { text, filename }: TextFile): string[] {
     if (!this.nodes) throw new Error("Load parcellation before loading connectivity matrix");
@@ -83,7 +89,7 @@ export class ConnectivityData {
     );
   }
 
-  /** Fails when `takeMatrix` would, of whatever sign the matrix is. */
+  /** Fails if `takeMatrix` would refuse the matrix. */
   checkMatrix({ text, filename }: TextFile): void {
     const messages: string[] = [];
     const rows = new ConnMatrix().parsematrix(text, 0, filename, (message) =>
@@ -93,7 +99,7 @@ export class ConnectivityData {
     this.checkRows(rows);
   }
 
-  /** Of the matrix that is still missing, or else of the first one. */
+  /** The sign of the matrix that is still missing, or else of the positive one. */
   getNextSign(): Sign {
     return this.matrices.posMatrix && !this.matrices.hasnegMatrix ? 1 : 0;
   }
@@ -108,7 +114,7 @@ export class ConnectivityData {
     return this.matrices.posMatrix !== null;
   }
 
-  /** What each line set joins, in the order in which they are drawn. */
+  /** The connections of each line set, in the order in which they are drawn. */
   getConnections(): Connections[] {
     const { nodes, matrices } = this;
     if (!nodes) return [];
@@ -141,7 +147,10 @@ export class ConnectivityData {
     };
   }
 
-  /** Takes what a state file holds, whose nodes may be those on show; fails and keeps all that it had. */
+  /**
+   * Restores the content of a state file. Without nodes in it, the present ones stay. If the file
+   * is invalid, this fails and changes nothing.
+   */
   restore(state: Partial<Record<keyof StoredConnectivityData, unknown>>): void {
     const { text, filename } = (state.parcellation ?? {}) as Record<string, unknown>;
     const bringsNodes = typeof text === "string" && typeof filename === "string";
@@ -161,7 +170,7 @@ export class ConnectivityData {
   }
 }
 
-/** Fails when the file holds no nodes. */
+/** Reads a node file. Fails if it holds no nodes. */
 export function readNodes({ text, filename }: TextFile): QivParcellation {
   const nodes = new QivParcellation();
   nodes.loadrois(text, filename, (message) => {
@@ -170,7 +179,7 @@ export function readNodes({ text, filename }: TextFile): QivParcellation {
   return nodes;
 }
 
-/** Keeps every row, also those that begin with no number. */
+/** Turns rows of numbers into a matrix. Keeps every row, even if its first value is no number. */
 function toMatrix(rows: number[][]): QivWebMatrix {
   const matrix = new QivWebMatrix();
   matrix.allocate(rows.length, rows[0].length);
@@ -185,7 +194,7 @@ function readStoredMatrix(
   if (typeof stored !== "object" || stored === null) return null;
   const { matrix: text, info } = stored as Record<string, unknown>;
   const record = JSON.parse(String(text)) as JsonRecord | null;
-  // Before it is unpacked: a few packed bytes can hold gigabytes.
+  // Check the size before unpacking: a few packed bytes can hold gigabytes.
   if (String(record?.dimensions) !== [rois.length, rois.length].join()) {
     throw new Error(`A stored matrix does not fit the ${rois.length} nodes.`);
   }

@@ -4,7 +4,7 @@ import { gui_Lines, gui_Modes, type ConnectivityParameters } from "./connectivit
 import { gui_Lobes_Values, gui_Networks_Values } from "./vocabulary.js";
 
 export interface ConnectivityActions {
-  /** Takes a node's number, counted from 1. */
+  /** Called with the number of the chosen node, counted from 1. */
   selectNode(number: number): void;
   toggleLegend(): void;
   toggleMode(): void;
@@ -12,7 +12,7 @@ export interface ConnectivityActions {
   removeLines(): void;
 }
 
-/** The panel that says which connections to show, and how. */
+/** The form in which the user chooses which connections to show, and how. */
 export class ConnectivityForm {
   private gui: GUI | null = null;
   private node: Controller | null = null;
@@ -26,7 +26,7 @@ export class ConnectivityForm {
     private readonly actions: ConnectivityActions,
   ) {}
 
-  /** Shows the controls, which take the place of the text that stood for them. */
+  /** Adds the controls. They replace the text that was shown before there was an image. */
   build(): void {
     if (this.gui) return;
     this.parent.replaceChildren();
@@ -90,7 +90,7 @@ export class ConnectivityForm {
     this.threshold?.min(0.1).max(Math.max(degree, 0.2));
   }
 
-  /** After the program has changed parameters. */
+  /** Updates the controls. Call this when the program has changed parameters. */
   show(): void {
     const controllers: Controller[] = this.gui?.controllersRecursive() ?? [];
     for (const controller of controllers) controller.updateDisplay();

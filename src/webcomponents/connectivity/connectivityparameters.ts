@@ -1,4 +1,4 @@
-/** What a person asks to see of the connections, and how. */
+/** The user's choice of connections, and of how they look. */
 import { gui_Lobes_Values, gui_Networks_Values } from "./vocabulary.js";
 
 export const gui_Modes = ["All", "Single Node", "Single Lobe", "Single Network"];
@@ -8,19 +8,23 @@ export interface ConnectivityParameters {
   lobe: string;
   mode: string;
   network: string;
-  /** Counted from 1, in the order of the node file. */
+  /** The number of the node, counted from 1 in the order of the node file. */
   node: number;
   linestodraw: string;
-  /** The smallest sum of connections that makes a node part of a lobe, a network or the whole. */
+  /**
+   * The smallest sum of connections with which a node is chosen in the modes for all nodes, a lobe
+   * or a network.
+   */
   degreethreshold: number;
-  /** How far curves bend inwards, and their width in pixels. */
+  /** How far the curves in the circle bend inwards. */
   length: number;
+  /** The width of the curves in pixels. */
   thickness: number;
   poscolor: string;
   negcolor: string;
-  /** Of the spheres, in millimetres. */
+  /** The radius of the smallest spheres in the 3D view, in millimetres. */
   radius: number;
-  /** The weakest connection that gives a line. */
+  /** Connections weaker than this have no line. */
   matrixthreshold: number;
 }
 
@@ -52,7 +56,7 @@ function isUsable(key: keyof ConnectivityParameters, value: unknown): boolean {
   return choices[key]?.includes(value) ?? /^#[0-9a-f]{6}$/i.test(value);
 }
 
-/** `current`, with what a record from elsewhere holds of it and makes sense. */
+/** Takes over the valid parameters of a stored record. The others stay as they are in `current`. */
 export function mergeParameters(
   current: ConnectivityParameters,
   stored: unknown,

@@ -12,7 +12,10 @@ const columns = [
   { title: "Details", width: 80 },
 ];
 
-/** Lists the tenth of all nodes that is connected most; `choose` takes one by its place in the file. */
+/**
+ * Makes a panel that lists the tenth of all nodes with the strongest connections. `choose` is
+ * called with the index of the node that the user chooses.
+ */
 export function createKeyNodePanel(
   layout: PanelLayout,
   nodes: QivParcellation,

@@ -1,4 +1,6 @@
-/** What stands around the circle: the colours of the lobes, the matrices, and the chosen node. */
+/**
+ * Draws the legends around the circle: the colours of the lobes, the matrices, and the chosen node.
+ */
 import * as util from "../../core/qiv_util.js";
 import { drawingSize } from "../../core/drawingsize.js";
 import { getfontsize } from "../../core/fontsize.js";
@@ -9,7 +11,9 @@ import { gui_BrodLabels, gui_Lobes, gui_Networks } from "./vocabulary.js";
 
 const lobePairs = Array.from({ length: 10 }, (_, i) => i + 1);
 
-/** Both halves of the brain have the lobes whose nodes a legend explains. */
+/**
+ * The lobes that have nodes in at least one half of the brain, by their codes in the right half.
+ */
 function usedLobes({ lobeStats }: QivParcellation): number[] {
   const count = (lobe: number) => util.range(lobeStats[lobe]?.[2] ?? 0, 0, 10_000);
   return lobePairs.filter((lobe) => count(lobe) + count(lobe + 10) > 0);
@@ -64,7 +68,7 @@ interface LegendPlace {
   y: number;
   width: number;
   height: number;
-  /** Half the distance between two lobes. */
+  /** Half the distance between the entries of two lobes, in pixels. */
   pitch: number;
   size: number;
   largeSize: number;
@@ -110,15 +114,18 @@ function drawTitle(
   );
 }
 
-/** A point of MNI space, and the node there by its place in the file, or −1. */
+/** A point in MNI space, and the index of the node there, or −1. */
 export type MniPoint = [x: number, y: number, z: number, node: number];
 
-/** Sums of fractions such as 0.1 end in digits that nobody has measured. */
+/**
+ * Writes the sum of a node's connections. It is rounded, since sums of fractions such as 0.1 end in
+ * meaningless digits.
+ */
 export function writeDegree(degree: number): string {
   return String(Number(degree.toPrecision(6)));
 }
 
-/** Two lines about a point and its node. */
+/** Describes a point and its node in two lines of text. */
 export function describeNode(
   parcellation: QivParcellation,
   conndata: ConnMatrix,

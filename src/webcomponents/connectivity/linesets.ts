@@ -1,4 +1,4 @@
-/** Which connections are on show: sets of lines, each made by one press of "Create Lines". */
+/** Keeps the connections on show: sets of lines, each made by one press of "Create Lines". */
 import { lineModes } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import { UndoStack } from "../../dataobjects/qiv_undostack.js";
 import {
@@ -8,18 +8,18 @@ import {
 } from "./connectivityparameters.js";
 import { codeOf, gui_Lobes, gui_Networks } from "./vocabulary.js";
 
-/** One answer to "Create Lines"; a list of them is drawn one upon the other. */
+/** The lines from one press of "Create Lines". Later sets are drawn over earlier ones. */
 export interface LineSet extends Omit<ConnectivityParameters, "mode"> {
   /** One of `lineModes`. */
   mode: number;
   guimode: string;
-  /** A node by its place in the file, or the code of a lobe or network as a text. */
+  /** The index of a node, or the code of a lobe or network as a text. */
   singlevalue: number | string;
   attribcomponent: number;
   filter: 2;
 }
 
-/** What the mode is about: a node, or all nodes with a code. */
+/** The nodes that the mode chooses: all, one, or those with the code of a lobe or network. */
 function subjectOf(
   parameters: ConnectivityParameters,
 ): Pick<LineSet, "mode" | "singlevalue" | "attribcomponent"> {
@@ -57,7 +57,7 @@ export function createLineSet(parameters: ConnectivityParameters): LineSet {
   };
 }
 
-/** The parameters that gave a line set. */
+/** The parameters from which a line set was made. */
 export function parametersOf(
   set: LineSet,
   current: ConnectivityParameters,
@@ -65,7 +65,7 @@ export function parametersOf(
   return mergeParameters(current, { ...set, mode: set.guimode });
 }
 
-/** Line sets out of a state file, made anew from the parameters that they hold. */
+/** Reads line sets from a state file. Only their parameters are read; the rest is derived again. */
 export function readLineSets(stored: unknown): LineSet[] {
   if (!Array.isArray(stored)) return [];
   return stored
@@ -77,20 +77,23 @@ export function readLineSets(stored: unknown): LineSet[] {
     );
 }
 
-/** What a line set shows, as a text. Its node, lobe and network may be those of other modes. */
+/**
+ * Describes as a text what a line set shows. Node, lobe and network are left out, since
+ * `singlevalue` has the one that counts.
+ */
 const pictureOf = (set: LineSet) => JSON.stringify({ ...set, node: 0, lobe: "", network: "" });
 
-/** Whether one press of "Create Lines" gives all of the picture. */
+/** Whether one press of "Create Lines" would draw the whole picture again. */
 export function isOneClick(sets: readonly LineSet[], parameters: ConnectivityParameters): boolean {
   const next = pictureOf(createLineSet(parameters));
   return sets.every((set) => pictureOf(set) === next);
 }
 
-/** The line sets on show, in the order in which they were made, and what was on show before. */
+/** The line sets on show, in the order in which they were made, with a history. */
 export class LineSets {
   private readonly history = new UndoStack<readonly LineSet[]>(50);
   private sets: readonly LineSet[] = [];
-  /** Undoing ends at the first set; only "Clear Lines" leads to none. */
+  /** Whether there has been a set. Undo stops at the first one; only "Clear Lines" leaves none. */
   private hasBegun = false;
 
   /** Starts over, with the sets of a state if there are any. */
@@ -100,7 +103,7 @@ export class LineSets {
     this.hasBegun = sets.length > 0;
   }
 
-  /** The list is never changed, but replaced by another one. */
+  /** All sets on show. Each change makes a new list. */
   getAll(): readonly LineSet[] {
     return this.sets;
   }
@@ -116,7 +119,7 @@ export class LineSets {
     this.sets = [];
   }
 
-  /** Gives whether there was something to undo. */
+  /** Gives false if there was nothing to undo. */
   undo(): boolean {
     return this.exchange(this.history.getUndo());
   }
@@ -125,7 +128,7 @@ export class LineSets {
     return this.exchange(this.history.getRedo());
   }
 
-  /** Leaves in the history what was on show, so that the way leads back too. */
+  /** Shows other sets, and keeps the present ones in the history for the way back. */
   private exchange(sets: readonly LineSet[] | null): boolean {
     if (!sets) return false;
     this.history.replaceLastWalked(this.sets);
@@ -133,7 +136,7 @@ export class LineSets {
     return true;
   }
 
-  /** Lines tell of matrices that are gone. */
+  /** Removes all sets and their history, because their matrices are gone. */
   forget(): void {
     this.history.initialize();
     this.sets = [];

@@ -1,7 +1,7 @@
 import type { ConnMatrix } from "../../algorithms/connectivity/qiv_connmatrix.js";
 import type { QivParcellation } from "../../algorithms/connectivity/qiv_parcellation.js";
 
-/** Pictures as something that can be drawn at once at any size. */
+/** A canvas for each picture, since only a canvas can be drawn at any size. */
 const canvases = new WeakMap<ImageData, HTMLCanvasElement>();
 
 function canvasOf(picture: ImageData): HTMLCanvasElement {
@@ -48,7 +48,7 @@ export function drawMatrixPicture(
   context.drawImage(canvasOf(picture), left, top, size, size);
 }
 
-/** Both matrices side by side on a canvas of their own. */
+/** Draws both matrices side by side on a new canvas. */
 export function createMatrixPictures(
   conndata: ConnMatrix,
   parcellation: QivParcellation,

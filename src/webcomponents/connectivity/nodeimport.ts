@@ -1,4 +1,4 @@
-/** Makes node definitions out of files of other kinds, and asks what they shall be called. */
+/** Makes node definitions from other kinds of files, and asks for their description. */
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import * as util from "../../core/qiv_util.js";
@@ -12,7 +12,7 @@ import type { TextFile } from "./connectivitydata.js";
 
 const nodeFileFilters = [{ name: "JSON formatted Node definition file", extensions: ["parc"] }];
 
-/** The codes of all places in the brain. */
+/** Reads the atlas that gives the codes of all places in the brain, such as those of lobes. */
 async function readAtlas(): Promise<QivWebImage> {
   const atlas = new QivWebImage();
   try {
@@ -29,7 +29,7 @@ function askForDescription(): Promise<string | null> {
   return webutil.promptDialog(question, "Unknown");
 }
 
-/** Nodes at the points that a text file lists; null when the user cancels. */
+/** Makes nodes at the points that a text file lists. Gives null if the user cancels. */
 export async function importPoints(file: FileHandle): Promise<TextFile | null> {
   const { data, filename } = await genericio.read(file);
   try {
@@ -47,7 +47,10 @@ export async function importPoints(file: FileHandle): Promise<TextFile | null> {
   return { text: `${text}\n`, filename: `${filename}.parc` };
 }
 
-/** Nodes at the regions of a label image; null when the user, asked for a description, cancels. */
+/**
+ * Makes nodes at the regions of a label image. Without a description it asks for one, and gives
+ * null if the user cancels.
+ */
 export async function importRegions(
   image: QivWebImage,
   givenDescription?: string,
@@ -57,8 +60,8 @@ export async function importRegions(
   const atlas = await readAtlas();
   if (!mapVoxels(image, atlas).isVoxelOnVoxel()) {
     const warning =
-      `By its header ${image.getFilename()} doesn't lie on the brain template. Its nodes are made as ` +
-      "if it did: check where they are.";
+      `By its header, ${image.getFilename()} doesn't lie on the brain template. The nodes are made ` +
+      "as if it did. Check their places.";
     webutil.createAlert(warning, true);
   }
   const description = givenDescription ?? (await askForDescription());

@@ -14,9 +14,9 @@ declare global {
 }
 
 /**
- * Docks the connectivity control, and hands to it what the menus of its page ask for.
+ * Puts the connectivity control into the dock, and passes it the commands of the page's menus.
  * @attr qiv-viewerid selector of the orthogonal viewer in whose views it draws
- * @attr qiv-layoutwidgetid selector of the layout that both stand in
+ * @attr qiv-layoutwidgetid selector of the layout of the viewer and the dock
  */
 export class ConnectivityControlElement extends HTMLElement {
   private control!: ConnectivityControl;
@@ -111,7 +111,7 @@ export class ConnectivityControlElement extends HTMLElement {
     this.control.disableMouseUpdates();
   }
 
-  /** For checks that compare pictures: settles when the 3D view is complete. */
+  /** Settles when the 3D view is complete. Checks that compare pictures wait for this. */
   whenComplete(): Promise<void> {
     return this.control.surfacesLoaded;
   }
@@ -120,6 +120,6 @@ export class ConnectivityControlElement extends HTMLElement {
 webutil.defineElement("qivweb-connectivitycontrolelement", ConnectivityControlElement, [
   "qivweb-viewerlayoutelement",
   "qivweb-orthogonalviewer",
-  // Of the panels that stand in the dock from the start, the last one is open.
+  // Its panel must be docked before this one, since the last one is open at the start.
   "qivweb-snapshotelement",
 ]);

@@ -1,4 +1,4 @@
-/** The names behind the codes of nodes. */
+/** The names for the codes of nodes. */
 import { BRODMANNLABELS } from "../../coreweb/qivweb_mni2talbase.js";
 
 const lobes = [
@@ -8,7 +8,9 @@ const lobes = [
 
 type Names = Readonly<Record<number, string>>;
 
-/** 1 to 10 lie in the right half of the brain, 11 to 20 are the same lobes in the left one. */
+/**
+ * Codes 1 to 10 are lobes in the right half of the brain, 11 to 20 the same lobes in the left half.
+ */
 export const gui_Lobes: Names = Object.fromEntries(
   ["R", "L"]
     .flatMap((side) => lobes.map((lobe) => `${side}-${lobe}`))
@@ -28,7 +30,7 @@ export const gui_Networks: Names = {
   12: "Dorsal-Attention",
 };
 
-/** Brodmann's areas, and what else nodes can lie in: area 14, the cerebellum and the brain stem. */
+/** Brodmann's areas, and three further codes for area 14, the cerebellum and the brain stem. */
 export const gui_BrodLabels: Names = {
   ...BRODMANNLABELS,
   14: "BA14",
@@ -39,7 +41,7 @@ export const gui_BrodLabels: Names = {
 export const gui_Lobes_Values = Object.values(gui_Lobes);
 export const gui_Networks_Values = Object.values(gui_Networks);
 
-/** The code that has a name, as whoever chose the name from a list means it. */
+/** The code with this name, or null if there is none. */
 export function codeOf(names: Names, name: string): number | null {
   const found = Object.entries(names).find(([, known]) => known === name);
   return found ? Number(found[0]) : null;

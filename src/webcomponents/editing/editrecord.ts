@@ -1,12 +1,15 @@
 import type { VoxelArray } from "../../core/types.js";
 
-/** One edit: for each voxel that changed its index, the new value and the old one. */
+/**
+ * The changes of one edit. Each changed voxel has three entries: its index, the new value and the
+ * old one.
+ */
 export type EditRecord = Int32Array | Float64Array;
 
-/** Collects the changes of one edit of these voxels. */
+/** Collects the changes of an edit until it is closed. */
 export class OpenRecord {
   private entries: EditRecord;
-  /** How many numbers it holds, three for each voxel that changed. */
+  /** The number of entries, three for each changed voxel. */
   length = 0;
 
   constructor(voxels: VoxelArray) {
@@ -30,7 +33,7 @@ export class OpenRecord {
     this.entries[this.length++] = before;
   }
 
-  /** The changes until now; the next ones belong to another edit. */
+  /** Gives the changes of this edit, and starts the next one. */
   close(): EditRecord {
     const record = this.entries.slice(0, this.length);
     this.length = 0;

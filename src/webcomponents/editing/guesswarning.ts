@@ -3,10 +3,13 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { warnOfGuess } from "../viewer/placewarning.js";
 
-/** Images about which people have been told. */
+/** Images for which the warning has been shown. */
 const announced = new WeakSet<QivWebImage>();
 
-/** Tells people, once for all tools, when their marks come to an image whose place nobody knows. */
+/**
+ * Warns, once for all tools, if painted regions and landmarks go to another image and the headers
+ * don't tell how the two images lie to each other.
+ */
 export function announceGuess(mapping: VoxelMapping): void {
   const warning = warnOfGuess("Painted regions and landmarks", mapping);
   if (!warning || announced.has(mapping.to)) return;

@@ -1,11 +1,11 @@
 import * as util from "../../core/qiv_util.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 
-/** The labels on the panel, and those that the dialog offers besides. */
+/** The labels that the panel shows at first, and those that the dialog offers. */
 const panelLabels = Array.from({ length: 7 }, (_, label) => label);
 const dialogLabels = Array.from({ length: 30 }, (_, i) => 5 + i);
 
-/** Gives a button the colour in which the viewer shows its label, and letters that stand out. */
+/** Gives a button the colour of its label in the viewer, and letters in a contrasting colour. */
 function paintButton(button: HTMLElement, label: number): void {
   const [red, green, blue] = util.objectmapcolormap[label];
   const contrast = [red, green, blue].map((part) => (part < 128 ? 255 : 0));
@@ -15,16 +15,16 @@ function paintButton(button: HTMLElement, label: number): void {
 }
 
 /**
- * The buttons with which people choose the label that the brush writes. Labels from the dialog take
- * the places of two buttons on the panel, by turns.
+ * The buttons that choose the label for painting. A label from the dialog takes the place of one of
+ * two buttons on the panel, by turns.
  */
 export class LabelButtons {
   private readonly buttons: HTMLButtonElement[];
-  /** The labels that the buttons stand for now. */
+  /** The labels that the buttons on the panel have now. */
   private labels = [...panelLabels];
-  /** The one that is, or was last, selected. */
+  /** The index of the selected button, or of the last one that was selected. */
   private lastselectedbutton = 1;
-  /** Where the next two labels from the dialog go. */
+  /** The indices of the buttons that will get the next two labels from the dialog. */
   private lasttwocolorbuttons: [number, number] = [6, 5];
   private readonly selectcolormodal = webutil.createmodal("Select Object/Color", "modal-sm");
 
@@ -69,7 +69,7 @@ export class LabelButtons {
     webutil.tooltip(grid);
   }
 
-  /** Shows labels 0 to 6 again, of which 1 is the one to select next, or now. */
+  /** Shows labels 0 to 6 again. Label 1 is selected, but only when painting is enabled. */
   reset(isEnabled: boolean): void {
     this.unselectbutton();
     this.labels = [...panelLabels];
@@ -100,7 +100,7 @@ export class LabelButtons {
     this.lasttwocolorbuttons = [next, place];
   }
 
-  /** Paints with the button's label from now on. */
+  /** Selects the last button again, and paints with its label. */
   selectbutton(): void {
     const button = this.buttons[this.lastselectedbutton];
     button.ariaPressed = "true";

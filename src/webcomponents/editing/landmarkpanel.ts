@@ -6,14 +6,14 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 export const shownSets = ["Current", "All", "None", "Custom"] as const;
 export type ShownSets = (typeof shownSets)[number];
 
-/** What the controls edit; application states keep it whole. */
+/** The values that the controls edit. Application states store all of them. */
 export interface LandmarkSettings {
   /** Which sets are on show. */
   showmode: ShownSets;
   allshowmodes: string[];
-  /** The current set shows in the mode "Custom". */
+  /** Whether the current set is shown in the mode "Custom". */
   customshow: boolean;
-  /** The mouse adds and moves points. */
+  /** Whether the mouse adds and moves points. */
   enabled: boolean;
   size: number;
   currentname: string;
@@ -28,9 +28,9 @@ export interface LandmarkSettings {
 export interface LandmarkActions {
   setcurrentset(index: number): void;
   changeShowMode(): void;
-  /** False when the mouse can't edit now. */
+  /** Lets the mouse edit points, or not. Gives false if the mouse can't edit now. */
   enablemouse(doenable: boolean): boolean;
-  /** Takes an index from the list of points. */
+  /** Called when the user chooses a point, with its index in the list. */
   choosePoint(index: number): void;
   togglePick(): void;
   undolast(): void;
@@ -78,7 +78,7 @@ export class LandmarkPanel {
     this.pickButton = this.createButtons(parent);
     this.showEditing(false);
     this.showPick(false);
-    // An empty list would be named by its tooltip.
+    // The list must not be empty, or its tooltip would become its name.
     this.showPoints([], -1);
     webutil.tooltip(parent);
   }
@@ -129,7 +129,7 @@ export class LandmarkPanel {
     return form;
   }
 
-  /** Gives the button that picks the current point. */
+  /** Adds all buttons, and gives the one that picks the current point. */
   private createButtons(parent: HTMLElement): HTMLButtonElement {
     const { actions } = this;
     const bars = [0, 1, 2].map(() =>
@@ -188,7 +188,7 @@ export class LandmarkPanel {
     return pick;
   }
 
-  /** Shows the settings as they are now. */
+  /** Updates the controls to the present settings. */
   showValues(): void {
     for (const form of this.forms) {
       for (const control of form.controllers) control.updateDisplay();

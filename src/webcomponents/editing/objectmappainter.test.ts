@@ -17,7 +17,10 @@ const brush: Brush = {
   connect: false,
 };
 
-/** Two frames, of which only the first may count. */
+/**
+ * Makes a painter for an image and an objectmap with two frames, of which only the first may be
+ * used.
+ */
 function createPainter(settings: Partial<Brush> = {}, type = "short") {
   const [image, objectmap] = ["short", type].map((name) => {
     const made = new QivWebImage();
@@ -85,7 +88,7 @@ test("a stroke ends at the edge of the image, and goes on where it comes back", 
 
 test("labels, intensities and their connections hold the brush back", () => {
   const { painter, image, slice, brush, labels } = createPainter({ brushsize: 5 });
-  // A hook, and a voxel that touches it with a corner only.
+  // A hook, and two voxels beside it that share no face with it.
   const bright = ["0000000", "0011100", "0010000", "0010010", "0000100", "0000000"];
   bright.forEach((row, j) =>
     [...row].forEach((value, i) => (image.voxels[84 + 7 * j + i] = +value)),
@@ -126,7 +129,7 @@ test.each(["short", "float"])("strokes in %s labels are undone and redone one by
   };
   stroke([5, 0, 0], [5, 3, 0]);
   painter.release();
-  // The end of this one is never told, as with a finger.
+  // The end of this stroke isn't reported, as happens with a finger.
   stroke([0, 0, 0], [6, 5, 0]);
   stroke([6, 0, 0], [0, 5, 0]);
   for (const step of [2, 1, 0, 0]) {
@@ -166,7 +169,7 @@ test("an objectmap is unsaved while its labels differ from those in its file", (
     [() => painter.undo(), false],
     [() => painter.redo(), true],
     [() => markAsSaved(painter.objectmap), false],
-    // There is nothing left to paint.
+    // This place is painted already.
     [() => painter.press([3, 3, 2], 2), false],
     [() => painter.drag([3, 3, 2], 2), false],
     [() => painter.release(), false],

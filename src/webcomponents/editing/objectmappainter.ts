@@ -10,21 +10,24 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { CursorPlane } from "../viewer/viewerobservers.js";
 import { OpenRecord, type EditRecord } from "./editrecord.js";
 
-/** What the brush writes, how large it is, and which voxels it leaves alone. */
+/** The settings of the brush. */
 export interface Brush {
-  /** The label that it writes. */
+  /** The label that the brush writes. */
   currentvalue: number;
-  /** In voxels; a cube or square reaches half of it, rounded down, to each side of its middle. */
+  /** The size in voxels. The brush reaches half of it, rounded down, to each side of its middle. */
   brushsize: number;
-  /** A cube in place of a square in the slice that was clicked. */
+  /** True paints a cube, false a square in the slice that was clicked. */
   threed: boolean;
-  /** Voxels with another label are painted over. */
+  /** Whether voxels with another label are painted over. */
   overwrite: boolean;
-  /** Only voxels whose intensity lies from `minth` to `maxth` are painted. */
+  /** Whether only voxels with intensities from `minth` to `maxth` are painted. */
   threshold: boolean;
   minth: number;
   maxth: number;
-  /** Of those, only the ones joined to the middle of the brush by their faces. */
+  /**
+   * With `threshold`, leaves out voxels that aren't connected to the middle of the brush by their
+   * faces.
+   */
   connect: boolean;
 }
 
@@ -40,8 +43,8 @@ const nowhere: Box = [
 ];
 
 /**
- * Paints labels into an objectmap in place, as the intensities of the image on the same grid allow,
- * and can undo it. Only the first frame of either counts.
+ * Paints labels into an objectmap, and can undo it. The image lies on the same grid, and its
+ * intensities can limit the brush. Only the first frames of both are used.
  */
 export class ObjectmapPainter {
   private readonly undostack = new UndoStack<Edit>(100, 10);
@@ -51,7 +54,7 @@ export class ObjectmapPainter {
   /** The objectmap's revision before the first change of the open edit. */
   private before: Revision;
   private intensities: VoxelArray;
-  /** Where the stroke is now. */
+  /** The last place of the stroke. */
   private last: { x: Vec3; plane: CursorPlane } | null = null;
 
   constructor(
@@ -67,13 +70,16 @@ export class ObjectmapPainter {
     objectmap.copyOrientationInfo(image);
   }
 
-  /** Goes by another image of the same size from now on, also about where the labels lie. */
+  /**
+   * Replaces the image by another one of the same size, whose place and orientation the objectmap
+   * takes over.
+   */
   setimage(image: QivWebImage): void {
     this.intensities = image.voxels;
     this.objectmap.copyOrientationInfo(image);
   }
 
-  /** Changes labels within the open edit. */
+  /** Runs `paint`, which changes labels, as a part of the open edit. */
   private change(paint: () => void): void {
     const { objectmap, currentundoarray } = this;
     const { length } = currentundoarray;
@@ -84,17 +90,17 @@ export class ObjectmapPainter {
 
   // Strokes
 
-  /** Begins a stroke. One whose end was never told ends here. */
+  /** Begins a stroke. An earlier stroke whose end wasn't reported ends here. */
   press(x: Vec3, plane: CursorPlane): void {
     this.closeStroke();
     this.change(() => this.dobrushoperation(x, plane));
     this.last = { x, plane };
   }
 
-  /** Draws the stroke on to a voxel, without a gap however far the pointer has jumped. */
+  /** Continues the stroke to a voxel. There are no gaps, however far the pointer has jumped. */
   drag(x: Vec3, plane: CursorPlane): void {
     const from = this.last;
-    // Keys may have turned to another slice; what lies between the two was never on show.
+    // Keys may have changed the slice. Slices in between were never on show and stay as they are.
     const isInSlice =
       from?.plane === plane && (plane === -1 || plane === 3 || from.x[plane] === x[plane]);
     const way = isInSlice ? x.map((index, axis) => index - from.x[axis]) : [0, 0, 0];
@@ -110,7 +116,7 @@ export class ObjectmapPainter {
     this.last = { x, plane };
   }
 
-  /** Ends the stroke, which counts as an edit even when it changed nothing. */
+  /** Ends the stroke. It counts as an edit even if it changed nothing. */
   release(): void {
     const after = revisionOf(this.objectmap);
     const changes = this.currentundoarray.close();
@@ -124,8 +130,9 @@ export class ObjectmapPainter {
   }
 
   /**
-   * Applies the brush once, with voxel `x` in its middle, and gives the box that it covered. Beside the
-   * image it paints nothing. Of `painted`, where it has just been, nothing is left to paint.
+   * Applies the brush once, with voxel `x` in its middle, and gives the box that it covered.
+   * Outside the image it paints nothing. It leaves out the box `painted`, which it has just
+   * covered.
    */
   dobrushoperation(x: Vec3, plane: CursorPlane, painted: Box = nowhere): Box {
     const { intensities, dimensions } = this;
@@ -141,7 +148,8 @@ export class ObjectmapPainter {
       if (!(intensity >= minth && intensity <= maxth)) return nowhere;
       mask = this.createconnectmask(intensities, x, box, minth, maxth);
     }
-    // What is joined to the middle of the brush moves with it.
+    // Which voxels are connected depends on the middle of the brush, so then nothing can be left
+    // out.
     const [[p0, q0, r0], [p1, q1, r1]] = mask ? nowhere : painted;
     let place = 0;
     for (let k = z0; k <= z1; k++) {
@@ -159,7 +167,10 @@ export class ObjectmapPainter {
     return box;
   }
 
-  /** `place` is that of the first voxel in the mask. */
+  /**
+   * Paints the voxels of a row from index `first` to `last`. `place` is the index of the first one
+   * in the mask.
+   */
   private paintRow(first: number, last: number, mask: Uint8Array | null = null, place = 0): void {
     const { voxels, intensities, currentundoarray } = this;
     const { currentvalue, overwrite, threshold, minth, maxth } = this.brush;
@@ -185,8 +196,8 @@ export class ObjectmapPainter {
   }
 
   /**
-   * Marks with 1 the voxels of a box that are joined to voxel `x` by the faces of others in the box
-   * whose intensities also lie within the bounds; x runs fastest.
+   * Marks with 1 the voxels of a box that are connected to voxel `x`: by their faces, through
+   * voxels in the box whose intensities also lie within the bounds. In the mask, x runs fastest.
    */
   createconnectmask(
     intensities: VoxelArray,
@@ -197,7 +208,7 @@ export class ObjectmapPainter {
   ): Uint8Array {
     const [width, height] = this.dimensions;
     const [columns, rows, slices] = last.map((end, axis) => end - first[axis] + 1);
-    // With a rim that nothing passes, no step need be checked for leaving the box.
+    // A rim of zeros around the box saves checking each step for leaving it.
     const [down, back] = [columns + 2, (columns + 2) * (rows + 2)];
     const candidates = new Uint8Array(back * (slices + 2));
     for (let k = 0; k < slices; k++) {
@@ -238,7 +249,7 @@ export class ObjectmapPainter {
 
   // Other edits
 
-  /** Takes over all labels that differ, as one edit, and gives how many do. */
+  /** Replaces all labels in one edit, and gives the number of voxels that changed. */
   replaceLabels(labels: VoxelArray): number {
     const { voxels, currentundoarray } = this;
     this.closeStroke();
@@ -263,7 +274,7 @@ export class ObjectmapPainter {
     const edit = this.undostack.getUndo();
     if (!edit) return;
     const [changes, before] = edit;
-    // From the end, as a voxel may have changed more than once.
+    // Go backwards, since a voxel may have changed more than once.
     for (let entry = changes.length - 3; entry >= 0; entry -= 3) {
       this.voxels[changes[entry]] = changes[entry + 2];
     }

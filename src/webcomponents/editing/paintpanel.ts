@@ -5,7 +5,7 @@ import { LabelButtons } from "./labelbuttons.js";
 import type { Brush } from "./objectmappainter.js";
 
 export interface PaintSettings extends Brush {
-  /** The mouse paints. */
+  /** Whether the mouse paints. */
   enabled: boolean;
 }
 
@@ -15,7 +15,10 @@ export interface PaintActions {
   redooperation(): void;
 }
 
-/** The controls of the paint tool; they work on the very record that the brush goes by. */
+/**
+ * The controls of the paint tool. They change the settings of the brush itself, which follows at
+ * once.
+ */
 export class PaintPanel {
   readonly labelButtons: LabelButtons;
   private readonly form: GUI;
@@ -70,7 +73,7 @@ export class PaintPanel {
       1,
       "Connect",
       "connect",
-      "Of these voxels paint only those that are joined to the one under the mouse",
+      "Paint only voxels between the thresholds that are connected to the one under the mouse",
       (checked) => tie(checked || settings.threshold, checked),
     );
   }
@@ -94,7 +97,10 @@ export class PaintPanel {
     });
   }
 
-  /** Starts over for a new image: its whole range of intensities, and label 1. */
+  /**
+   * Resets the controls for a new image: the thresholds to its whole range of intensities, and the
+   * label to 1.
+   */
   showimage(image: QivWebImage): void {
     const { settings, form } = this;
     const [low, high] = image.getIntensityRange();

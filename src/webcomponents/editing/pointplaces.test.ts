@@ -7,7 +7,10 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { followHead, placeInImage } from "./pointplaces.js";
 
-/** One head in five files, and at which voxels NiBabel finds its marks. */
+/**
+ * The folder with one head in five files. `voxels.json` tells at which voxels NiBabel finds its
+ * marks.
+ */
 const heads = "test/fixtures/heads";
 const voxels = JSON.parse(readFileSync(`${heads}/voxels.json`, "utf8")) as Record<
   string,
@@ -17,7 +20,7 @@ const names = Object.keys(voxels);
 
 function loadHead(name: string, order = "None", forget = false): QivWebImage {
   const file = new Uint8Array(gunzipSync(readFileSync(`${heads}/${name}.nii.gz`)));
-  // The codes of both matrices, without which a header tells no place.
+  // Clears the codes of both matrices, without which a header tells no place.
   if (forget) file.fill(0, 252, 256);
   const image = new QivWebImage();
   image.parseNII(file, order);

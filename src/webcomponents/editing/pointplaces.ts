@@ -8,7 +8,10 @@ import { apply, combine, invert, type VoxelMatrix } from "../../dataobjects/voxe
 
 const round = (point: readonly number[]) => point.map((mm) => util.scaledround(mm, 1000)) as Vec3;
 
-/** From the measure of an image's points to millimetres in the scanner; null where its header doesn't tell. */
+/**
+ * The matrix that turns points, in millimetres from an image's first voxel, into millimetres in the
+ * scanner. It is null if the image's header doesn't tell its place.
+ */
 function placeOfPoints(image: QivWebImage): VoxelMatrix | null {
   const scale = [...image.getSpacing().slice(0, 3), 1];
   const rows = placeInScanner(image.internal);
@@ -23,8 +26,9 @@ function noteImage(set: LandmarkSet, image: QivWebImage): void {
 }
 
 /**
- * Puts the points of a file or a state where they lie in the head that an image shows. Where either
- * doesn't tell the place, the points count as measured in this image, though perhaps in another order.
+ * Moves the points of a file or a state to their places in the head that the image shows. If the
+ * points or the image have no known place, the points are taken as measured in this image, though
+ * perhaps with its axes in another order.
  */
 export function placeInImage(set: LandmarkSet, image: QivWebImage): void {
   const [from, to] = [set.place, placeOfPoints(image)];
@@ -39,7 +43,7 @@ export function placeInImage(set: LandmarkSet, image: QivWebImage): void {
   noteImage(set, image);
 }
 
-/** Keeps points at their places in the head when another image of it comes. */
+/** Keeps points at their places in the head when another image of it is shown. */
 export function followHead(set: LandmarkSet, mapping: VoxelMapping): void {
   if (!mapping.isVoxelOnVoxel()) {
     const transformation = mapping.toTransformation();

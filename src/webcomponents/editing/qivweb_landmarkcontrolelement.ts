@@ -46,7 +46,7 @@ declare global {
 
 const MAXSETS = 5;
 
-/** Edits of each set that can be undone. */
+/** The number of edits that can be undone in each set. */
 const undosize = 20;
 
 const defaultName = "landmarks.ljson";
@@ -67,18 +67,19 @@ function textsOf(state: object): unknown[] {
   return Array.isArray(sets) ? sets.slice(0, MAXSETS) : [];
 }
 
-/** A set of points with what shows it. */
+/** A set of points with its markers in the views. */
 interface ShownSet {
   points: LandmarkSet;
   markers: ViewMarkers;
-  /** Shows in the mode "Custom". */
+  /** Whether the set is shown in the mode "Custom". */
   isCustom: boolean;
 }
 
 /**
- * Sets named points in the viewer's image, in millimetres from its first voxel: up to five sets of
- * them, each with a history of its own.
- * @attr qiv-viewerid selector of the viewer, which stands before the editor, as the layout does
+ * Lets the user mark named points in the viewer's image. They are in millimetres from its first
+ * voxel. There are five sets of points, each with a history of its own.
+ * @attr qiv-viewerid selector of the viewer, which must come before the editor on the page, like
+ * the layout
  * @attr qiv-layoutwidgetid selector of the layout that takes the panel
  */
 export class LandmarkControlElement
@@ -104,9 +105,9 @@ export class LandmarkControlElement
   private sets: ShownSet[] = [];
   private cursor!: ViewMarkers;
   private currentsetindex = 0;
-  /** It may lie beyond the points of the current set. */
+  /** The index of the current point. It may be too large for the current set. */
   private currentpoint = 0;
-  /** The next click moves the current point, else it adds one. */
+  /** True if the next click moves the current point, false if it adds a point. */
   private pickmode = false;
   private subviewers: readonly (Qiv_SubViewer | null)[] = [];
   private volume: QivWebImage | null = null;
@@ -159,7 +160,7 @@ export class LandmarkControlElement
     if (!image || !subviewers) return;
     const saved = this.getPointSets().filter((set) => !isUnsaved(set));
     this.followHead(image);
-    // The same places in other millimetres are nothing new.
+    // The points have only been converted for the new image, so saved sets still count as saved.
     for (const set of saved) markAsSaved(set);
     this.subviewers = subviewers;
     this.volume = image;
@@ -194,7 +195,8 @@ export class LandmarkControlElement
       this.picklandmark(false);
     } else {
       this.cursor.moveTo([x, y, z]);
-      // A cursor that moves without the mouse shows no place where a point will be set.
+      // The marker shows where a point will be set. If the cursor moves without the mouse, none
+      // will be.
       this.cursor.show(state !== -1 || this.pickmode);
     }
     this.orthoviewer.requestDraw();
@@ -215,7 +217,7 @@ export class LandmarkControlElement
     return this.currentpoint >= 0 && this.currentpoint < this.points.getnumpoints();
   }
 
-  /** A negative index means the last point. */
+  /** Selects a point. A negative index means the last one. */
   private selectlandmark(index: number): void {
     const last = this.points.getnumpoints() - 1;
     this.currentpoint = index < 0 ? last : Math.min(index, last);
@@ -223,7 +225,10 @@ export class LandmarkControlElement
     this.picklandmark(false);
   }
 
-  /** Sends the viewer to the current point, which the next click then moves; or lets go of it. */
+  /**
+   * Picks the current point: the viewer goes there, and the next click moves the point. False
+   * releases it.
+   */
   private picklandmark(doPick: boolean): void {
     if (doPick && !this.isvalidlandmarkselected()) return;
     this.pickmode = doPick && this.data.enabled;
@@ -311,7 +316,7 @@ export class LandmarkControlElement
     return showmode === "All" || (showmode === "Custom" && set.isCustom);
   }
 
-  /** Nobody shall edit a set without seeing it. */
+  /** Shows or hides the markers of each set. The mouse can't edit a set that is hidden. */
   private showhidemeshes(): void {
     for (const set of this.sets) set.markers.show(this.isShown(set));
     this.cursor.setColor(this.points.color);
@@ -352,7 +357,7 @@ export class LandmarkControlElement
 
   // What is on show
 
-  /** Draws the markers of all sets anew, or only those of the current one. */
+  /** Draws the markers of all sets again, or only those of the current one. */
   private updatedisplay(onlyCurrent = false): void {
     const { subviewers, volume } = this;
     if (!volume) return;
@@ -389,7 +394,7 @@ export class LandmarkControlElement
     const { points } = this;
     try {
       const { data, filename } = await genericio.read(file);
-      // A file without landmarks fails before anybody is asked about those on show.
+      // Read the file once before asking: if it has no landmarks, it can't replace those on show.
       new LandmarkSet().deserialize(data, filename);
       const isFree = await replaceWork(
         () => [points],
@@ -417,12 +422,12 @@ export class LandmarkControlElement
     placeInImage(set, this.volume);
     if (!knewPlace || set.place) return;
     const warning =
-      `The header of ${this.volume.getFilename()} doesn't tell where it lies. The landmarks count as ` +
-      "measured in it: check where they are, and on which side.";
+      `The header of ${this.volume.getFilename()} doesn't tell where the image lies. The landmarks ` +
+      "are shown as if they had been set in this image. Check their places and sides.";
     webutil.createAlert(warning, true);
   }
 
-  /** In the older text form when the name says so. */
+  /** Saves the current set. If the name ends in .land, the file has the older text format. */
   async savelandmarks(file?: FileHandle): Promise<void> {
     this.picklandmark(false);
     const target = genericio.getFixedSaveFileName(file, defaultName);
@@ -473,7 +478,10 @@ export class LandmarkControlElement
     this.enablemouse(false);
   }
 
-  /** The set keeps its file name, which would also say how to read the text. */
+  /**
+   * Reads a set from a state. The set's own file name is kept, but it doesn't tell the format of
+   * this text.
+   */
   private restoreSet(set: LandmarkSet, text: unknown): void {
     const { filename } = set;
     try {

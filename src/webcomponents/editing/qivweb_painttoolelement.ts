@@ -45,7 +45,7 @@ declare global {
   }
 }
 
-/** Time that the viewer has for a new image before it gets the objectmap, in milliseconds. */
+/** Milliseconds that the viewer gets for taking a new image before the objectmap follows. */
 const handOverDelay = 100;
 
 const defaultName = "objectmap.nii.gz";
@@ -53,11 +53,13 @@ const defaultName = "objectmap.nii.gz";
 interface ModuleEntry {
   text: string;
   module: ModuleKey;
-  /** Fields of the module itself. */
+  /** Values for fields of the module object. */
   settings?: object;
 }
 
-/** What else changes objectmaps, where the library can do it; null stands for a line. */
+/**
+ * Modules for objectmaps that need the plug-in of the processing library. Null stands for a line.
+ */
 const pluginModules: (ModuleEntry | null)[] = [
   { text: "Deface Head Image", module: "defaceimage", settings: { outputmask: true } },
   null,
@@ -67,12 +69,15 @@ const pluginModules: (ModuleEntry | null)[] = [
   { text: "Mask Image", module: "maskimage" },
 ];
 
-/** A file, or the first one of the input that tells of a choice. */
+/** The file itself, or the one that was chosen in the file input that sent the event. */
 function fileOf(source: FileHandle | Event): FileHandle | undefined {
   return source instanceof Event ? (source.target as HTMLInputElement).files?.[0] : source;
 }
 
-/** The objectmap itself if its voxels are those of the image, else its regions where they lie there. */
+/**
+ * Brings an objectmap to the grid of another image. Gives the objectmap itself if the grids are the
+ * same, else a new one with its regions at their places in the head.
+ */
 function bringRegions(objectmap: QivWebImage, mapping: VoxelMapping): QivWebImage {
   if (mapping.isVoxelOnVoxel()) return objectmap;
   const carried = carryRegions(objectmap, mapping);
@@ -81,7 +86,7 @@ function bringRegions(objectmap: QivWebImage, mapping: VoxelMapping): QivWebImag
   return carried;
 }
 
-/** Numbers and sizes of an objectmap's voxels along the axes of an image. */
+/** The dimensions and voxel sizes of an objectmap, in the order of the image's axes. */
 function gridAlong(image: QivWebImage, objectmap: QivWebImage): number[] {
   const { axis } = objectmap.getOrientation();
   const order = image.getOrientation().invaxis.map((world) => axis[world]);
@@ -90,11 +95,14 @@ function gridAlong(image: QivWebImage, objectmap: QivWebImage): number[] {
 }
 
 /**
- * Paints labels into an objectmap on the grid of the viewer's image. On its page the tool owns the
- * overlay: whatever is meant for it has to fit the image, and is painted in from then on.
- * @attr qiv-viewerid selector of the viewer, which stands before the tool, as all its partners do
+ * Paints labels into an objectmap on the grid of the viewer's image. After `addTools` it owns the
+ * overlay of its page: an image that is loaded as the overlay must fit the viewer's image, and
+ * becomes the objectmap.
+ * @attr qiv-viewerid selector of the viewer. All elements named here must come before the tool on
+ * the page
  * @attr qiv-layoutwidgetid selector of the layout that takes the panel
- * @attr qiv-algorithmcontrollerid selector of the algorithm controller; without it there are no modules
+ * @attr qiv-algorithmcontrollerid selector of the algorithm controller; without it there are no
+ * modules
  */
 export class PaintToolElement
   extends HTMLElement
@@ -120,7 +128,7 @@ export class PaintToolElement
   private painter: ObjectmapPainter | null = null;
   private modules: CustomModule[] = [];
   private regularizeDialog: RegularizeDialog | null = null;
-  /** What others put on the overlay comes to the tool. */
+  /** Whether all overlays of the page become the objectmap of this tool. */
   private ownsOverlay = false;
   private handOverTimer: ReturnType<typeof setTimeout> | undefined;
   private connection = new AbortController();
@@ -147,7 +155,7 @@ export class PaintToolElement
     widget.setAttribute("aria-label", "qivweb-paint-widget");
     widget.append("Paint tool will appear once an image is loaded.");
     this.panel.show();
-    // Later panels have taken its place as the open one.
+    // Panels that were docked later have closed this one.
     webutil.runAfterAllLoaded(() => this.panel!.show());
     QivWebPanel.setMaxDockedPanels(2);
   }
@@ -168,8 +176,9 @@ export class PaintToolElement
   // Images
 
   /**
-   * The viewer has a new image. One of the same size goes on with the objectmap, and with its history
-   * unless the voxels lie elsewhere in the head: then the regions are brought to their new ones.
+   * Called when the viewer has a new image. If it has the same size, the objectmap stays, with its
+   * history. But if its voxels lie elsewhere in the head, the regions move along with the head and
+   * the history ends.
    */
   initialize(_subviewers: unknown, image: QivWebImage | null, sameSize = false): void {
     if (!image) return;
@@ -202,7 +211,7 @@ export class PaintToolElement
     if (mapping.basis === "centres" && objectmap.voxels.some(Boolean)) announceGuess(mapping);
   }
 
-  /** Starts over with an objectmap of zeros. */
+  /** Starts again with an empty objectmap. */
   createnewobjectmap(): void {
     if (!this.volume) return;
     const objectmap = createObjectmap(this.volume);
@@ -211,17 +220,17 @@ export class PaintToolElement
     this.handOver();
   }
 
-  /** Who clears the overlay, as a state without one does, clears what is painted. */
+  /** Clears the objectmap when the overlay is removed, for example by a state without one. */
   handleViewerImageChanged(_viewer: unknown, source: ImageChange): void {
     if (source === "overlay" && !this.orthoviewer.getobjectmap()) this.createnewobjectmap();
   }
 
-  /** Paints in another objectmap from now on, whose history is empty. */
+  /** Paints in another objectmap from now on, with an empty history. */
   private setnewobjectmap(objectmap: QivWebImage): void {
     this.painter = new ObjectmapPainter(objectmap, this.volume!, this.data);
   }
 
-  /** Gives the viewer the objectmap that is there when it is ready for it. */
+  /** Gives the objectmap to the viewer, after it has had time for its new image. */
   private handOver(): void {
     clearTimeout(this.handOverTimer);
     this.handOverTimer = setTimeout(() => {
@@ -233,7 +242,10 @@ export class PaintToolElement
     return this.orthoviewer.getobjectmap() === this.objectmap;
   }
 
-  /** Shows an overlay past the tool's own hook. */
+  /**
+   * Shows an objectmap. This goes around the viewer's usual function, which would call the tool
+   * again.
+   */
   private setViewerObjectmap(image: QivWebImage, plainmode = false, alert = true): void {
     if (alert) webutil.createAlert(`Objectmap loaded from ${image.getDescription()}`);
     this.orthoviewer.setobjectmap_internal(image, plainmode);
@@ -268,14 +280,16 @@ export class PaintToolElement
     }
   }
 
-  /** Changes labels at once, or as soon as a module that starts on them has its copy. */
+  /** Changes labels: at once, or after a module that is just starting has copied them. */
   private edit(change: () => void): void {
     const copied = this.objectmap && untilCopied(this.objectmap);
     if (copied) copied.then(change, change);
     else change();
   }
 
-  /** Nobody shall paint without seeing it. `tell` says why nothing happens. */
+  /**
+   * Whether the user can see what would be painted. If not, `tell` says whether to show the reason.
+   */
   private canseewhatispainted(frame: number, tell: boolean): boolean {
     if (!this.isShown()) {
       this.handOver();
@@ -285,9 +299,9 @@ export class PaintToolElement
     const settings = this.orthoviewer.getColormapController()?.getElementState();
     let reason = "";
     if (frame > 0 && frames * components > 1) {
-      reason = "Labels are painted in the first frame of the objectmap; another one is on show.";
+      reason = "Labels are painted in the first frame of the objectmap. Go to that frame to paint.";
     } else if (settings?.opacity === 0) {
-      reason = "The objectmap can't be seen; raise its opacity to paint.";
+      reason = "The objectmap is invisible. Raise its opacity to paint.";
     }
     if (reason && tell) webutil.createAlert(reason);
     return !reason;
@@ -320,7 +334,7 @@ export class PaintToolElement
 
   // Objectmaps from elsewhere
 
-  /** Why an image can't be the objectmap, unless it can. */
+  /** The reason why an image can't become the objectmap, or null if it can. */
   private objectionTo(image: QivWebImage): string | null {
     const { objectmap, volume } = this;
     if (!objectmap || !volume) return "No image in memory can not load/accept objectmap";
@@ -348,7 +362,10 @@ export class PaintToolElement
     return `${name} lies at another place than the currently loaded image`;
   }
 
-  /** Makes an image the objectmap, turned to the viewer's image, or fails and tells why it doesn't fit. */
+  /**
+   * Makes an image the objectmap, turned to the orientation of the viewer's image. Fails with the
+   * reason if it doesn't fit.
+   */
   async safeSetNewObjectmap(image: QivWebImage): Promise<"all set"> {
     const objection = this.objectionTo(image);
     if (objection) throw new Error(objection);
@@ -365,7 +382,7 @@ export class PaintToolElement
     return "all set";
   }
 
-  /** The same for who doesn't wait for an answer: the user gets it. */
+  /** Makes an image the objectmap. If it doesn't fit, the user is told why. */
   async setobjectmapimage(image: QivWebImage): Promise<void> {
     try {
       await this.safeSetNewObjectmap(image);
@@ -378,11 +395,14 @@ export class PaintToolElement
     const file = fileOf(source);
     const name = file ? genericio.getFixedLoadFileName(file) : "";
     if (!file || name.length < 2) return;
-    // The user knows why by now.
+    // If this fails, the user has been told why.
     await loadOverlay(this.orthoviewer, file).catch(() => {});
   }
 
-  /** Without a name, a download gets the usual one, and on the desktop the objectmap keeps its own. */
+  /**
+   * Saves the objectmap. Without a target, a download gets the default name, and on the desktop the
+   * objectmap keeps its own name.
+   */
   async saveobjectmap(target?: FileHandle | object | null): Promise<void> {
     const { objectmap } = this;
     const name =
@@ -466,7 +486,7 @@ export class PaintToolElement
   // Regularization
 
   /**
-   * Asks how smooth the objectmap shall become.
+   * Asks how smooth the objectmap should become.
    * @public
    */
   smoothoperationyesno(): void {
@@ -475,7 +495,7 @@ export class PaintToolElement
     this.regularizeDialog.show();
   }
 
-  /** Smooths the borders of the labels; undoing it takes one step. */
+  /** Smooths the borders of the labels, as one edit that can be undone. */
   private async smoothoperation(settings: RegularizeSettings): Promise<void> {
     const { painter } = this;
     if (!painter) return;

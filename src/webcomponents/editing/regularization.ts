@@ -2,7 +2,10 @@ import type { Vec3, VoxelArray } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { RegularizeAnswer, RegularizeJob, RegularizeSettings } from "./regularizeworker.js";
 
-/** Gives the smoothed labels of all voxels; a large objectmap takes minutes, and the page goes on. */
+/**
+ * Smooths the labels of an objectmap in a worker, since a large one takes minutes. Gives the new
+ * labels of all voxels.
+ */
 export async function regularizeInBackground(
   objectmap: QivWebImage,
   settings: RegularizeSettings,

@@ -2,7 +2,7 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { RegularizeSettings } from "./regularizeworker.js";
 
-/** Asks how an objectmap shall be regularized, and stays open until that is done. */
+/** Asks how to regularize an objectmap, and stays open until that is done. */
 export class RegularizeDialog {
   private readonly settings: RegularizeSettings = {
     smoothness: 2,
@@ -31,7 +31,7 @@ export class RegularizeDialog {
     });
     this.note.role = "status";
     modal.body.append(this.note);
-    // Strokes that are painted meanwhile would be lost.
+    // The dialog stays open during the work, since strokes painted meanwhile would be lost.
     modal.dialog.addEventListener("hide.bs.modal", (event) => {
       if (this.isBusy) event.preventDefault();
     });
@@ -46,7 +46,7 @@ export class RegularizeDialog {
     this.isBusy = isBusy;
     for (const button of [modal.close, startButton]) webutil.enablebutton(button, !isBusy);
     note.textContent = isBusy
-      ? "Regularizing objectmap. The console of the browser shows how far it is."
+      ? "Regularizing objectmap. The browser's console shows the progress."
       : "";
   }
 

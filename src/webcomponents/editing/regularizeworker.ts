@@ -1,14 +1,14 @@
-/** Regularizes one objectmap, in a thread of its own. */
+/** A worker that regularizes one objectmap. */
 import { reasonText } from "../../core/reasontext.js";
 import type { Vec3, VoxelArray, VoxelTypeName } from "../../core/types.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { regularizeObjectmap } from "../../algorithms/filters/objectmapsmoothing.js";
 
 export interface RegularizeSettings {
-  /** How much neighbours with other labels weigh. */
+  /** The weight of neighbours with other labels. */
   smoothness: number;
   iterations: number;
-  /** In per cent: when fewer voxels change, the labels are smooth enough. */
+  /** The labels are smooth enough when fewer voxels than this change, in per cent. */
   convergence: number;
 }
 
