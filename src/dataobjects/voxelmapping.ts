@@ -36,7 +36,7 @@ export class VoxelMapping {
     readonly matrix: VoxelMatrix = identity,
   ) {}
 
-  /** The same place in the other image. It may lie between voxels or outside. */
+  /** Maps a voxel to its place in the other image, which may lie between voxels or outside. */
   map(voxel: ArrayLike<number> & Iterable<number>): Vec3 {
     return apply(this.matrix, voxel);
   }

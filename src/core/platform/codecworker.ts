@@ -4,7 +4,7 @@ import { streamingCodec } from "./codec.js";
 /** A job for the worker. The bytes for "gzip" come later, when the worker asks for them. */
 export type CodecJob = { task: "gunzip" | "sha256"; data: Blob } | { task: "gzip" };
 
-/** What the page tells the worker during a job. A piece of null ends the data to pack. */
+/** A message from the page to the worker during a job. A piece of null ends the data to pack. */
 export type CodecRequest = "more" | "stop" | { piece: Bytes | null };
 
 /** The worker's answer: some bytes, or none at the end. "next" asks for the next piece to pack. */

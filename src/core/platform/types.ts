@@ -145,7 +145,7 @@ export interface Platform {
   systeminfo(): SystemDescription;
   /** Only in desktop pages; see `DesktopBridge`. */
   loadnn?: DesktopBridge["loadnn"];
-  /** What runs the modules: the address of a page, or the name of a setting without pages. */
+  /** The caller of the modules: the address of a page, or the name of a setting without pages. */
   caller(): string | [setting: string];
 }
 
