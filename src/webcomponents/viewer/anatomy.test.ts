@@ -4,7 +4,10 @@ import { markPlaceUnknown, placeVoxels, type Rows } from "../../dataobjects/imag
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { nameSlice } from "./anatomy.js";
 
-/** 100 voxels of 2 mm along each axis. Rows lead from voxels to millimetres. */
+/**
+ * Makes an image of 100 voxels of 2 mm along each axis. `rows` is the matrix from voxel indices to
+ * millimetres.
+ */
 function makeHead(rows: Rows): QivWebImage {
   const image = new QivWebImage();
   image.createImage({ type: "uchar", dimensions: [100, 100, 100], spacing: [2, 2, 2] });
@@ -16,10 +19,18 @@ const toFront = [0, 2, 0, -100];
 const up = [0, 0, 2, -100];
 
 test.each<{ of: string; rows: Rows; plane?: Plane; halves: string[] }>([
-  { of: "to the right", rows: [[2, 0, 0, -99], toFront, up], halves: ["L", "L", "", "R", "R"] },
-  { of: "to the left", rows: [[-2, 0, 0, 99], toFront, up], halves: ["R", "R", "", "L", "L"] },
   {
-    of: "to the left, as the last axis",
+    of: "from left to right",
+    rows: [[2, 0, 0, -99], toFront, up],
+    halves: ["L", "L", "", "R", "R"],
+  },
+  {
+    of: "from right to left",
+    rows: [[-2, 0, 0, 99], toFront, up],
+    halves: ["R", "R", "", "L", "L"],
+  },
+  {
+    of: "from right to left along the last axis",
     rows: [
       [0, 0, -2, 99],
       [2, 0, 0, -100],
@@ -29,23 +40,23 @@ test.each<{ of: string; rows: Rows; plane?: Plane; halves: string[] }>([
     halves: ["R", "R", "", "L", "L"],
   },
   {
-    of: "30 mm beside the middle of the head",
+    of: "from left to right with the image's middle 30 mm beside that of the head",
     rows: [[2, 0, 0, -69], toFront, up],
     halves: ["L", "", "", "R", "R"],
   },
   {
-    of: "through one half of the head",
+    of: "through only one half of the head",
     rows: [[2, 0, 0, 0], toFront, up],
     halves: ["", "", "", "", ""],
   },
-])("sagittal slices $of tell their half where it is sure", ({ rows, plane = 0, halves }) => {
+])("sagittal slices $of name their half where it is certain", ({ rows, plane = 0, halves }) => {
   const image = makeHead(rows);
   expect([0, 30, 48, 80, 99].map((index) => nameSlice(image, plane, index).half)).toEqual(halves);
   const others = ([0, 1, 2] as const).filter((other) => other !== plane);
   expect(others.map((other) => nameSlice(image, other, 10).half)).toEqual(["", ""]);
 });
 
-test("sides that the header doesn't tell have a question mark", () => {
+test("sides that the header doesn't tell get a question mark", () => {
   const image = makeHead([[2, 0, 0, -99], toFront, up]);
   const describe = () =>
     ([0, 1, 2] as const).map((plane) => {

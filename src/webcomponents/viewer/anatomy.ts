@@ -2,7 +2,7 @@ import type { Plane } from "../../core/types.js";
 import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** For each anatomical plane its name and the letters at the left, right, top and bottom. */
+/** The anatomical planes: their names, and the letters at the left, right, top and bottom. */
 export const anatomy = [
   { name: "Sagittal", letters: "APSI" },
   { name: "Coronal", letters: "RLSI" },
@@ -12,28 +12,29 @@ export const anatomy = [
 /** The voxel axes that lie in each plane of an image. */
 const axesInPlane = ["-jk", "-ik", "-ij"];
 
-/** Smaller letters can't be read, in pixels. */
+/** The smallest readable size of letters, in pixels. */
 export const smallestLabel = 12;
 
-/** What people must know of a slice, wherever it is shown. */
+/** The labels of a slice, which stand wherever the slice is shown. */
 export interface SliceNames {
   name: string;
-  /** What lies at the left, right, top and bottom. A question mark follows sides that are a guess. */
+  /** The letters for the left, right, top and bottom. "R?" means that the side is a guess. */
   letters: string[];
-  /** For sagittal slices, on which nothing else tells it: the half of the head. Empty when in doubt. */
+  /** The half of the head in which a sagittal slice lies. Empty if in doubt, and for other slices. */
   half: "L" | "R" | "";
 }
 
 /**
- * Most headers count from the middle of the head, and most images have it in their middle. Either can
- * be wrong, as in an image of one half of the head, so that both must agree; near them there is no half.
+ * Finds the half of the head in which a sagittal slice lies. Most headers measure from the middle of
+ * the head, and most images have it in their middle. Either can be wrong, for example if an image shows
+ * only one half. So both must agree, and slices near the middle belong to no half.
  */
 function halfOfHead(image: QivWebImage, plane: Plane, index: number): SliceNames["half"] {
   const { IJKToRAS } = image.getOrientation();
   if (!IJKToRAS) return "";
   const counts = image.getDimensions();
   const width = counts[plane] * image.getSpacing()[plane];
-  /** To the right, in millimetres. */
+  /** Where a slice lies, in millimetres to the right of the header's origin. */
   const placeOf = (slice: number) =>
     [0, 1, 2].reduce((sum, axis) => {
       return sum + IJKToRAS[4 * axis] * (axis === plane ? slice : 0.5 * (counts[axis] - 1));
@@ -46,7 +47,7 @@ function halfOfHead(image: QivWebImage, plane: Plane, index: number): SliceNames
   return place < Math.min(middle, 0) - margin ? "L" : "";
 }
 
-/** `plane` is the voxel axis that the slice stands across, and `index` its place on that. */
+/** Names a slice. `plane` is the voxel axis perpendicular to it, `index` its index on that axis. */
 export function nameSlice(image: QivWebImage, plane: Plane, index: number): SliceNames {
   const worldAxis = image.getOrientation().invaxis[plane];
   const { name, letters } = anatomy[worldAxis];

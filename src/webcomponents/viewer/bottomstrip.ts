@@ -1,29 +1,29 @@
 /**
- * Below its views each viewer has a strip of the canvas: at the left for the read-out of the cursor
- * and the buttons above it, at the right for the colour scale.
+ * Each viewer has a strip of the canvas below its views. At the left it shows the read-out of the
+ * cursor, with buttons above it, and at the right the colour scale.
  */
 
-/** The part of the canvas's height that views leave free. */
+/** Height of the strip, as a part of the canvas's height. */
 export const stripPart = 0.09;
 
-/** A little below the views, as a part of the canvas's height from its top. */
+/** Where the content of the strip begins, as a part of the canvas's height from its top. */
 export const stripTop = 0.92;
 
-/** Likewise the line on which the read-out is written. */
+/** Baseline of the read-out, as a part of the canvas's height from its top. */
 export const readoutBase = 0.99;
 
-/** Likewise the lowest place for a letter below a view. */
+/** The lowest place for a letter below a view, as a part of the canvas's height from its top. */
 export const lowestLetter = 0.9;
 
-/** In pixels. */
+/** The smallest width in pixels of a viewer with a colour scale and buttons. */
 const narrowestWithScale = 500;
 
-/** Whether the strip has room for more than the read-out: a colour scale and buttons. */
+/** Whether the strip has room for the colour scale and the buttons, not only for the read-out. */
 export function isStripWide(viewerwidth: number): boolean {
   return viewerwidth >= narrowestWithScale;
 }
 
-/** What the read-out may fill of its viewer's width, in pixels. */
+/** The width available for the read-out, in pixels. */
 export function readoutWidth(viewerwidth: number): number {
   return isStripWide(viewerwidth) ? 0.5 * viewerwidth : viewerwidth;
 }

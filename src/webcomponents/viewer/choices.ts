@@ -1,4 +1,4 @@
-/** Brings what people choose into the viewers: files, and images that a tool holds. */
+/** Shows what the user chooses in the viewers: files, and images from tools. */
 import { findIntensityRanges } from "../../algorithms/filters/intensityrange.js";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
@@ -8,13 +8,20 @@ import { replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { Viewer } from "./viewer.js";
 
-/** Needs no further word: a later choice is on show, what stood there was to stay, or the user knows. */
+/**
+ * Thrown if an image isn't shown and no further message is needed: a later choice is already shown,
+ * the user wants to keep the present image, or the viewer has said what is wrong.
+ */
 export class Declined extends Error {}
 
-/** When people asked for what stands at a place of the page now. A viewer is the place of its image. */
+/**
+ * For each place of the page, the time at which the user asked for the image that is there now, in
+ * milliseconds. The place of a viewer's image is the viewer itself.
+ */
 const askedAt = new WeakMap<object, number>();
+/** The objects that stand for the places of the viewers' overlays. */
 const overlayPlaces = new WeakMap<Viewer, object>();
-/** For each viewer the image or state that it was asked for last, which may still be on its way. */
+/** For each viewer the image or state that the user asked for last. It may still be loading. */
 const arrivals = new WeakMap<Viewer, Promise<unknown>>();
 
 /** The places of a viewer's image and of its overlay, for `showChoice`. */
@@ -24,7 +31,7 @@ export function placesIn(viewer: Viewer): [image: object, overlay: object] {
   return [viewer, overlay];
 }
 
-/** Reads for viewers what people ask for now. Overlays that they ask for later wait for it. */
+/** Loads an image or state that the user asks for now. Overlays chosen later wait until it is there. */
 export function awaitChoice<Result>(
   viewers: Viewer[],
   read: (asked: number) => Promise<Result>,
@@ -35,8 +42,8 @@ export function awaitChoice<Result>(
 }
 
 /**
- * Shows at these places what people asked for at a time, unless a later choice stands there by now or
- * they want to keep the work that would be lost.
+ * Shows what the user asked for at the time `asked`. Throws `Declined` if there is already a later
+ * choice at one of the places, or if the user wants to keep the work that would be lost.
  */
 export async function showChoice(
   asked: number,
@@ -44,18 +51,18 @@ export async function showChoice(
   getWork: Parameters<typeof replaceWork>[0],
   show: () => void,
 ): Promise<void> {
-  const giveWayToLater = () => {
+  const failIfOutdated = () => {
     if (places.some((place) => asked < (askedAt.get(place) ?? 0))) {
       throw new Declined("A later choice is on show.");
     }
   };
-  giveWayToLater();
+  failIfOutdated();
   const isShown = await replaceWork(getWork, () => {
-    giveWayToLater();
+    failIfOutdated();
     show();
     for (const place of places) askedAt.set(place, asked);
   });
-  if (!isShown) throw new Declined("What is on show was to stay.");
+  if (!isShown) throw new Declined("The user kept the present image.");
 }
 
 export async function showImage(
@@ -93,7 +100,7 @@ export async function showOverlay(
   webutil.createAlert(`Objectmap loaded from ${overlay.getDescription()}`);
 }
 
-/** Reads an image for `show`, and tells the user when one of the two fails. */
+/** Loads an image and passes it to `show`. Tells the user if either fails. */
 async function openImage(file: FileHandle, show: (image: QivWebImage) => unknown): Promise<void> {
   const name = genericio.getFixedLoadFileName(file);
   try {

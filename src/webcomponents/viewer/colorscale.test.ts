@@ -22,14 +22,14 @@ test.each([
 ])("from %d to %d with signs %d", (minth, maxth, cmode, labels) => {
   const { bars } = scaleOf({ minth, maxth, cmode });
   expect(bars.flatMap((bar) => bar.labels.map(({ text }) => text))).toEqual(labels);
-  // Each label names the value of its cell, and both bars have the strongest colours outside.
+  // Each label names the value of its cell. Both bars have the strongest colours at their outer end.
   for (const bar of bars) {
     expect(bar.values).toEqual([...bar.values].sort((a, b) => a - b));
     for (const { cell, text } of bar.labels) expect(bar.values[cell]).toBeCloseTo(Number(text), 3);
   }
 });
 
-test("both signs are labelled with the same figures, also when they are rounded", () => {
+test("both signs have the same numbers as labels, even if these are rounded", () => {
   const texts = scaleOf({ minth: 127.5, maxth: 229.5 }).bars.map((bar) =>
     bar.labels.map(({ text }) => text),
   );
@@ -49,7 +49,7 @@ test("two bars share the right half of the viewer, with a cell between them", ()
   expect(second.bars[0].left).toBe(1275);
 });
 
-test.each([250, 400, 800])("%d pixels of height hold bars above their figures", (height) => {
+test.each([250, 400, 800])("on a canvas %d pixels high, bars end above their numbers", (height) => {
   const scale = scaleOf({ minth: 2, maxth: 6 }, { ...space, canvasHeight: height });
   const figures = height - baseline - 0.7 * space.fontsize;
   expect(scale.top + tickEnd * scale.height).toBeLessThanOrEqual(figures);

@@ -1,12 +1,12 @@
 import type { FunctionalParameters } from "../../coreweb/colormappayload.js";
 import { stripTop } from "./bottomstrip.js";
 
-/** All places are pixels from the top left corner of the layout's canvas. */
+/** The layout of a colour scale, in pixels from the top left corner of the layout's canvas. */
 export interface ColorScale {
   bars: {
-    /** Cells stand side by side from here on. */
+    /** Left edge of the bar's first cell. */
     left: number;
-    /** One a cell. */
+    /** The value of each cell. */
     values: number[];
     labels: { cell: number; text: string; x: number; align: CanvasTextAlign }[];
   }[];
@@ -15,7 +15,7 @@ export interface ColorScale {
   height: number;
 }
 
-/** The viewer's part of the canvas. */
+/** The viewer's part of the canvas, in pixels. */
 export interface ScaleSpace {
   left: number;
   width: number;
@@ -24,22 +24,22 @@ export interface ScaleSpace {
   fontsize: number;
 }
 
-/** Of the figures below the bars, in pixels from the bottom of the canvas. */
+/** Baseline of the numbers below the bars, in pixels from the bottom of the canvas. */
 export const baseline = 4;
-/** Ticks begin within the bars and end here, as a multiple of the bars' height. */
+/** Lower end of the ticks, which begin within the bars. 1 is the lower edge of the bars. */
 export const tickEnd = 1.4;
 
-/** Shows thresholds that lie close together apart. */
+/** Writes a value with enough digits to tell the labels of a small range apart. */
 function labelOf(value: number, range: number): string {
   let precision = 10;
   if (range > 100) precision = 1;
   else if (range < 0.01) precision = 10 ** (1 + Math.ceil(-Math.log10(range)));
   else if (range < 0.1) precision = 100;
-  // Halves go away from zero, so that both signs have the same figures.
+  // Halves are rounded away from zero, so that both signs get the same digits.
   return String((Math.sign(value) * Math.round(Math.abs(value) * precision)) / precision);
 }
 
-/** One bar of colours, or one for each sign. */
+/** Lays out one bar of colours, or two if both signs are shown. */
 export function layOutColorScale(
   { minth = 0, maxth = 0, overlay = false, cmode }: FunctionalParameters,
   { left, width, canvasHeight, ismosaic, fontsize }: ScaleSpace,
@@ -79,7 +79,7 @@ export function layOutColorScale(
     };
   });
   const room = canvasHeight - top;
-  // On low canvases the bars leave the ticks and figures their place; figures fill 3/4 of a line.
+  // On a low canvas the bars leave room for ticks and numbers. Digits fill 3/4 of a line's height.
   const aboveFigures = (room - baseline - 0.75 * fontsize) / tickEnd;
   const height = Math.min(0.5 * room, Math.max(aboveFigures, 0.2 * room), cellWidth);
   return { bars, top, cellWidth, height };

@@ -6,7 +6,7 @@ import { isStripWide } from "./bottomstrip.js";
 import { baseline, layOutColorScale, tickEnd } from "./colorscale.js";
 import type { ShownImages } from "./shownimages.js";
 
-/** Smaller figures can't be read, in pixels. */
+/** The smallest readable size of numbers, in pixels. */
 const smallestFont = 10;
 
 function colorOf(mapper: ColorMapperFunction, value: number): string {
@@ -15,9 +15,9 @@ function colorOf(mapper: ColorMapperFunction, value: number): string {
   return util.rgbToHex(color[0], color[1], color[2]);
 }
 
-/** Where a viewer's colour scale stands, and upon what. */
+/** The place and the background of a viewer's colour scale. */
 export interface ScalePlace {
-  /** The viewer's part of the canvas, as `cleararea` of the viewer. */
+  /** The viewer's part of the canvas, from its `cleararea`. */
   area: readonly [start: number, width: number];
   ismosaic: boolean;
   isDark: boolean;

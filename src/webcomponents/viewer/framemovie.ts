@@ -1,7 +1,7 @@
 import type { Controller, GUI } from "lil-gui";
 import type { ViewerFields } from "./viewerfields.js";
 
-/** Frames a second. */
+/** Frames per second, until the user chooses another rate. */
 const usualRate = 20;
 
 interface MovieViewer {
@@ -11,7 +11,7 @@ interface MovieViewer {
   playStopMovie(play?: boolean): void;
 }
 
-/** Shows the frames of a viewer one after another, as fast as the viewer's controls say. */
+/** Shows the frames of a viewer one after another, at the rate that the user has chosen. */
 export class FrameMovie {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private switch: Controller | null = null;

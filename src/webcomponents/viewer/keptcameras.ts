@@ -3,13 +3,13 @@ import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { CameraRecord } from "../../coreweb/viewgeometry.js";
 import { axisAlong, fromCentre, isSameGrid, type KeptGrid } from "../../dataobjects/keptgrid.js";
 
-/** Cameras as a state keeps them, and the grid that they count in; older states don't tell that. */
+/** The cameras of a stored state, and the grid of the image they belong to. Older states have no grid. */
 export interface KeptCameras {
   cameras: (CameraRecord | null)[];
   grid: KeptGrid | null;
 }
 
-/** Moves and zooms a camera that looks at a slice from its own side. */
+/** Moves and zooms a camera, which keeps its direction. `pan` is in millimetres. */
 function moveCamera(rest: CameraRecord, zoomFactor: number, pan: readonly number[]): CameraRecord {
   const move = ({ x, y, z }: CameraRecord["target"]) => ({
     x: x + pan[0],
@@ -28,9 +28,10 @@ function areAlike(one: CameraRecord, other: CameraRecord, plane: Plane): boolean
 }
 
 /**
- * Gives views, which must have been reset, the cameras of a state. From which side a slice is seen
- * belongs to the image on show: over one that lies otherwise, only zoom and pan come back, and nothing
- * in 3D. A mosaic has the same plane in all views, other viewers one in each.
+ * Restores the cameras of a state. The views must have been reset before. The present image may have
+ * another grid than the stored one, so that its slices are seen from other sides. Then only zoom and pan
+ * are restored, and 3D views stay as they are. In a mosaic all views show the same plane, in other
+ * viewers each view has its own.
  */
 export function restoreCameras(
   views: readonly (Qiv_SubViewer | null)[],

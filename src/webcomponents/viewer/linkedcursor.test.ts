@@ -8,7 +8,7 @@ import { followCursor, followPlane } from "./linkedcursor.js";
 
 function loadHead(name: string, order = "None", isPlaced = true): QivWebImage {
   const file = new Uint8Array(gunzipSync(readFileSync(`test/fixtures/heads/${name}.nii.gz`)));
-  // The codes of both matrices, without which a header tells no place.
+  // These bytes are the codes of both matrices. With 0 there, the header tells no place.
   if (!isPlaced) file.fill(0, 252, 256);
   const image = new QivWebImage();
   image.parseNII(file, order);
@@ -23,7 +23,7 @@ function valueAt(image: QivWebImage, mm: Vec3): number {
 
 const away: Vec3 = [0, 0, 0];
 
-test("a cursor goes with another one, however both heads were scanned and stored", () => {
+test("a cursor follows another one, however both heads were scanned and stored", () => {
   const [upright, tilted] = ["ras", "sagittal"].map((name) => loadHead(name));
   // The nose, in voxels of 3 mm.
   const nose: Vec3 = [3 * 14, 3 * 34, 3 * 16];
@@ -33,14 +33,14 @@ test("a cursor goes with another one, however both heads were scanned and stored
     expect(mm).toBeCloseTo(nose[axis]),
   );
 
-  // Without a place the order counts in which the program has read them.
+  // If the headers tell no place, the orientation in which the voxels were read decides.
   const stored = loadHead("ras", "None", false);
   for (const order of ["LPS", "LAS"]) {
     const turned = loadHead("ras", order, false);
     expect(valueAt(turned, followCursor(nose, away, mapVoxels(stored, turned)))).toBe(250);
   }
 
-  // Within a coarser voxel it stays, and where the images have nothing in common.
+  // The cursor stays if it is already in the right coarse voxel, or if the images don't overlap.
   const coarse = loadHead("las");
   const nearby = followCursor(nose, away, mapVoxels(upright, coarse)).map((mm) => mm + 0.3) as Vec3;
   const back = followCursor([4 * 11, 4 * 26, 3 * 15], nose, mapVoxels(coarse, upright));
@@ -52,7 +52,7 @@ test("a cursor goes with another one, however both heads were scanned and stored
   expect(followCursor(nose, nearby, mapVoxels(upright, coarse))).toEqual(nearby);
 });
 
-test("a plane is followed by the one that shows the same side", () => {
+test("the plane of one image leads to the plane of the other that shows the same slice", () => {
   const [axial, sagittal] = ["ras", "sagittal"].map((name) => loadHead(name));
   expect(
     ([-1, 0, 1, 2, 3] as const).map((plane) => followPlane(plane, mapVoxels(axial, sagittal))),

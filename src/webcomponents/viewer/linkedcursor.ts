@@ -3,7 +3,7 @@ import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { CursorPlane } from "./viewerobservers.js";
 
-/** Between voxel indices and millimetres from the first voxel along the voxel axes. */
+/** Turns millimetres from the first voxel, along the voxel axes, into voxel indices. */
 function toVoxels(image: QivWebImage, mm: readonly number[]): Vec3 {
   const spacing = image.getSpacing();
   return [0, 1, 2].map((axis) => mm[axis] / spacing[axis]) as Vec3;
@@ -15,10 +15,12 @@ function toMillimetres(image: QivWebImage, voxel: Vec3): Vec3 {
 }
 
 /**
- * Where the same place lies in the image to which the mapping leads as at `mm` in the other one; both in
- * millimetres from the first voxel. A cursor that already stands in that voxel stays where it is: a
- * coarse image would pull it away whenever its viewer changes something else. It also stays when the
- * images show nothing in common.
+ * Finds where a cursor must go to show the same place as another one, which is at `mm` in the image
+ * `mapping.from`. The result lies in `mapping.to`. All places are in millimetres from the first voxel.
+ *
+ * The cursor stays if it is already in the right voxel of `mapping.from`. Otherwise a coarse image
+ * would pull it away whenever its viewer changes something else. It also stays if the images don't
+ * overlap.
  */
 export function followCursor(
   mm: readonly number[],
@@ -34,7 +36,7 @@ export function followCursor(
   return staysinvoxel ? [x, y, z] : toMillimetres(to, mapping.map(voxel));
 }
 
-/** The plane of the image to which the mapping leads that runs most like a plane of the other one. */
+/** The plane of `mapping.to` whose direction is closest to that of a plane of `mapping.from`. */
 export function followPlane(plane: CursorPlane, { matrix, to }: VoxelMapping): CursorPlane {
   if (plane === -1 || plane === 3) return plane;
   const spacing = to.getSpacing();

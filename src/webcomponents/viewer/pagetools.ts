@@ -3,30 +3,30 @@ import type { QivWebDataObject } from "../../dataobjects/qivweb_dataobject.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { Viewer } from "./viewer.js";
 
-/** A tool with a panel that a menu entry opens. */
+/** A tool whose panel is opened by a menu entry. */
 export interface SideTool extends HTMLElement {
   show(): unknown;
   isOpen(): boolean;
 }
 
-/** Shows images by their names, in one of its viewers. */
+/** Loads images from files into one of its viewers. */
 export interface ImageLoader extends HTMLElement {
   loadImage(file: FileHandle, viewerno?: number): Promise<unknown>;
 }
 
-/** Brings the studies of scanners into the page. */
+/** Imports the studies of scanners. */
 export interface StudyImport extends HTMLElement {
   importfiles(path: string): Promise<void>;
   importjob(path: string): Promise<void>;
 }
 
-/** Keeps transformations for the whole page. */
+/** Keeps the transformations of the whole page. */
 export interface TransformationManager extends HTMLElement {
   addItem(object: QivWebDataObject): void;
   getCurrentObject(): QivWebDataObject | null;
 }
 
-/** Knows the viewers of a page, and its transformations. */
+/** Knows the viewers and the transformations of a page. */
 export interface AlgorithmTool extends HTMLElement {
   getViewers(): Partial<Record<string, Viewer | null>>;
   getTransformController(): TransformationManager | null;
@@ -35,24 +35,24 @@ export interface AlgorithmTool extends HTMLElement {
 export interface LandmarkEditor extends HTMLElement {
   show(): unknown;
   getPointSets(): { filename: string }[];
-  /** The point sets that a state would change. */
+  /** The point sets that would change if this state were restored. */
   getWorkReplacedBy(state: object): { filename: string }[];
   getElementState(): object;
   setElementState(state: unknown): unknown;
 }
 
-/** Owns the overlay of the page's last viewer. */
+/** The tool for painting regions. It owns the overlay of the page's last viewer. */
 export interface PaintTool extends HTMLElement {
-  /** Adds its entries to the menu of the overlay. */
+  /** Adds the tool's entries to the overlay menu. */
   createMenu(menu: HTMLElement): void;
-  /** Adds its modules to the menu of tools; settles when they stand there. */
+  /** Adds the tool's modules to the tools menu. Resolves when they are there. */
   addTools(menu: HTMLElement): Promise<unknown>;
   loadobjectmap(file: FileHandle): unknown;
 }
 
 /** Builds the menus of the processing modules, and moves images between viewers. */
 export interface ModuleManager extends HTMLElement {
-  /** Gives the menus, the one for registration last; null stands for a menu that the page lacks. */
+  /** Creates the menus. The registration menu is the last one. Null: the page has no such menu. */
   initializeElements(menubar: HTMLElement, viewers: Viewer[]): Promise<(HTMLElement | null)[]>;
   transferImages(from: number, to: number): unknown;
   transferImageToOverlay(from: number, to: number): unknown;
@@ -64,13 +64,13 @@ export interface ModuleManager extends HTMLElement {
 /** Shows how regions of the brain are connected. */
 export interface ConnectivityTool extends HTMLElement {
   loadparcellationfile(file: FileHandle): Promise<void>;
-  /** 0 stands for the positive matrix, 1 for the negative one, −1 for the one that is missing. */
+  /** Reads the positive matrix (`index` 0), the negative one (1), or the one still missing (−1). */
   loadmatrix(index: number, file: FileHandle): Promise<void>;
   loadsamplematrices(files: readonly FileHandle[]): Promise<void>;
   clearmatrices(): void;
-  /** The lines that people have drawn, which go with the nodes and matrices. */
+  /** The lines that the user has made. They are lost when nodes or matrices are replaced. */
   getWork(): { filename: string };
-  /** The same, if a state would change it. */
+  /** The lines that the user has made, if restoring this state would change them. */
   getWorkReplacedBy(state: object): { filename: string }[];
   undo(): void;
   info(): void;
@@ -78,10 +78,10 @@ export interface ConnectivityTool extends HTMLElement {
   viewInteresting(): void;
   showmatrices(): void;
   importparcellationtext(file: FileHandle): Promise<void>;
-  /** With a description nothing is asked, and nothing saved. */
+  /** Makes nodes from regions. With a `description`, it neither asks the user nor saves a file. */
   importparcellation(image: QivWebImage, description?: string): Promise<void>;
   getElementState(): object;
   setElementState(state?: unknown): void;
-  /** Leaves the regions alone while a state is restored, until `setElementState` ends it. */
+  /** Call it before restoring a state. New images then leave the nodes alone until `setElementState`. */
   disableMouseUpdates(): void;
 }

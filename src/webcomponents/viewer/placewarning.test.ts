@@ -3,7 +3,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels, mapVoxelOnVoxel } from "../../dataobjects/voxelmapping.js";
 import { warnOfGuess, warnOfPlace } from "./placewarning.js";
 
-/** A box in RAS with these fields in its header, as a file brings it. */
+/** Makes an image in RAS with these fields in its header, and reads it as from a file. */
 function makeBox(fields: object = {}, count = 10): QivWebImage {
   const image = new QivWebImage();
   image.createImage({ type: "uchar", dimensions: [count, count, count], orientation: "RAS" });
@@ -14,7 +14,7 @@ function makeBox(fields: object = {}, count = 10): QivWebImage {
 }
 
 const noPlace = { sform_code: 0, qform_code: 0 };
-/** The quaternion agrees with the matrix, or is turned by half about the vertical axis. */
+/** The quaternion agrees with the matrix, or differs by half a turn about the vertical axis. */
 const [agreeing, turned] = [0, 1].map((quatern_d) => ({ qform_code: 1, quatern_d }));
 
 test.each([
@@ -33,7 +33,7 @@ test.each([
   {
     of: "an overlay elsewhere",
     overlay: makeBox({ srow_x: [1, 0, 0, 40] }),
-    warning: /^By their headers .* different places/,
+    warning: /^According to their headers.* different places/,
   },
   { of: "two matrices that agree", image: makeBox(agreeing), warning: /^$/ },
   {
@@ -46,11 +46,11 @@ test.each([
     overlay: makeBox(turned, 12),
     warning: /^The header of the overlay .* LPS and RAS/,
   },
-])("people are warned of $of", ({ image = makeBox(), overlay, warning }) => {
+])("users are told if the place of $of is in doubt", ({ image = makeBox(), overlay, warning }) => {
   expect(warnOfPlace(image, overlay ? mapVoxels(image, overlay) : null)).toMatch(warning);
 });
 
-test("what a tool made upon an image needs no place", () => {
+test("an overlay that a tool made on an image needs no place in its header", () => {
   const image = makeBox(noPlace);
   expect(warnOfPlace(image, mapVoxelOnVoxel(image, makeBox(noPlace)))).toBe("");
 });
@@ -65,7 +65,7 @@ test.each([
     count: 12,
     warning: /^The header of/,
   },
-  { of: "one place", from: {}, to: noPlace, warning: /^The header of .* The points go .* side\.$/ },
-])("points that go between images with $of", ({ from, to, count, warning }) => {
+  { of: "one place", from: {}, to: noPlace, warning: /^The header of .* The points .* side\.$/ },
+])("the warning about points carried between images with $of", ({ from, to, count, warning }) => {
   expect(warnOfGuess("The points", mapVoxels(makeBox(from), makeBox(to, count)))).toMatch(warning);
 });

@@ -20,10 +20,13 @@ function warnOfFit(mapping: VoxelMapping): string {
     );
   }
   if (mapping.doImagesMeet()) return "";
-  return "By their headers the image and the overlay show different places, and so no overlay is seen.";
+  return (
+    "According to their headers, the image and the overlay show different places, so the overlay " +
+    "can't be seen."
+  );
 }
 
-/** What people must know about sides and places before they trust the view; empty when all is clear. */
+/** A warning for the user if sides or places are in doubt; empty otherwise. */
 export function warnOfPlace(image: QivWebImage, mapping: VoxelMapping | null): string {
   const ofImage = warnOfDirections("image", image);
   if (!mapping) return ofImage;
@@ -32,8 +35,8 @@ export function warnOfPlace(image: QivWebImage, mapping: VoxelMapping | null): s
 }
 
 /**
- * What people must know when `things` go from one image to another by their centres; empty when the
- * headers tell the places, or when neither does and one box fills the other.
+ * A warning for the user if only the images' centres tell where `things` of one image lie in the other.
+ * Empty if the headers tell it, or if neither header does but both images fill the same box.
  */
 export function warnOfGuess(things: string, mapping: VoxelMapping): string {
   if (mapping.basis !== "centres") return "";
@@ -47,7 +50,7 @@ export function warnOfGuess(things: string, mapping: VoxelMapping): string {
   if (isSameBox && !isFromPlaced && !isToPlaced) return "";
   const { filename } = isToPlaced ? mapping.from : mapping.to;
   return (
-    `The header of ${filename} doesn't tell where it lies. ${things} go from one image to the other ` +
-    "by their centres: check where they are, and on which side."
+    `The header of ${filename} doesn't tell where it lies. ${things} are placed as if both images had ` +
+    "the same centre. Check where they are, and on which side."
   );
 }

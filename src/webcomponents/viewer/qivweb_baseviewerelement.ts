@@ -49,8 +49,8 @@ const noImage = "can not load objectmap if no image is in memory";
 export type ViewerMode = "full" | "left" | "right";
 
 /**
- * Shows one image and at most one overlay in a number of views, which share the canvas of a layout
- * element. The kinds of viewers say which views these are, and what stands in them.
+ * Shows an image, and perhaps an overlay, in several views on the canvas of a layout element. Each kind
+ * of viewer decides which views it has, and what they show.
  *
  * A second viewer may share the layout. The first one, its master, then draws for both.
  * @attr qiv-layoutwidgetid selector of the layout element
@@ -65,35 +65,38 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   readonly links = new ViewerLinks<BaseViewerElement>(this);
   readonly scenes: ViewerScenes = new ViewerScenes(this);
   private readonly movie = new FrameMovie(this);
-  /** Ends what the element listens to beyond itself. */
+  /** Removes the listeners and observers that the element has added elsewhere. */
   private connection = new AbortController();
   /** Where this viewer's part of the layout starts and how wide it is, both from 0 to 1. */
   cleararea: [start: number, width: number] = [0, 1];
   private showsColorScale = true;
-  /** What people were told last about sides and places. */
+  /** The last warning about sides and places that was shown to the user. */
   private placeWarning = "";
 
-  /** How much of the image a new overlay covers, from 0 to 1. */
+  /** The opacity of a new overlay, from 0 to 1. */
   protected abstract getOverlayOpacity(): number;
-  /** Builds what shows a new image; `before` is one of the same size, whose views still stand. */
+  /**
+   * Builds the objects that show a new image. `before` is the previous image if it had the same size
+   * and orientation, so that its views can be used again.
+   */
   protected abstract showImage(image: QivWebImage, before: QivWebImage | null): void;
-  /** Builds what shows the overlay. */
+  /** Builds the objects that show the overlay. */
   protected abstract showOverlay(mapping: VoxelMapping): void;
-  /** Takes what was kept of the controls' record, and the grid that its voxels count in. */
+  /** Restores the controls from a state. `grid` is the grid to which stored voxel indices refer. */
   protected abstract restoreControls(stored: Record<string, unknown>, grid: KeptGrid | null): void;
-  /** Builds the viewer's controls, or with `sameSize` only adapts their colours. */
+  /** Builds the viewer's controls. With `sameSize`, only adapts those for colours. */
   abstract createdatgui(sameSize?: boolean): void;
   abstract setframe(frame: number): void;
   abstract getframe(): number;
-  /** Shows the scenes anew; the kinds of viewers with a cursor also take a place for it. */
+  /** Updates the scenes. Viewers with a cursor can also move it in this way. */
   abstract setcoordinates(): void;
-  /** As a mouse observer of the other viewer in the layout. */
+  /** Called when the cursor of the other viewer in the layout has moved. */
   abstract updatemousecoordinates(
     mm: CursorInMm,
     plane: CursorPlane,
     mousestate: CursorState,
   ): void;
-  /** Writes everything that stands around the views, in colours that suit the canvas. */
+  /** Paints all labels and read-outs, in colours that suit the background. */
   protected abstract paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void;
 
   constructor() {
@@ -106,7 +109,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   // Connection
 
-  /** To be called when the element is connected; the layout and a master stand before it. */
+  /** Call it in `connectedCallback`. The layout, and the master if any, must come earlier in the page. */
   connectedCallbackBase(): void {
     const { internal, links } = this;
     const layout = requirePartner<ViewerLayoutElement>(this, "qiv-layoutwidgetid");
@@ -124,7 +127,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       links.master.setSlaveViewer(this);
     }
     layout.lowerCanvas.add(this.paint, signal);
-    // A viewer that is moved within the page goes on.
+    // A viewer that was moved within the page continues as before.
     this.scenes.takeInput(true);
     if (this.shown.image) this.handleresize();
   }
@@ -137,7 +140,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.master = null;
   }
 
-  /** Knows the colormap controller from the first image on. */
+  /** The colormap controller. It is only looked up when the first image comes. */
   protected findColormapController(): ColormapControllerElement {
     this.internal.cmapcontroller ??= requirePartner(this, "qiv-colormapeditorid");
     return this.internal.cmapcontroller;
@@ -178,7 +181,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return this.shown.getOverlayMapping();
   }
 
-  /** Tells which voxels of an overlay belong to those of the image. */
+  /** Finds the voxels of an overlay that belong to those of the image. */
   protected mapOverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
     return mapVoxels(image, overlay);
   }
@@ -220,7 +223,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /**
-   * Counts components as further frames, in the list itself.
+   * Changes a list of dimensions so that components count as further frames.
    * @public
    */
   remapDimensionsTo4D(dim: number[]): void {
@@ -229,7 +232,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   // Image and overlay
 
-  /** Whether an image lies as the one on show, so that it can take its place in the same views. */
+  /** Whether an image has the size and orientation of the present one, so that the views can stay. */
   protected fitsViews(image: QivWebImage): boolean {
     return this.shown.image?.hasSameSizeAndOrientation(image) ?? false;
   }
@@ -244,10 +247,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return [this.getimage(), this.keepsOverlay(image) ? null : this.getobjectmap()];
   }
 
-  /** Shows an image. One that lies as the one before leaves the views as they are. */
+  /** Shows an image. The views stay as they are if it has the size and orientation of the last one. */
   setimage(image: QivWebImage): true {
     const { shown, internal } = this;
-    // Both can fail, and do so before anything has changed.
+    // These two calls can fail, so they come before anything is changed.
     internal.layoutcontroller!.getrenderer();
     imageIntensityRanges(image);
     const controller = this.findColormapController();
@@ -263,7 +266,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     const receive = this.updatetransferfunctions.bind(this);
     controller.setimage(image, receive, this.getOverlayOpacity());
     this.showImage(image, sameSize ? before : null);
-    // It may lie elsewhere in this image.
+    // If the overlay stays, it may lie elsewhere in the new image.
     this.rebuildOverlay();
     this.enable_renderloop();
 
@@ -276,7 +279,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return true;
   }
 
-  /** `plainmode` says that the overlay holds labels; null goes by the colour mode. */
+  /** `plainmode` tells whether the overlay holds labels; null lets `colormapmode` decide. */
   setobjectmap(
     overlay: QivWebImage,
     plainmode: boolean | null = false,
@@ -285,7 +288,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.setobjectmap_internal(overlay, plainmode, colormapmode);
   }
 
-  /** As `setobjectmap`; gives whether the overlay could be shown. */
+  /** Does the work of `setobjectmap`. Returns whether the overlay could be shown. */
   setobjectmap_internal(
     overlay: QivWebImage,
     plainmode: boolean | null = false,
@@ -308,13 +311,13 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return true;
   }
 
-  /** A tool that owns the overlay puts a function of its own in this place. */
+  /** A tool that owns the overlay replaces this method by its own. */
   objectionToOverlay(_overlay: QivWebImage): string | null {
     return this.shown.image ? null : noImage;
   }
 
   restoreOverlay({ objectmap, plainmode, settings }: ObjectmapState): void {
-    // Other viewers only hear of the colours in which it shows in the end.
+    // Other viewers are only told of the final colours.
     this.links.colors.whileClosed(() => this.setobjectmap(objectmap, plainmode, settings.funcmode));
     this.internal.cmapcontroller!.copyElementState(settings);
   }
@@ -337,7 +340,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     if (mapping) this.showOverlay(mapping);
   }
 
-  /** Tells others, and people once when headers leave sides or places in doubt. */
+  /**
+   * Tells observers of a new image or overlay. If headers leave sides or places in doubt, also warns
+   * the user, but not twice in a row of the same thing.
+   */
   private announce(change: ImageChange): void {
     const { shown, links } = this;
     const image = shown.image!;
@@ -350,18 +356,18 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       .join(" ");
     const isNew = warning !== "" && warning !== this.placeWarning;
     this.placeWarning = warning;
-    // Who follows another viewer leaves it to that.
+    // If this viewer follows another one, that one has shown the warning.
     if (isNew && !links.images.isClosed) webutil.createAlert(warning, true);
     this.updateImageChangedObservers(change);
   }
 
-  /** Frees the overlay and what shows it. */
+  /** Removes the overlay and the objects that show it. */
   deleteoldobjectmap(): void {
     this.scenes.releaseOverlay();
     this.shown.clearOverlay();
   }
 
-  /** Frees what shows the image. Only with `sameSize` do the views and the overlay stay. */
+  /** Removes the objects that show the image. Views and overlay only stay with `sameSize`. */
   deleteoldimage(sameSize = false): void {
     if (!sameSize) this.deleteoldobjectmap();
     this.scenes.releaseImage(sameSize);
@@ -369,18 +375,18 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   // Drawing
 
-  /** Of how many views, from the first on, each may be drawn. */
+  /** The number of views that may be drawn, counted from the first one. */
   getmaxviewers(): number {
     return this.scenes.views.length;
   }
 
-  /** Stops drawing, and the movie, while scenes are rebuilt. */
+  /** Stops drawing and the movie. Call it before scenes are rebuilt. */
   disable_renderloop(): void {
     this.scenes.isEnabled = false;
     this.playStopMovie(false);
   }
 
-  /** Allows drawing again; `requestDraw` or `renderloop` then draws. */
+  /** Allows drawing again, by `requestDraw` or `renderloop`. */
   enable_renderloop(): void {
     this.scenes.isEnabled = true;
   }
@@ -389,7 +395,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.scenes.requestDraw();
   }
 
-  /** Draws at once. */
+  /** Draws immediately. */
   renderloop(): 0 {
     this.scenes.draw();
     return 0;
@@ -405,7 +411,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     paintColorScale(context, size, shown, place);
   };
 
-  /** To be called after a change in what stands around the views. */
+  /** Call it when a label, a read-out or the colour scale has changed. */
   protected repaintLabels(): void {
     this.internal.layoutcontroller?.lowerCanvas.requestPaint();
   }
@@ -415,7 +421,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /**
-   * Hides what the colours of a functional overlay mean, until `drawcolorscale`.
+   * Hides the colour scale until `drawcolorscale` is called.
    * @public
    */
   clearcolorscale(): void {
@@ -432,12 +438,12 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.scenes.resetCameras();
   }
 
-  /** A factor below 1 magnifies. */
+  /** Zooms all views. A factor below 1 magnifies. */
   zoomViewers(factor = 0.9): void {
     this.scenes.zoom(factor);
   }
 
-  /** Lays the page out for its present size. */
+  /** Fits the layout and the views to the present size of the page. */
   handleresize(): void {
     const layout = this.internal.layoutcontroller;
     if (!layout || !(layout.getviewerwidth() >= 2)) return;
@@ -459,7 +465,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return this.internal.snapshotcontroller;
   }
 
-  /** Hands the next picture to `controller`. */
+  /** Passes the next picture to `controller`. */
   savenextrender(controller: SnapShotController): true {
     const { internal } = this;
     internal.snapshotcontroller = controller;
@@ -469,7 +475,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return true;
   }
 
-  /** Starts or stops the movie; without an argument shows its next frame. */
+  /** Starts or stops the movie. Without an argument, shows its next frame. */
   playStopMovie(isPlaying?: boolean): void {
     if (isPlaying === undefined) this.movie.step();
     else if (isPlaying) this.movie.start();
@@ -481,7 +487,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.movie.createControls(folder);
   }
 
-  /** Shows the layout's group of tools, once they are built. */
+  /** Unfolds the layout's group of tools. Call it when all tools are built. */
   finalizeTools(): HTMLElement {
     return webutil.unfoldGroup(this.internal.layoutcontroller!.getdockbar());
   }
@@ -494,7 +500,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   // Colours
 
-  /** Takes colours from the colormap controller, or from another viewer's. */
+  /** Applies colours from this viewer's colormap controller, or from that of another viewer. */
   updatetransferfunctions(payload: ColorMapControllerPayload): void {
     const { shown, scenes } = this;
     shown.setColors(payload);
@@ -512,7 +518,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.requestDraw();
   }
 
-  /** Shows clusters of any size. */
+  /** Shows clusters of all sizes again. */
   disableClustering(): void {
     this.internal.cmapcontroller?.changeSettings({ clustersize: 0 });
   }
@@ -548,7 +554,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.links.images.remove(observer);
   }
 
-  /** Names the image and the overlay for those who look. */
+  /** Shows the names of the image and the overlay above the controls. */
   private nameFiles(): void {
     const controls = this.internal.layoutcontroller!.getcorecontrols(this.is_slave_viewer);
     this.shownFiles.show(controls, this.shown.image, this.shown.overlay);
@@ -619,14 +625,14 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     this.requestDraw();
   }
 
-  /** Whether a place of the layout, in pixels from its left, belongs to this viewer. */
+  /** Whether a place belongs to this viewer. `x` is in pixels from the left edge of the layout. */
   getInsideViewer(x: number): boolean {
     const [start, share] = this.cleararea;
     const width = this.internal.layoutcontroller!.getviewerwidth();
     return x >= width * start && x <= width * (start + share);
   }
 
-  /** Gives the viewer the whole layout, or the part `size` of it at one side. */
+  /** Gives the viewer the whole layout, or one side of it. `size` is a part of the layout's width. */
   setViewerMode(mode: ViewerMode = "full", size = 0.5): ViewerMode {
     if (mode === "left") this.cleararea = [0, size];
     else if (mode === "right") this.cleararea = [1 - size, size];
@@ -634,7 +640,10 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return mode === "left" || mode === "right" ? mode : "full";
   }
 
-  /** On the second viewer of a layout: divides it, with the part `left` for the first. */
+  /**
+   * Divides the layout between its two viewers. Call it on the second one. `left` is the part of the
+   * width for the first one.
+   */
   setDualViewerMode(left = 0.5): void {
     const { master } = this.links;
     if (!master) return;
@@ -654,7 +663,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   // State
 
-  /** What the viewer shows; images only when asked for. */
+  /** The viewer's state. It only contains the images if `storeImages` asks for them. */
   getElementState(storeImages: ImageStorage = false): ViewerElementState {
     const { shown, scenes } = this;
     const { cmapcontroller, viewerleft, snapshotcontroller, datgui } = this.internal;
@@ -679,7 +688,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return state;
   }
 
-  /** The images that would go if `setElementState` got this state. */
+  /** The images that `setElementState` would remove if it got this state. */
   getImagesReplacedByState(state: object): (QivWebImage | null)[] {
     try {
       return readViewerState(state).image ? [this.getimage(), this.getobjectmap()] : [];
@@ -689,8 +698,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /**
-   * Restores what `getElementState` gave. False says that there was nothing to restore, or that its
-   * images can't be read: the viewer is then as it was.
+   * Restores a state from `getElementState`. Returns false if there is nothing to restore, or if the
+   * state's images can't be read. The viewer then stays as it was.
    */
   setElementState(state: unknown = null): boolean {
     if (typeof state !== "object" || state === null) return false;
@@ -703,9 +712,9 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     }
     const { internal } = this;
     internal.viewerleft = stored.viewerleft ?? internal.viewerleft;
-    // Other viewers only hear of the colours in which the restored images show in the end.
+    // Other viewers are only told of the final colours of the restored images.
     this.links.colors.whileClosed(() => {
-      // An image of the same size would keep the overlay, also where that of the state is refused.
+      // Otherwise an image of the same size would keep the old overlay if the state's own is refused.
       if (stored.image) this.clearobjectmap();
       if (stored.image) this.setimage(stored.image);
       if (stored.overlay) {
@@ -713,7 +722,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
       }
     });
     const controller = internal.cmapcontroller;
-    // Colours that were never chosen for an overlay leave a later one as it is.
+    // If the state was stored without an overlay, the present overlay keeps its own colours.
     const later = stored.hasOverlay ? null : controller?.getObjectmapState();
     controller?.copyElementState({ ...stored.colormap, ...later?.settings });
     internal.snapshotcontroller?.setElementState(stored.snapshotcontroller);
@@ -726,7 +735,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return true;
   }
 
-  /** Restores the cameras of a state; the last step, since other changes reset them. */
+  /** Restores the cameras of a state. This must be the last step, since other changes reset them. */
   setElementStateCameras(state: unknown): void {
     this.resetViewers();
     const { image } = this.shown;
@@ -736,7 +745,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /**
-   * Keeps the present state until `restoreState`.
+   * Keeps the present state for `restoreState`.
    * @public
    */
   storeState(): void {

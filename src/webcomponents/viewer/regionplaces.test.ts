@@ -6,7 +6,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { carryRegions, createObjectmap, hasRoomForRegions } from "./regionplaces.js";
 
-/** One head in five files, and at which voxels NiBabel finds its marks. */
+/** The same head in five files, with the voxels at which NiBabel finds its marks. */
 const heads = "test/fixtures/heads";
 const voxels = JSON.parse(readFileSync(`${heads}/voxels.json`, "utf8")) as Record<
   string,
@@ -57,7 +57,7 @@ test("regions of a single voxel stay on their marks, whichever file shows the he
   }
 });
 
-test("regions keep their size in a tilted box, and what it doesn't reach is told", () => {
+test("regions keep their size in a tilted image, which says whether it has room for them", () => {
   const make = (turn: number, shift: number) => {
     const image = new QivWebImage();
     image.createImage({ type: "uchar", dimensions: [40, 40, 20] });

@@ -1,10 +1,10 @@
-/** Keeps painted regions at their places in the head when another image of it comes. */
+/** Carries painted regions to another image of the same head. */
 import type { Vec3, VoxelArray } from "../../core/types.js";
 import { deriveImage, forgetIntensities } from "../../dataobjects/derivedimage.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { edgeRounding, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 
-/** An empty objectmap on the grid of an image. */
+/** Makes an empty objectmap with the grid of an image. */
 export function createObjectmap(image: QivWebImage, type = "short", numframes = 1): QivWebImage {
   return forgetIntensities(deriveImage(image, { type, numframes, numcomponents: 1 }));
 }
@@ -17,7 +17,7 @@ function volumesOf(objectmap: QivWebImage): VoxelArray[] {
   );
 }
 
-/** The index of the voxel in which a voxel of the other image lies; -1 outside. */
+/** The index of the voxel in which voxel i, j, k of the other image lies; -1 if it lies outside. */
 function findVoxel(mapping: VoxelMapping, counts: number[], i: number, j: number, k: number) {
   const [x, y, z] = mapping.matrix;
   const half = 0.5 + edgeRounding;
@@ -28,7 +28,7 @@ function findVoxel(mapping: VoxelMapping, counts: number[], i: number, j: number
   return isInside ? a + counts[0] * (b + counts[1] * c) : -1;
 }
 
-/** First and last voxel of the other image's grid between which all regions lie; null without any. */
+/** The corners of a box around all regions, as voxels of `mapping.to`. Null if there are no regions. */
 function boxOfRegions(objectmap: QivWebImage, mapping: VoxelMapping): [Vec3, Vec3] | null {
   const [width, height] = objectmap.getDimensions();
   const first: Vec3 = [Infinity, Infinity, Infinity];
@@ -52,7 +52,7 @@ function boxOfRegions(objectmap: QivWebImage, mapping: VoxelMapping): [Vec3, Vec
   return first[0] === Infinity ? null : [first, last];
 }
 
-/** Whether the image to which the mapping leads reaches as far as the regions of an objectmap. */
+/** Whether all regions of an objectmap lie within the image `mapping.to`. */
 export function hasRoomForRegions(objectmap: QivWebImage, mapping: VoxelMapping): boolean {
   const counts = mapping.to.getDimensions();
   const [first, last] = boxOfRegions(objectmap, mapping) ?? [[], []];
@@ -60,8 +60,8 @@ export function hasRoomForRegions(objectmap: QivWebImage, mapping: VoxelMapping)
 }
 
 /**
- * The regions of an objectmap in one on the grid of the image to which the mapping leads, each at its
- * place in the head. What lies beyond that image is left out.
+ * Makes an objectmap for the image `mapping.to`, with all regions at their places in the head. Parts of
+ * regions outside that image are left out.
  */
 export function carryRegions(objectmap: QivWebImage, mapping: VoxelMapping): QivWebImage {
   const volumes = volumesOf(objectmap);
@@ -87,7 +87,8 @@ export function carryRegions(objectmap: QivWebImage, mapping: VoxelMapping): Qiv
         }
       }
     }
-    // Between the voxels of a tilted image a region of one voxel would vanish.
+    // A region of a single voxel may lie between the voxels of a tilted image. It would disappear, so
+    // it gets the nearest voxel, unless its label is already there or beside it.
     for (let from = 0; from < source.length; from++) {
       const label = source[from];
       if (label === 0) continue;

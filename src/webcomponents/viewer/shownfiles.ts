@@ -7,7 +7,7 @@ function lineOf(image: QivWebImage, kind = "") {
   return html`<div title=${name}>${kind}${genericio.getBaseName(name)}</div>`;
 }
 
-/** Says above a viewer's controls which files it shows: scans of different people can look alike. */
+/** Names a viewer's files above its controls, as scans of different people can look alike. */
 export class ShownFiles {
   private readonly lines = document.createElement("div");
 

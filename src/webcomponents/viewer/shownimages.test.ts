@@ -24,7 +24,7 @@ test("image, overlay, mapping, frames and colours always belong together", () =>
   const [overlay, single] = [makeImage(3, 2), makeImage()];
   shown.setImage(image);
   expect(look()).toEqual([1, undefined, "Overlay"]);
-  // There is nothing yet that these colours could belong to.
+  // Without an overlay, colours for overlays are ignored.
   shown.setColors(payload);
   expect(look()).toEqual([1, undefined, "Overlay"]);
   shown.setOverlay(overlay);

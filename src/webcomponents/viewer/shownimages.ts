@@ -9,12 +9,12 @@ import { imageIntensityRanges } from "../../algorithms/filters/intensityrange.js
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 
-/** Counts components as further frames, in a list of dimensions itself. */
+/** Changes a list of dimensions so that components count as further frames. */
 export function foldComponents(dimensions: number[]): void {
   if (dimensions[4] > 1) dimensions.splice(3, 2, dimensions[3] * dimensions[4], 1);
 }
 
-/** Voxels along x, y and z, and frames with the components among them. */
+/** The number of voxels along x, y and z, and of frames. Components count as frames. */
 export function foldedDimensions(image: QivWebImage): number[] {
   const dimensions = image.getDimensions();
   foldComponents(dimensions);
@@ -22,44 +22,44 @@ export function foldedDimensions(image: QivWebImage): number[] {
 }
 
 /**
- * The image that a viewer shows, the overlay upon it, and the colours of both. Only the methods change
- * them, so that they always belong together; listeners to "change" are told of each change.
+ * The image and the overlay that a viewer shows, with their colours. Only the methods here change them,
+ * so that they always belong together. Each change sends a "change" event.
  */
 export class ShownImages extends EventTarget {
   readonly image: QivWebImage | null = null;
-  /** Of the image: voxels along x, y and z, then frames with components among them. */
+  /** The image's number of voxels along x, y and z, and of frames. Components count as frames. */
   readonly dimensions: readonly number[] = [0, 0, 0];
-  /** Of the image, in millimetres. */
+  /** Size of the image's voxels, in millimetres. */
   readonly spacing: Vec3 = [1, 1, 1];
   readonly overlay: QivWebImage | null = null;
   readonly overlayFrames: number = 1;
   readonly imageColors: ColorMapperFunction | null = null;
   readonly overlayColors: ColorMapperFunction = util.mapobjectmapfactory(255);
   readonly overlayStyle: FunctionalParameters = { isfunctional: false, colormode: "Overlay" };
-  /** What the colormap controller sent last. */
+  /** The last message from the colormap controller. */
   readonly payload: ColorMapControllerPayload | null = null;
   private mapping: VoxelMapping | null = null;
 
-  /** `mapOverlay` tells which voxels of an overlay belong to those of an image. */
+  /** `mapOverlay` finds the voxels of an overlay that belong to those of an image. */
   constructor(
     private readonly mapOverlay: (image: QivWebImage, overlay: QivWebImage) => VoxelMapping,
   ) {
     super();
   }
 
-  /** Of the image or the overlay, whichever has more. */
+  /** The number of frames of the image or of the overlay, whichever has more. */
   get frames(): number {
     return Math.max(this.dimensions[3] ?? 0, this.overlay ? this.overlayFrames : 0);
   }
 
-  /** From the image's voxels to those of the overlay; null without one. */
+  /** The mapping from the image's voxels to those of the overlay; null without an overlay. */
   getOverlayMapping(): VoxelMapping | null {
     const { image, overlay } = this;
     if (!image || !overlay) return null;
     return (this.mapping ??= this.mapOverlay(image, overlay));
   }
 
-  /** In grey, until `setColors`. The overlay stays. */
+  /** Changes the image, which is grey until `setColors` is called. The overlay stays. */
   setImage(image: QivWebImage): void {
     const [low, high] = imageIntensityRanges(image).full;
     this.change({
@@ -84,7 +84,7 @@ export class ShownImages extends EventTarget {
     });
   }
 
-  /** Colours that the colormap controller leaves out stay. */
+  /** Takes colours from the colormap controller. Colours that it leaves out stay as they are. */
   setColors(payload: ColorMapControllerPayload): void {
     const { image, objectmap, functionalparams } = payload;
     this.change({

@@ -1,7 +1,7 @@
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { BaseViewerElement } from "./qivweb_baseviewerelement.js";
 
-/** Adds the buttons that zoom the views and tell what they show. */
+/** Adds the buttons that reset and zoom the views, and the one that describes the images. */
 export function addViewButtons(viewer: BaseViewerElement, parent: HTMLElement): void {
   const row = webutil.creatediv({ parent, classname: "qivviewbuttons" });
   const { simplemode } = viewer.internal;
@@ -20,7 +20,7 @@ export function addViewButtons(viewer: BaseViewerElement, parent: HTMLElement): 
     },
   ];
   for (const options of buttons) {
-    // Below, tooltips hide no other button.
+    // Tooltips below the buttons don't hide any of them.
     webutil.createbutton({ ...options, position: "bottom", parent: row });
   }
   webutil.tooltip(row);

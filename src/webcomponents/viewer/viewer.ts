@@ -16,65 +16,68 @@ import type {
 } from "./viewerobservers.js";
 
 /**
- * What tools, observers and other viewers may use of a viewer. The other members of the elements,
- * `internal` above all, may change at any time: a tool that needs more adds it here.
+ * The members of a viewer that tools, observers and other viewers may use. All other members of the
+ * elements may change at any time, above all `internal`. If a tool needs one of them, add it here.
  *
- * A tool connects to its viewer in `connectedCallback` by adding itself as an observer, with a signal
- * that ends this in `disconnectedCallback`.
+ * In its `connectedCallback` a tool adds itself to the viewer as an observer, with a signal. It aborts
+ * the signal in `disconnectedCallback`.
  */
 export interface Viewer extends HTMLElement {
-  /** "viewer1" or "viewer2" for the viewers of an application. */
+  /** The viewer's name: "viewer1" or "viewer2" in an application. */
   getName(): string;
   setName(name: string): void;
 
-  /** The image that is shown. Who changes its voxels shows it again with `setimage`. */
+  /** The image on show. Call `setimage` again after changing its voxels. */
   getimage(): QivWebImage | null;
   setimage(image: QivWebImage): unknown;
-  /** What would go if `setimage` got this image: perhaps also the overlay. None without an image. */
+  /**
+   * The images that `setimage` would remove if it got this one: the present image, and perhaps the
+   * overlay. Empty for null.
+   */
   getImagesReplacedBy(image: QivWebImage | null): (QivWebImage | null)[];
   getobjectmap(): QivWebImage | null;
   /**
-   * Shows an overlay. `plainmode` says that it holds labels, and null that the colour mode decides
-   * that. A viewer that refuses tells the user why and keeps the overlay that it had.
+   * Shows an overlay. `plainmode` tells whether it holds labels; null lets `colortype` decide. If the
+   * viewer refuses the overlay, it tells the user why and keeps the previous one.
    */
   setobjectmap(
     overlay: QivWebImage,
     plainmode?: boolean | null,
     colortype?: OverlayMode | "Auto",
   ): unknown;
-  /** Shows an overlay as its colormap controller's `getObjectmapState` has told. */
+  /** Shows an overlay again, with the settings that `getObjectmapState` of the controller returned. */
   restoreOverlay(state: ObjectmapState): void;
-  /** Why a viewer would refuse this overlay, unless it can show it. */
+  /** The reason why the viewer would refuse this overlay; null if it can show it. */
   objectionToOverlay(overlay: QivWebImage): string | null;
   clearobjectmap(): void;
-  /** From the image's voxels to those of the overlay, and back with `inverse`; null without one. */
+  /** The mapping from the image's voxels to those of the overlay; null without an overlay. */
   getOverlayMapping(): VoxelMapping | null;
-  /** How the overlay is coloured. */
+  /** The mode in which the overlay is coloured. */
   getcolortype(): OverlayMode;
 
-  /** The cursor as voxel indices and frame; null in a viewer that has none. Not to be written into. */
+  /** The cursor as voxel indices and frame, for reading only. Null if the viewer has no cursor. */
   getViewerCrossHairs(): readonly number[] | null;
   getframe(): number;
-  /** Goes round at both ends. */
+  /** Shows a frame. The first one follows the last one. */
   setframe(frame: number): void;
 
-  /** Its settings are thresholds, colours and cluster size. Known once there was an image. */
+  /** The controller of colours, thresholds and cluster size. Null before the first image. */
   getColormapController(): ColormapControllerElement | null;
-  /** Where panels are docked. */
+  /** The page's layout, in which tools dock their panels. */
   getLayoutController(): ViewerLayoutElement | null;
-  /** The layout's whole viewer area in pixels. */
+  /** The size of the layout's whole viewer area, in pixels. */
   getViewerDimensions(): [width: number, height: number];
 
-  /** To be called after a change in a scene; it shows in the next animation frame. */
+  /** Call it after changing a scene. The viewer then draws in the next animation frame. */
   requestDraw(): void;
 
-  /** Tells of the cursor, and of new images with the scenes that show them. */
+  /** The observer is told when the cursor moves, and gets each new image with its views. */
   addMouseObserver(observer: MouseObserver, signal?: AbortSignal): void;
-  /** Tells of a new image, and of an overlay that is new or gone. */
+  /** The observer is told of each new image, and when an overlay is added or removed. */
   addImageChangedObserver(observer: ImageChangedObserver, signal?: AbortSignal): void;
   addFrameChangedObserver(observer: FrameChangedObserver, signal?: AbortSignal): void;
   addColormapObserver(observer: ColormapObserver, signal?: AbortSignal): void;
-  /** Tells when the viewer has laid itself out for another size. */
+  /** The observer is told when the viewer has changed its size. */
   addResizeObserver(observer: ViewerResizeObserver, signal?: AbortSignal): void;
 }
 
@@ -82,18 +85,21 @@ export interface ImageChangedObserver {
   handleViewerImageChanged(viewer: Viewer, source: ImageChange, colortype: OverlayMode): void;
 }
 
-/** A viewer with a cursor, as tools that paint, mark or look up places need it. */
+/** A viewer with a cursor, for tools that paint, mark or look up places. */
 export interface CursorViewer extends Viewer {
   getViewerCrossHairs(): readonly number[];
   /** The cursor in millimetres from the centre of the first voxel, along the voxel axes. */
   getmmcoordinates(): CursorInMm;
   /**
-   * Moves the cursor to voxel indices and perhaps a frame, also when the mouse may not. Without
-   * arguments shows the present place anew.
+   * Moves the cursor to voxel indices, and to a frame if there is a fourth number. This also works
+   * while the cursor is locked for the mouse. Without an argument, the present place is drawn again.
    */
   setcoordinates(voxel?: readonly number[] | null): void;
 
-  /** Takes the overlays of `setobjectmap` while a tool owns the overlay; null gives it back. */
+  /**
+   * Set by a tool that owns the overlay: it gets all overlays of `setobjectmap`. Null while the viewer
+   * itself owns the overlay.
+   */
   setObjectMapFunction:
     | ((
         image: QivWebImage,
@@ -101,22 +107,20 @@ export interface CursorViewer extends Viewer {
         colormapmode?: OverlayMode | "Auto",
       ) => unknown)
     | null;
-  /** For the owner of the overlay: shows one, and gives whether it could. */
+  /** Shows an overlay; only for the tool that owns it. Returns whether it could be shown. */
   setobjectmap_internal(
     overlay: QivWebImage,
     plainmode?: boolean | null,
     colormapmode?: OverlayMode | "Auto",
   ): boolean;
-  /** To be called after painting in the overlay. */
+  /** Call it after painting in the overlay. */
   updateobjectmapdisplay(): void;
 
-  /** Applies a display mode, and gives the places of its four views and of the area left free. */
+  /** Applies a display mode. Returns the places of its four views, and of the area left free. */
   setRenderMode(mode?: number): { x0: number; y0: number; x1: number; y1: number }[];
-  /** Draws in the next animation frame, for tools that change what stands in the scenes. */
-  requestDraw(): void;
   /**
-   * Turns the 3D view to the patient's left side (0), back (1) or top (2), or with `back` to the side
-   * opposite.
+   * Shows the patient from the left (0), from behind (1) or from above (2) in the 3D view. With `back`,
+   * from the opposite side.
    */
   set3dview(plane: number, back?: boolean): void;
 }

@@ -5,27 +5,27 @@ import type { ShownImages } from "./shownimages.js";
 import type { SnapShotController } from "./viewerobservers.js";
 import type { ViewerElementState } from "./viewerstate.js";
 
-/** What a viewer's own controls edit. */
+/** The values that a viewer's own controls edit. */
 export interface ViewerControls {
-  /** Frames a second. */
+  /** Frames per second of the movie. */
   rate?: number;
   playing?: boolean;
 }
 
 /**
- * How a viewer shows its images; the kinds of viewers add fields of their own. What it shows can be read
- * here, too, by the names that scripts use.
+ * How a viewer shows its images. Each kind of viewer adds fields of its own. Through the getters,
+ * scripts can read the images and colours by the names that they know.
  * @public
  */
 export class ViewerFields {
   name = "viewer";
   layoutcontroller: ViewerLayoutElement | null = null;
   cmapcontroller: ColormapControllerElement | null = null;
-  /** Labels, outlines and cross-hairs are shown. */
+  /** Whether labels, outlines and cross-hairs are shown. */
   showdecorations = true;
-  /** The mouse doesn't move the cursor. */
+  /** Whether the cursor is locked, so that the mouse doesn't move it. */
   lockcursor = false;
-  /** The viewer's own controls: what they edit, their form, and its folder "Core". */
+  /** The viewer's own controls: the values that they edit, the form, and its folder "Core". */
   datgui: { data: ViewerControls; gui: GUI | null; coords: GUI | null } = {
     data: {},
     gui: null,
@@ -36,7 +36,7 @@ export class ViewerFields {
   simplemode = false;
   snapshotcontroller: SnapShotController | null = null;
   saveState: ViewerElementState | null = null;
-  /** The part of the width that the first of two viewers has. */
+  /** The part of the layout's width that belongs to the first of two viewers, from 0 to 1. */
   viewerleft: number | null = null;
 
   constructor(private readonly shown: ShownImages) {}

@@ -11,12 +11,12 @@ import type {
   ViewerResizeObserver,
 } from "./viewerobservers.js";
 
-/** Observers of one kind of change, told in the order in which they were added. */
+/** The observers of one kind of change. They are told in the order in which they were added. */
 export class ObserverList<Observer> {
   private readonly observers: Observer[] = [];
   /**
-   * The viewer takes no change of this kind from others. Two viewers may observe each other: whoever
-   * tells of a change takes none meanwhile, and so no echo.
+   * While this is true, the viewer ignores changes of this kind in other viewers. Two viewers may
+   * observe each other. The one that tells of a change ignores the other one's echo in this way.
    */
   isClosed = false;
 
@@ -24,7 +24,7 @@ export class ObserverList<Observer> {
     return this.observers.length === 0;
   }
 
-  /** Until the signal ends it. */
+  /** Adds an observer. The signal removes it again. */
   add(observer: Observer, signal?: AbortSignal): void {
     this.observers.push(observer);
     signal?.addEventListener("abort", () => this.remove(observer));
@@ -35,16 +35,17 @@ export class ObserverList<Observer> {
     if (place >= 0) this.observers.splice(place, 1);
   }
 
-  /** An observer may remove itself meanwhile. */
+  /** Calls a function for each observer. An observer may remove itself meanwhile. */
   forEach(tell: (observer: Observer) => void): void {
     [...this.observers].forEach(tell);
   }
 
+  /** Tells all observers of a change, and ignores their changes meanwhile. */
   tell(tell: (observer: Observer) => void): void {
     this.whileClosed(() => this.forEach(tell));
   }
 
-  /** Afterwards the list is closed or open as it was before. */
+  /** Makes a change with the list closed. Afterwards the list is closed or open as before. */
   whileClosed<Result>(change: () => Result): Result {
     const before = this.isClosed;
     this.isClosed = true;
@@ -56,14 +57,14 @@ export class ObserverList<Observer> {
   }
 }
 
-/** What a viewer needs in order to be linked to others. */
+/** The members that a viewer needs to be linked to others. */
 interface LinkedViewer extends Viewer, MouseObserver, ViewerResizeObserver {
   readonly shown: ShownImages;
   updatetransferfunctions(payload: ColorMapControllerPayload): void;
   removeMouseObserver(observer: MouseObserver): void;
 }
 
-/** Tells others what changes in a viewer, and lets the viewer follow other viewers in turn. */
+/** Tells observers what changes in a viewer, and lets the viewer follow other viewers. */
 export class ViewerLinks<Linked extends LinkedViewer> {
   readonly mouse = new ObserverList<MouseObserver>();
   readonly images = new ObserverList<ImageChangedObserver>();
@@ -71,8 +72,9 @@ export class ViewerLinks<Linked extends LinkedViewer> {
   readonly colors = new ObserverList<ColormapObserver>();
   readonly sizes = new ObserverList<ViewerResizeObserver>();
 
-  /** Of two viewers in one layout the first, its master, draws for both. */
+  /** The first viewer in the layout, which draws for both; null if this one is the first. */
   master: Linked | null = null;
+  /** The second viewer in the layout; null if this one is the second, or the only one. */
   slave: Linked | null = null;
 
   constructor(private readonly viewer: Linked) {}
@@ -81,13 +83,13 @@ export class ViewerLinks<Linked extends LinkedViewer> {
     return this.master ?? this.slave;
   }
 
-  /** "viewer 1" or "viewer 2" where two share the layout, else nothing. */
+  /** "viewer 1" or "viewer 2" if two viewers share the layout; otherwise empty. */
   get nameInLayout(): string {
     if (this.master) return "viewer 2";
     return this.slave ? "viewer 1" : "";
   }
 
-  /** Shares the layout with a second viewer, whose cursor goes with this one's. */
+  /** Shares the layout with a second viewer. Their cursors follow each other. */
   addSlave(slave: Linked): void {
     this.slave = slave;
     this.mouse.add(slave);
@@ -111,13 +113,14 @@ export class ViewerLinks<Linked extends LinkedViewer> {
     try {
       colors.forEach((observer) => observer.updatecmap(viewer.getColormapController(), payload));
     } finally {
-      // The observers' own controllers may answer until the present event is dealt with. A timer
-      // would be late: while people drag a slider, its events come before any timer.
+      // The observers' controllers may answer until the end of the current event, so the list stays
+      // closed until then. A timer would be too late: while the user drags a slider, its events come
+      // before any timer.
       queueMicrotask(() => (colors.isClosed = false));
     }
   }
 
-  /** Takes over another viewer's colours, on the panel as well. */
+  /** Takes over the colours of another viewer, also in this viewer's controls. */
   followColors(
     controller: ColormapControllerElement | null,
     payload: ColorMapControllerPayload,
@@ -129,11 +132,11 @@ export class ViewerLinks<Linked extends LinkedViewer> {
     viewer.updatetransferfunctions(payload);
   }
 
-  /** Shows what another viewer shows now. */
+  /** Shows the same image and overlay as another viewer, after it has changed one of them. */
   followImages(other: Viewer, source: ImageChange, colortype: OverlayMode): void {
     const { images, colors } = this;
     if (images.isClosed) return;
-    // The colours that come with the image are the other viewer's to tell of.
+    // The other viewer itself tells everybody of the new colours, so this one doesn't.
     colors.whileClosed(() =>
       images.whileClosed(() => {
         this.takeImages(other, source, colortype);
@@ -152,7 +155,7 @@ export class ViewerLinks<Linked extends LinkedViewer> {
     else this.copyOverlay(other, overlay);
   }
 
-  /** Shows an overlay in the way in which the other viewer, which kept it, shows it. */
+  /** Shows the overlay that the other viewer kept for its new image, with the same settings. */
   private copyOverlay(other: Viewer, overlay: QivWebImage): void {
     const { viewer } = this;
     if (viewer.getobjectmap() !== overlay) {
@@ -165,7 +168,8 @@ export class ViewerLinks<Linked extends LinkedViewer> {
   followFrame(frame: number): void {
     const { frames, viewer } = this;
     if (frames.isClosed || !viewer.getimage()) return;
-    // What the other viewer shows beyond our frames is the last one, not the first one again.
+    // If the other viewer has more frames than this one, the last frame stays. `setframe` would go
+    // round and show the first ones again.
     viewer.setframe(Math.min(frame, viewer.shown.frames - 1));
   }
 }

@@ -3,17 +3,20 @@ import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ColormapControllerElement } from "../colors/qivweb_colormapcontrollerelement.js";
 
-/** Millimetres from the centre of the image's first voxel along its axes, and the frame. */
+/** The cursor in millimetres from the centre of the first voxel, along the voxel axes, and its frame. */
 export type CursorInMm = [x: number, y: number, z: number, frame: number];
 
-/** The plane of the view, or −1 or 3 when the cursor wasn't moved in a slice view. */
+/** The plane in which the cursor was moved. −1 or 3 if it wasn't moved in a slice view. */
 export type CursorPlane = -1 | 0 | 1 | 2 | 3;
 
-/** 0 pressed, 1 moved, 2 released, −1 set by the program. */
+/** 0 if the mouse was pressed, 1 if moved, 2 if released, −1 if the program moved the cursor. */
 export type CursorState = -1 | 0 | 1 | 2;
 
 export interface MouseObserver {
-  /** `picked` is where the mouse is, which may be beside the image: the cursor stays inside. */
+  /**
+   * Called when the cursor has moved. `picked` is the place of the mouse. Unlike the cursor, it can be
+   * outside the image.
+   */
   updatemousecoordinates(
     mm: CursorInMm,
     plane: CursorPlane,
@@ -21,8 +24,9 @@ export interface MouseObserver {
     picked?: readonly number[],
   ): void;
   /**
-   * Tells of a new image. Who places things in the scenes keeps the viewer's own list of views; with
-   * `sameSize` they are still the views of the image before.
+   * Called with each new image. Observers that add objects to the scenes keep this list of views, not
+   * a copy, as the viewer may change it. With `sameSize` the views of the previous image stay, together
+   * with these objects.
    */
   initialize?(
     subviewers: (Qiv_SubViewer | null)[] | null,
@@ -38,7 +42,7 @@ export interface FrameChangedObserver {
 }
 
 export interface ViewerResizeObserver {
-  /** Takes the size of the layout's viewer area in pixels. */
+  /** Called with the size of the layout's viewer area in pixels. */
   handleresize(dimensions: [width: number, height: number]): void;
 }
 
@@ -50,9 +54,9 @@ export interface ColormapObserver {
 }
 
 export interface SnapShotController {
-  /** How many times as large as the viewer area its pictures shall be. */
+  /** The wanted size of pictures, as a multiple of the viewer area's size. */
   readonly pictureScale: number;
-  /** Takes the viewer's next picture as the data address of a PNG file. */
+  /** Called with the viewer's next picture, as the data address of a PNG file. */
   update(dataURL: string, hasColorbar: boolean): void;
   getElementState(): object;
   setElementState(state: unknown): void;

@@ -8,7 +8,7 @@ import {
 import { drawScene } from "../../coreweb/scenerenderer.js";
 import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js";
 
-/** What a viewer shows in one of its views: a slice, cards or a volume. */
+/** An object that shows an image or an overlay in one view: a slice, cards or a volume. */
 export interface SceneObject {
   removefromscene(scene: Scene): void;
   cleanup(): void;
@@ -16,24 +16,25 @@ export interface SceneObject {
   interpolate(flag?: boolean): void;
 }
 
-/** What a view shows and is aimed at. */
+/** The object at which the camera of a view is aimed. */
 export interface ViewSubject {
   addtoscene(scene: Scene, renderer?: WebGLRenderer, camera?: OrthographicCamera): void;
   positioncamera(camera: OrthographicCamera): Vector3;
 }
 
 export interface ViewOptions {
-  /** 3 for a 3D view, which alone can turn. */
+  /** The plane of the slice, or 3 for a 3D view. Only 3D views can be turned. */
   plane: Plane | 3;
-  /** Half the width that the view shows, and how far its camera sees, in millimetres. */
+  /** Half the visible width, in millimetres. */
   width: number;
+  /** How far the camera sees, in millimetres. */
   far: number;
   viewport: Qiv_Viewport;
   rotateSpeed: number;
   zoomSpeed: number;
 }
 
-/** A viewer that draws its scenes, perhaps with another one in the same layout. */
+/** The members of a viewer that its scenes need. */
 interface DrawingViewer {
   readonly internal: { layoutcontroller: ViewerLayoutElement | null };
   readonly links: { master: DrawingViewer | null; slave: DrawingViewer | null };
@@ -42,29 +43,30 @@ interface DrawingViewer {
 }
 
 /**
- * The views of a viewer and what stands in them. Draws them on the canvas of the layout when something
- * changed, once in a frame: whoever changes a scene calls `requestDraw`.
+ * The views of a viewer and the objects in them. They are drawn on the layout's canvas, at most once in
+ * an animation frame. Call `requestDraw` after changing a scene.
  */
 export class ViewerScenes<Shown extends SceneObject = SceneObject> {
   views: (Qiv_SubViewer | null)[] = [];
-  /** Entry i of both shows in view i. An overlay is shown exactly when the first entry exists. */
+  /** The objects that show the image, one for each view. */
   imageObjects: (Shown | null)[] = [];
+  /** The objects that show the overlay, one for each view. They only exist while there is an overlay. */
   overlayObjects: (Shown | null)[] = [];
-  /** Nothing is drawn while scenes are rebuilt. */
+  /** False while scenes are rebuilt. Nothing is drawn then. */
   isEnabled = false;
   private isRequested = false;
   private nextPicture: { scale: number; take: (address: string) => void } | null = null;
 
   constructor(private readonly viewer: DrawingViewer) {}
 
-  /** A new view with a camera aimed at its subject. */
+  /** Creates a view with a camera that is aimed at the subject. */
   createView(subject: ViewSubject, options: ViewOptions): Qiv_SubViewer {
     const { renderer } = this.viewer.internal.layoutcontroller!;
     const { plane, width, far } = options;
     const scene = new Scene();
-    // A surface gives back a πth of the light, in each direction.
+    // A surface reflects the light in all directions, divided by π. So this makes up for it.
     scene.add(new AmbientLight(0xffffff, Math.PI));
-    // The picture stands on its head for the camera; controls and slices count on it.
+    // The camera's top and bottom are swapped on purpose: controls and slices rely on it.
     const camera = new OrthographicCamera(-width, width, -width, width, 0.01, far);
     subject.addtoscene(scene, renderer, camera);
     const target = subject.positioncamera(camera);
@@ -78,7 +80,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
 
   // Drawing
 
-  /** Draws in the next animation frame, however often it is asked to. */
+  /** Draws once in the next animation frame, however often it is called until then. */
   requestDraw(): void {
     const { master, slave } = this.viewer.links;
     if (master) {
@@ -93,7 +95,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     });
   }
 
-  /** Draws at once, with the other viewer of the layout. */
+  /** Draws immediately, together with the other viewer in the layout. */
   draw(): void {
     const { links, internal } = this.viewer;
     const { master, slave } = links;
@@ -116,7 +118,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     draw();
   }
 
-  /** Draws the views over what is there. */
+  /** Draws this viewer's views, without clearing the canvas. */
   private drawViews(): void {
     if (!this.isEnabled) return;
     const { renderer } = this.viewer.internal.layoutcontroller!;
@@ -131,7 +133,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     });
   }
 
-  /** Hands over the next picture, with both viewers of the layout, as the data address of a PNG. */
+  /** Calls `take` with the next picture of both viewers, as the data address of a PNG file. */
   requestPicture(scale: number, take: (address: string) => void): void {
     this.nextPicture = { scale, take };
     this.requestDraw();
@@ -153,7 +155,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     this.requestDraw();
   }
 
-  /** Whether mouse, touch and keys steer the cameras. */
+  /** Sets whether mouse, touch and keyboard move the cameras. */
   takeInput(isConnected: boolean): void {
     for (const view of this.views) {
       if (isConnected) view?.controls.connect();
@@ -161,13 +163,13 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     }
   }
 
-  // Letting go of images
+  // Removing images
 
   releaseOverlay(): void {
     this.release(this.overlayObjects);
   }
 
-  /** With `keepViews`, the next image shows in the same views. */
+  /** Removes the objects that show the image. With `keepViews`, the views stay for the next image. */
   releaseImage(keepViews: boolean): void {
     this.release(this.imageObjects);
     if (keepViews) return;

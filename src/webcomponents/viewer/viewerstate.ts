@@ -5,38 +5,38 @@ import type { ColormapSettings } from "../colors/colormapsettings.js";
 import type { KeptCameras } from "./keptcameras.js";
 import { readGrid, type KeptGrid } from "../../dataobjects/keptgrid.js";
 
-/** What a viewer shows, as state files and the clipboard keep it. */
+/** The state of a viewer, as it is kept in state files and on the clipboard. */
 export interface ViewerElementState {
-  /** The image as a JSON document, or nothing when images aren't stored. */
+  /** The image as a JSON text, or empty if images aren't stored. */
   image: string | QivWebImage;
   overlay: string | QivWebImage;
   colortype: OverlayMode | "";
   colormap?: Partial<ColormapSettings>;
-  /** The part of the width that the first of two viewers has. */
+  /** The part of the layout's width that belongs to the first of two viewers, from 0 to 1. */
   viewerleft?: number;
   snapshotcontroller?: object;
   subviewers?: CameraRecord[];
-  /** What places and cameras count in. */
+  /** The grid of the image. The stored places and cameras refer to it. */
   grid?: KeptGrid;
-  /** Whether an overlay was on show, for which the colours were chosen. */
+  /** Whether there was an overlay. Only then the stored colours of overlays mean anything. */
   hasOverlay?: boolean;
   /** The values of the viewer's own controls. */
   data?: object;
 }
 
-/** A stored state with its images, when it holds any. */
+/** A stored state after reading, with its images if it has any. */
 export interface RestoredState {
   image: QivWebImage | null;
   overlay: QivWebImage | null;
   colortype: OverlayMode;
-  /** False when the colours of overlays were never chosen for one. */
+  /** False if there was no overlay, so that the stored colours of overlays mean nothing. */
   hasOverlay: boolean;
   viewerleft: number | null;
   colormap: Record<string, unknown>;
-  /** This is checked by whom it belongs to. */
+  /** Unchecked, as only the snapshot controller knows its own state. */
   snapshotcontroller: unknown;
   data: Record<string, unknown>;
-  /** Unknown in older states. */
+  /** The grid of the image; null in older states. */
   grid: KeptGrid | null;
 }
 
@@ -45,7 +45,7 @@ function readImage(text: unknown): QivWebImage | null {
   if (text instanceof Error) throw text;
   if (typeof text !== "string" || text.length < 2) return null;
   const image = new QivWebImage();
-  if (!image.parseFromJSON(text)) throw new Error("The state holds something else than an image.");
+  if (!image.parseFromJSON(text)) throw new Error("The state contains something that is no image.");
   return image;
 }
 
@@ -53,7 +53,7 @@ function asRecord(value: unknown): Record<string, unknown> {
   return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 }
 
-/** Reads a record, perhaps of a file; fails when an image in it can't be read. */
+/** Reads a record, which may come from a file. Throws if an image in it can't be read. */
 export function readViewerState(state: object): RestoredState {
   const { image, overlay, colortype, viewerleft, colormap, snapshotcontroller } = asRecord(state);
   const { data, grid, hasOverlay } = asRecord(state);

@@ -1,23 +1,23 @@
-/** A text on the canvas. Places and sizes are in pixels, from the canvas's top left corner. */
+/** A text on the canvas. All numbers are in pixels, from the top left corner of the canvas. */
 export interface ViewLabel {
   text: string;
   x: number;
   y: number;
-  /** The label is condensed where it would be wider. */
+  /** The largest width of the label. A longer text is condensed. */
   room?: number;
   align: CanvasTextAlign;
   baseline: CanvasTextBaseline;
 }
 
 export interface LabelStyle {
-  /** In pixels. */
+  /** Font size in pixels. */
   fontsize: number;
   color: string;
-  /** The colour on which the labels stand. */
+  /** The background colour, in which the letters get a rim. */
   background: string;
 }
 
-/** Writes labels with a rim in the colour of the background, so that they can be read upon slices. */
+/** Writes labels. A rim in the background colour keeps them readable on slices. */
 export function writeLabels(
   context: CanvasRenderingContext2D,
   labels: readonly ViewLabel[],
@@ -28,7 +28,7 @@ export function writeLabels(
   context.strokeStyle = background;
   context.lineWidth = 3;
   context.lineJoin = "round";
-  // No rim may cover the text of another label.
+  // All rims are drawn before the letters, so that no rim covers another label.
   for (const write of ["strokeText", "fillText"] as const) {
     for (const { text, x, y, room, align, baseline } of labels) {
       context.textAlign = align;

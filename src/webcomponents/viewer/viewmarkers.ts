@@ -4,7 +4,7 @@ import { createcopies, createcore } from "../../coreweb/qiv_3dcrosshairgeometry.
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
-/** A cross of three bars with a ball in its middle, all in millimetres. */
+/** The shape of a mark: a cross of three bars with a ball in its middle. Sizes are in millimetres. */
 interface Glyph {
   length: number;
   thickness: number;
@@ -20,13 +20,13 @@ function createGlyphs(
 }
 
 /**
- * Marks places in all views of a viewer, which turn them into pixels. Places are in millimetres from
- * the first voxel, as a `MouseObserver` gets them together with the views. Slices show as wires what
- * lies in them. The viewer draws changes when it is asked to by `requestDraw`.
+ * Marks places in all views of a viewer, however these are turned and zoomed. Places are in millimetres
+ * from the first voxel, as a `MouseObserver` gets them. Slices show the marks that lie in them, as
+ * wire frames. Call the viewer's `requestDraw` after each change.
  */
 export class ViewMarkers {
   private meshes: Mesh<BufferGeometry, MeshBasicMaterial>[] = [];
-  /** Drawn with the pictures, which are transparent in part, and so above them. */
+  /** Transparent, because slices are. Opaque marks would be drawn before the slices, and be covered. */
   private readonly sliceMaterial = new MeshBasicMaterial({
     wireframe: true,
     depthTest: false,
@@ -34,7 +34,7 @@ export class ViewMarkers {
   });
   private readonly solidMaterial = new MeshBasicMaterial();
 
-  /** Marks points with glyphs of a size, in place of what was marked. */
+  /** Replaces all marks by new ones at these points. Size 1 means 2 % of the image's width. */
   showPoints(
     views: readonly (Qiv_SubViewer | null)[],
     image: QivWebImage,
@@ -50,7 +50,7 @@ export class ViewMarkers {
     this.addMeshes(views, points.length > 0 ? [small, large] : null);
   }
 
-  /** One large glyph, which `moveTo` moves. */
+  /** Replaces all marks by a single large one, which `moveTo` moves. */
   showCursor(views: readonly (Qiv_SubViewer | null)[], image: QivWebImage): void {
     const length = 0.1 * image.getImageSize()[0];
     const thickness = 0.8 * image.getSpacing()[0];
@@ -89,7 +89,7 @@ export class ViewMarkers {
     for (const mesh of this.meshes) mesh.visible = isVisible;
   }
 
-  /** Takes "#" and six hexadecimal digits. */
+  /** Sets the colour of all marks, given as "#" and six hexadecimal digits. */
   setColor(color: string): void {
     for (const material of [this.sliceMaterial, this.solidMaterial]) material.color.set(color);
   }
