@@ -96,12 +96,12 @@ test("a result doesn't sweep away an overlay that can't be brought back", async 
     await controller.handleUpdate(whole, {});
     return [...objections, controller.objectionTo(whole, {}, controller.lookAt("viewer1"))];
   });
-  const loss = "mask has not been saved and would be lost";
+  const loss = "the earlier mask has not been saved and would be lost";
   expect(objections).toEqual([
     "",
     loss,
     `its viewer shows another image by now, and ${loss}`,
-    "whole has not been saved and would be lost",
+    "the earlier whole has not been saved and would be lost",
   ]);
   await page.close();
 });

@@ -58,6 +58,10 @@ const undoSmoothing: Act = async (page) => {
   await choose(page, "Image Processing", "Smooth Image");
   await press(page, "Smooth Image", "Smooth");
   await alertOf(page, "info").filter({ hasText: "Module Smooth done" }).waitFor();
+  // The next image would ask about a result that is in no file.
+  const saved = page.waitForEvent("download");
+  await choose(page, "File", "Save Image");
+  await saved;
   await press(page, "Smooth Image", "Undo");
 };
 

@@ -339,7 +339,7 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
   await second.getByRole("button", { name: "Save" }).click();
   await savedToo;
   await expect.poll(() => asksBeforeClosing(page)).toBe(false);
-  await second.getByRole("button", { name: "Show all the same" }).click();
+  await second.getByRole("button", { name: "Show anyway" }).click();
   await expect.poll(() => shownIn(page)).toMatch(/second/);
   expect(await asksBeforeClosing(page)).toBe(false);
   await page.close();
@@ -378,8 +378,7 @@ test("hand-made corrections are not swept away by a module", async () => {
   await answer("the overlay that it would replace has changed since the module started", "Discard");
   expect(await labels()).toBe(18);
 
-  // Undo brings back the painting that the result has replaced. The page asks before corrections of
-  // the result are lost.
+  // Undo keeps a correction for Redo, until the next result would take its place.
   await create();
   await expect.poll(labels).toBeGreaterThan(1000);
   const made = await labels();
@@ -390,8 +389,12 @@ test("hand-made corrections are not swept away by a module", async () => {
   await paintAt(5);
   expect(await labels()).toBe(made + 9);
   await press(page, "Create Objectmap", "Undo");
-  await answer("has not been saved and would be lost", "Cancel");
-  expect(await labels()).toBe(made + 9);
+  await expect.poll(labels).toBe(18);
+  await create();
+  await answer("has not been saved and would be lost", "Discard");
+  await press(page, "Create Objectmap", "More");
+  await panelOf(page, "Create Objectmap").getByRole("menuitem", { name: "Redo" }).click();
+  await expect.poll(labels).toBe(made + 9);
   await page.close();
 });
 
@@ -565,7 +568,7 @@ test("a result that doesn't fit the next image stays on offer", async () => {
   await show(other)(page);
   await jobs.go();
   const offer = page.locator(".modal.show", { hasText: "its viewer shows another image by now" });
-  await offer.getByRole("button", { name: "Show all the same" }).click();
+  await offer.getByRole("button", { name: "Show anyway" }).click();
   await alertOf(page, "danger").filter({ hasText: "has different dimensions" }).waitFor();
   const saved = page.waitForEvent("download");
   await offer.getByRole("button", { name: "Save" }).click();

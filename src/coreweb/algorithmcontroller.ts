@@ -54,6 +54,4 @@ export interface AlgorithmController {
   sendImageToViewer(image: QivWebImage, options?: UpdateOptions): boolean;
   /** Steps back through the images that were replaced, or forward again. */
   undoImage(undo?: boolean): boolean;
-  /** Steps as `undoImage` does, but asks first if changes made by hand would be lost. */
-  stepThroughImages(undo: boolean): Promise<void>;
 }

@@ -204,6 +204,7 @@ export class CustomModule {
         (file) => this.saveParameters(file),
       ),
     );
+    webutil.createDropdownItem(menu, "Redo", () => this.handleRedo());
   }
 
   /** Lets the module adapt its ranges, defaults and seeds to the inputs of the next run. */
@@ -307,12 +308,11 @@ export class CustomModule {
   // Runs
 
   handleUndo(): void {
-    void this.algocontroller.stepThroughImages(true);
+    this.algocontroller.undoImage();
   }
 
-  /** @public */
   handleRedo(): void {
-    void this.algocontroller.stepThroughImages(false);
+    this.algocontroller.undoImage(false);
   }
 
   private setBusy(isBusy: boolean): void {

@@ -38,7 +38,10 @@ export function offerResult(
   holdWork(() => [result], waiting.signal);
   showDialog({
     title: "Where should the result go?",
-    message: html` <p><strong>${name}</strong> is ready, but ${objection}.</p> `,
+    message: html`
+      <p><strong>${name}</strong> is ready, but ${objection}.</p>
+      <p class="mb-0">Earlier work stays unless you choose “Show anyway”.</p>
+    `,
     buttons: [
       // The dialog stays open, in case the user cancels the choice of a file.
       { name: "Save", type: "primary", callback: save },

@@ -156,12 +156,17 @@ async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
   if (lost.length === 0) return true;
   const [names, loss] = describeLoss(lost);
   const isHidden = lost.some((part) => behind.includes(part));
-  const advice = isHidden ? "Undo or Redo brings back what is not on show." : "";
+  const advice = isHidden
+    ? "Undo, or Redo in the menu More, of a module's panel brings back what is not on show."
+    : "";
   return new Promise((resolve) => {
     let agreed = false;
     // The first button has the focus, so a hasty Enter loses nothing.
     showDialog({
-      message: html`<strong>${names}</strong> ${loss}. ${advice}`,
+      message: html`
+        <p><strong>${names}</strong> ${loss}.</p>
+        <p class="mb-0">To keep your work, choose Cancel and save it. ${advice}</p>
+      `,
       buttons: [
         { name: "Cancel" },
         { name: "Go on without saving", type: "danger", callback: () => (agreed = true) },

@@ -93,14 +93,16 @@ export class UndoStack<Entry extends UndoRecord = UndoRecord> {
     return this.walking ? (this.records[this.done] ?? null) : null;
   }
 
-  /** The records that can be undone, oldest first. */
-  getDone(): Entry[] {
-    return this.records.slice(0, this.done);
+  /** All records, oldest first; those undone last are at the end. */
+  getRecords(): readonly Entry[] {
+    return this.records;
   }
 
-  /** The oldest records, if the next new one needs their room. */
+  /** The records that the next new one drops: those undone last, or the oldest if the stack is full. */
   getNextLosses(): Entry[] {
-    return this.done === this.size ? this.records.slice(0, this.shift) : [];
+    return this.done === this.size
+      ? this.records.slice(0, this.shift)
+      : this.records.slice(this.done);
   }
 
   /**

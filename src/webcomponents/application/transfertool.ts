@@ -82,8 +82,7 @@ export function createTransferTool(
   const name = manager ? "Advanced Transfer Tool" : "App State Manager";
   const layout = app.VIEWERS[0].getLayoutController()!;
   const panel = new QivWebPanel(layout, { name, width: 300, dual: isDual });
-  const undo = (isUndo: boolean) => () =>
-    manager?.getAlgorithmController()?.stepThroughImages(isUndo);
+  const undo = (isUndo: boolean) => () => manager?.getAlgorithmController()?.undoImage(isUndo);
   const rows: Row[] = [
     [
       "default",

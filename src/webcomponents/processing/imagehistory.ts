@@ -123,22 +123,18 @@ export class ImageHistory {
     return images.filter((_, i) => !kept[i]).map(({ image }) => image!);
   }
 
-  /** The places in the viewers where the next step back or forward would exchange images. */
-  nextPlaces(undo: boolean): UpdateOptions[] {
-    this.forgetLeft();
-    const [step] = this.steps.peek(undo) ?? [];
-    if (!step) return [];
-    const viewername = this.findViewer(step.line, step.images[0].options.viewername);
-    return step.images.map(({ options }) => ({ ...options, viewername }));
-  }
-
   /** Takes the next step back or forward, and gives its images; null if there is none. */
   walk(undo: boolean): PlacedImage[] | null {
-    const places = this.nextPlaces(undo);
+    this.forgetLeft();
     const [step] = (undo ? this.steps.getUndo() : this.steps.getRedo()) ?? [];
     if (!step) return null;
-    this.walked = step.line;
-    return step.images.map((kept, i) => ({ ...takeOut(kept), options: places[i] }));
+    const { line, images } = step;
+    this.walked = line;
+    const viewername = this.findViewer(line, images[0].options.viewername);
+    return images.map((kept) => ({
+      ...takeOut(kept),
+      options: { ...kept.options, viewername },
+    }));
   }
 
   /** Stores the images that the last step has replaced. A step the other way brings them back. */
@@ -152,12 +148,12 @@ export class ImageHistory {
    */
   getWork(images: Iterable<object | null>): Work[] {
     const lines = new Set(Array.from(images, (image) => image && this.lines.get(image)));
-    const isMeant = ({ line }: Step) => lines.has(line);
-    const takenBack = (this.steps.peek(false) ?? []).filter(isMeant);
-    return [
-      ...this.steps.getDone().flat().filter(isMeant).flatMap(workIn),
-      ...takenBack.flatMap((step) => step.images.map(workOf)),
-    ];
+    const [takenBack] = this.steps.peek(false) ?? [];
+    return this.steps
+      .getRecords()
+      .flat()
+      .filter(({ line }) => lines.has(line))
+      .flatMap((step) => (step === takenBack ? step.images.map(workOf) : workIn(step)));
   }
 
   /** The work that could never be brought back if `keep` were called with these images. */
@@ -165,13 +161,10 @@ export class ImageHistory {
     this.forgetLeft();
     const kept = images.map(keepImage);
     const line = this.lineOf(this.findImages(images)[1]);
-    const steps = kept[0]
-      ? this.steps.getNextLosses().flat()
-      : this.steps
-          .getDone()
-          .flat()
-          .filter((step) => step.line === line);
+    const gone = kept[0]
+      ? this.steps.getNextLosses()
+      : this.steps.getRecords().filter(([step]) => step.line === line);
     const left = images.filter((_, i) => !kept[0] || !kept[i]);
-    return [...left.map(workOf), ...steps.flatMap(workIn)];
+    return [...left.map(workOf), ...gone.flat().flatMap(workIn)];
   }
 }

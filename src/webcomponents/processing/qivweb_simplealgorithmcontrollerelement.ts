@@ -8,9 +8,7 @@ import {
   describeLoss,
   findLost,
   holdWork,
-  isHandwork,
   markAsUnsaved,
-  replaceWork,
   revisionOf,
 } from "../../coreweb/unsavedwork.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
@@ -249,7 +247,7 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     const leaving = isoverlay ? [now.overlay] : viewer.getImagesReplacedBy(result);
     const replaced = this.lookAtPlaces(viewer).filter(({ image }) => leaving.includes(image));
     const lost = now.image ? findLost(this.history.getWorkLostWith(replaced)) : [];
-    if (lost.length > 0) objections.push(describeLoss(lost).join(" "));
+    if (lost.length > 0) objections.push(`the earlier ${describeLoss(lost).join(" ")}`);
     return objections.join(", and ");
   }
 
@@ -285,19 +283,10 @@ export class SimpleAlgorithmControllerElement extends HTMLElement implements Alg
     return true;
   }
 
-  async stepThroughImages(undo: boolean): Promise<void> {
-    const handwork = () =>
-      this.history
-        .nextPlaces(undo)
-        .map(({ viewername = "viewer1", viewersource }) => this.getImage(viewername, viewersource))
-        .filter(isHandwork);
-    await replaceWork(handwork, () => this.undoImage(undo));
-  }
-
   /** @public */
   createMenuItems(menu: HTMLElement): void {
-    webutil.createMenuItem(menu, "Undo", () => this.stepThroughImages(true));
-    webutil.createMenuItem(menu, "Redo", () => this.stepThroughImages(false));
+    webutil.createMenuItem(menu, "Undo", () => this.undoImage());
+    webutil.createMenuItem(menu, "Redo", () => this.undoImage(false));
   }
 }
 

@@ -58,7 +58,7 @@ export interface ModuleManager extends HTMLElement {
   transferImageToOverlay(from: number, to: number): unknown;
   transferOverlayToImage(from: number, to: number): unknown;
   swapImages(): unknown;
-  getAlgorithmController(): { stepThroughImages(undo: boolean): unknown } | null;
+  getAlgorithmController(): { undoImage(undo: boolean): unknown } | null;
 }
 
 /** Shows how regions of the brain are connected. */
