@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { JoinedGrids } from "../src/dataobjects/qivweb_basetransformation.js";
+import { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
 import { alertOf, startReturningUser } from "./applications.js";
 import { openPage } from "./browser.js";
 import { panelOf, press } from "./dock.js";
@@ -355,5 +357,14 @@ test("transformations are added, renamed, inverted, saved and removed", async ()
   await press(page, manager, "Invert");
   await answer("The transformation has no inverse");
   expect((await list()).current).toBe("4.reg.matr");
+
+  // Others can read such a file, but it doesn't know the images any more.
+  const head = { orientation: "LAS", dimensions: [9, 9, 9], spacing: [1, 1, 1], place: null };
+  const registered = new QivWebLinearTransformation();
+  registered.joinedGrids = { reference: head, target: head } as JoinedGrids;
+  await add(registered.serializeToJSON());
+  await expect.poll(list).toMatchObject({ current: "5.reg.matr" });
+  await press(page, manager, "Save");
+  await alertOf(page, "info").filter({ hasText: "can't tell which images" }).waitFor();
   await page.close();
 });

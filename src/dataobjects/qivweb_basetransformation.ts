@@ -161,7 +161,8 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
     return new (this.constructor as new () => this)();
   }
 
-  private hasLegacyName(file: FileHandle): boolean {
+  /** Whether a file of this name holds the older text form, which tells nothing of `joinedGrids`. */
+  hasLegacyName(file: FileHandle): boolean {
     return util.fileExtension(nameOf(file)) === this.legacyextension;
   }
 }

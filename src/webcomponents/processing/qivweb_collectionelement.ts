@@ -11,6 +11,7 @@ import {
   QivWebDataObjectCollection,
   type CollectionItem,
 } from "../../dataobjects/qivweb_dataobjectcollection.js";
+import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { invertLinear } from "../../dataobjects/qiv_transformationutil.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 import { requirePartner } from "../page/partners.js";
@@ -154,10 +155,21 @@ export class CollectionElement extends HTMLElement {
     try {
       object.setFilename(genericio.getFixedLoadFileName(target));
       await saveWork([object], () => object.save(target));
+      this.tellWhatFileLacks(object);
     } catch (error) {
       object.setFilename(before);
       webutil.createAlert(`Failed to save ${before}. ${reasonText(error)}`, true);
     }
+  }
+
+  private tellWhatFileLacks(object: QivWebDataObject): void {
+    if (!(object instanceof QivWebBaseTransformation) || !object.joinedGrids) return;
+    const name = object.getFilename();
+    if (!object.hasLegacyName(name)) return;
+    webutil.createAlert(
+      `${name} can't tell which images the transformation joins. Once one of them is turned or cropped, ` +
+        "it leads to a wrong place, perhaps on the other side. Files that end in .qivxform can tell it.",
+    );
   }
 
   async deleteCurrentItem(): Promise<void> {
