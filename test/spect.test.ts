@@ -185,7 +185,7 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   await choose(page, menu, register);
   await says(page, "Computing atlas2mri registration, using affine linear registration");
   await choose(page, menu, compute);
-  await says(page, "Another step is still under way.");
+  await says(page, "Another step is still running.");
   await says(page, "Displaying resliced ictal image over atlas SPECT image");
   await choose(page, menu, compute);
   const place = page.locator(".qivplacetable button").first();

@@ -134,7 +134,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await invert();
   expect(await asksBeforeClosing(page)).toBe(true);
   await saveSetup();
-  await page.getByText("does not hold what is new in RotOptical2Optical.").waitFor();
+  await page.getByText("does not include unsaved changes in RotOptical2Optical.").waitFor();
   expect(await asksBeforeClosing(page)).toBe(true);
   await invert();
   expect(await asksBeforeClosing(page)).toBe(false);

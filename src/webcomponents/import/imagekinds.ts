@@ -1,10 +1,10 @@
-/** What a series of a ParaVision study can show, in the order in which lists offer it. */
+/** The kinds of images in ParaVision studies, in the order in which lists offer them. */
 export const imagelabels = [
   ...["None", "3DAnatomical", "2DAnatomical", "EPI", "FieldMap", "Angio", "AngioAnatomical"],
   ...["DTI", "DTIResult", "Computed", "Anatomical", "Functional", "Other"],
 ];
 
-/** The voxels along each axis, as they stand in brackets behind the name of a series. */
+/** The number of voxels along each axis, from the brackets after the name of a series. */
 function dimensionsIn(name: string): number[] {
   const [start, end] = [name.indexOf("("), name.indexOf(")")];
   if (start < 1 || end < 1) return [0, 0, 0];
@@ -14,7 +14,7 @@ function dimensionsIn(name: string): number[] {
     .map((count) => parseInt(count, 10));
 }
 
-/** A first guess by the name of the scan's method. */
+/** Guesses what a series shows, by the name of its scan method. */
 export function guessLabel(name: string): string {
   const [x, , z] = dimensionsIn(name);
   const holds = (word: string) => name.indexOf(word) > 0;

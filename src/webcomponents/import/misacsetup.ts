@@ -1,4 +1,4 @@
-/** The images and transformations of a set-up, and the files that name them. */
+/** The images and transformations of a set-up, and the files that store their names. */
 import { inverse, Matrix } from "ml-matrix";
 import type { JsonRecord } from "../../core/types.js";
 
@@ -7,7 +7,7 @@ export const imageSlots = [
   ...["MeanfMRI", "fMRIParcellation", "RotOptical", "Optical", "OpticalParcellation", "StimROI"],
 ];
 
-/** Each leads from the reference, an image, to the target. */
+/** The transformations of a set-up. Each leads from the image `reference` to the image `target`. */
 export const transformSlots: Record<string, { reference: string; target: string }> = {
   Ref2Anat: { reference: "Reference", target: "Anatomical" },
   Anat2Conv: { reference: "Anatomical", target: "Conventional" },
@@ -25,14 +25,19 @@ export type MatrixRows = number[][];
 export interface Composition {
   button: string;
   slot: string;
-  /** In the order in which a point goes through them. */
+  /**
+   * The slots with the transformations to combine, in the order in which a point goes through them.
+   */
   needs: string[];
   filename: string;
   missing: string;
   compose(...matrices: Matrix[]): Matrix;
 }
 
-/** A point is a column behind the matrix, so the first step stands last. */
+/**
+ * The transformations that can be made by combining others. Points are columns to the right of a
+ * matrix, so the first step stands last in a product.
+ */
 export const compositions: Composition[] = [
   {
     button: "Angio->fMRI",
@@ -66,7 +71,7 @@ export function composeMatrices({ compose }: Composition, matrices: MatrixRows[]
 
 export const setupFormat = "MISAC";
 
-/** The name of a file for each slot. */
+/** The file names of the slots. */
 export type SlotFiles = Record<string, string>;
 
 function inOrder(slots: string[], files: SlotFiles): SlotFiles {
@@ -81,10 +86,10 @@ export function formatSetup(files: SlotFiles): string {
   return JSON.stringify({ qivformat: setupFormat, setup }, null, 2);
 }
 
-/** The files of all slots that there are; an empty text for those without one. */
+/** Reads the file names of all slots. Slots without a file get an empty text. */
 export function readSetup(document: JsonRecord): SlotFiles {
   const { images, transforms } = (document.setup ?? {}) as JsonRecord;
-  if (!images || !transforms) throw new Error("It does not hold both images and transforms.");
+  if (!images || !transforms) throw new Error("The file does not hold both images and transforms.");
   const files = { ...(images as JsonRecord), ...(transforms as JsonRecord) };
   const nameOf = (slot: string) => {
     const file = Object.hasOwn(files, slot) ? files[slot] : "";

@@ -25,7 +25,7 @@ function outsideLink(address: string, text: string) {
     : text;
 }
 
-/** Tells who does the work and, where it is needed, of the file server. */
+/** Names the program that converts the files. In a browser it also asks for the file server. */
 function describeConverter() {
   const server = html`
     <em>
@@ -42,26 +42,29 @@ function describeConverter() {
   `;
 }
 
-/** The folder itself, or the one that holds a file; what isn't there stays for others to refuse. */
+/**
+ * The folder itself, or the folder of a file. Names that don't exist stay as they are, and are
+ * refused later.
+ */
 async function asFolder(name: string): Promise<string> {
   const { local } = platform;
-  // A link to a folder is as good as the folder.
+  // Links to folders must pass as well, so ask whether the name is a file.
   const isFile = local
     ? (await local.fs.promises.stat(name).catch(() => null))?.isFile()
     : !(await genericio.isDirectory(name)) && (await genericio.getFileSize(name)) >= 0;
   return isFile ? genericio.getDirectoryName(genericio.getNormalizedFilename(name)) : name;
 }
 
-/** The folder of the images, and what the conversion has left out. */
+/** The folder of the converted images, and a text about files that were left out. */
 interface Conversion {
   images: string;
   rest: string;
 }
 
 /**
- * Converts folders of DICOM files to images, and shows these as a tree.
+ * Converts folders of DICOM files to images, and shows the images as a tree.
  * @attr qiv-layoutwidgetid selector of the layout that takes the panel
- * @attr qiv-filetreepanelid selector of the tree, which stands before
+ * @attr qiv-filetreepanelid selector of the tree, which must come first on the page
  */
 export class DicomImportElement extends HTMLElement implements SideTool {
   private panel: QivWebPanel | null = null;

@@ -28,23 +28,23 @@ declare global {
   }
 }
 
-/** Glyphs of the icon font; all else is a file. */
+/** The icons of the nodes, by their types. All other types are shown as files. */
 const icons: Record<string, string> = {
   directory: "folder-fill",
   picture: "image",
   root: "house-fill",
 };
 
-/** Where the files of a tree lie and what is said about them, which only a study file keeps. */
+/** The user's work on a tree: the places and tags of its files. Only a study file keeps them. */
 const startStudy = (contents: StudyNode[]) =>
   startWork("The list of the study", () => describeTree(contents));
 
 const tagEvent = "qivweb.tag.changed";
 
-/** Longer than other alerts stay, in milliseconds. */
+/** Milliseconds by which an alert stays longer than others. */
 const extraTime = 3000;
 
-/** Names lie in the tree with "/" between their parts, also on Windows. */
+/** In the tree, the parts of a path are always joined by "/", also on Windows. */
 const isOnWindows = () => genericio.getPathSeparator() === "\\";
 const inTreeForm = (name: string) => (isOnWindows() ? filenameWindowsToUnix(name) : name);
 const inLocalForm = (name: string) => (isOnWindows() ? filenameUnixToWindows(name) : name);
@@ -149,7 +149,10 @@ export class FileTreePanel extends HTMLElement {
 
   // The tree
 
-  /** Shows the images in the folder's own folders; without any, those in the folder itself. */
+  /**
+   * Shows the images in the folders inside this one. If there are none, shows the images in the
+   * folder itself.
+   */
   async importFilesFromDirectory(name: string): Promise<void> {
     const folder = genericio.escapePattern(name);
     const nested = name === "" ? "*/*.nii*" : `${folder.replace(/\/$/, "")}/*/*.nii*`;
@@ -170,7 +173,7 @@ export class FileTreePanel extends HTMLElement {
     );
   }
 
-  /** Shows a new tree, of the names of files or of the records of a study file. */
+  /** Shows a new tree, made from file names or from the records of a study file. */
   updateFileTree(files: string[] | StudyNode[], baseDirectory: string): void {
     this.baseDirectory = inTreeForm(baseDirectory);
     const isNames = (list: string[] | StudyNode[]): list is string[] => typeof list[0] === "string";
@@ -228,7 +231,7 @@ export class FileTreePanel extends HTMLElement {
     return inLocalForm([this.baseDirectory, ...nodes.map(({ text }) => text)].join("/"));
   }
 
-  /** The whole name of the selected file; empty without one. */
+  /** The full path of the selected file, or "" without one. */
   constructNodeName(): string {
     const selected = this.fileTree?.getSelected();
     return selected ? this.pathOf(this.fileTree!.getPath(selected)) : "";
@@ -239,10 +242,10 @@ export class FileTreePanel extends HTMLElement {
     if (!name) return;
     try {
       await this.app?.loadImage(name, viewer);
-      // In a small window the tree stands far below the viewers.
+      // In a small window the tree is far below the viewers.
       this.layout?.canvas.scrollIntoView({ block: "center" });
     } catch {
-      // The application has told of it.
+      // The application has told the user.
     }
   }
 
@@ -270,11 +273,11 @@ export class FileTreePanel extends HTMLElement {
         buttons: [{ name: "OK", type: "primary" }],
       });
     } catch (error) {
-      webutil.createAlert(`Nothing is known of ${name}. ${reasonText(error)}`, true);
+      webutil.createAlert(`Failed to get information about ${name}. ${reasonText(error)}`, true);
     }
   }
 
-  /** Moves a file as its node has been moved; on failure the node goes back. */
+  /** Moves a file after the user has moved its node. If that fails, the node moves back. */
   private async moveFile({ node, from, to, undo }: webutil.TreeMove<StudyNode>): Promise<void> {
     const [src, dest] = [from, to].map((ancestors) => this.pathOf([...ancestors, node]));
     if (src === dest) return;
@@ -290,7 +293,7 @@ export class FileTreePanel extends HTMLElement {
 
   // Tags
 
-  /** Sets the tag of the selected file. */
+  /** Makes a menu that sets the tag of the selected file. */
   private createTagSelectMenu(): HTMLSelectElement {
     const menu = webutil.createselect({
       values: Object.values(tags),
@@ -309,7 +312,7 @@ export class FileTreePanel extends HTMLElement {
     menu.selectedIndex = Object.keys(tags).indexOf(node?.tag ?? "image");
   }
 
-  /** Brings the controls below the tree to the selected file. */
+  /** Updates the controls below the tree for the selected file. */
   private showTag(): void {
     if (!this.tagMenu) return;
     const selected = this.fileTree?.getSelected();
@@ -334,7 +337,7 @@ export class FileTreePanel extends HTMLElement {
   async exportStudy(filePath: string): Promise<void> {
     const file = asStudyFile(filePath);
     try {
-      // The chooser has asked about a file of the name as it was typed.
+      // The dialog has only asked about replacing a file with the name as it was typed.
       if (file !== filePath && (await exists(file))) {
         const question = `${file} exists already. Do you want to replace it?`;
         if (!(await webutil.confirmDialog(question))) return;

@@ -48,18 +48,21 @@ type ViewerSlot = "viewer1" | "viewer2";
 interface Slot {
   kind: SlotKind;
   obj: QivWebDataObject | null;
-  /** What the slot last loaded or saved, from where or to where, and what it was then. */
+  /**
+   * The object that was last loaded into the slot or saved from it, with its file name and its
+   * revision at that time.
+   */
   stored: QivWebDataObject | null;
   filename: string;
   revision: Revision;
   information: HTMLElement;
 }
 
-/** Whether the slot holds what lies in the file that it names. */
+/** Whether the content of the slot is the same as in its file. */
 const isStored = ({ obj, stored, revision }: Slot) =>
   obj === stored && (!obj || revisionOf(obj) === revision);
 
-/** How choosers ask for the files of each kind. */
+/** The options for choosing files of each kind. */
 const files: Record<SlotKind, webfileutil.FileOptions> = {
   image: { filters: "NII" },
   transform: {
@@ -74,15 +77,14 @@ const files: Record<SlotKind, webfileutil.FileOptions> = {
 const setupFiles = { filters: [{ name: "Setup Files", extensions: ["misac"] }], suffix: "misac" };
 
 /**
- * Puts images of one animal or person from several machines together, with the transformations that
- * lead from one to the other.
- * @attr qiv-algorithmcontrollerid selector of the algorithm controller, whose viewers it uses
+ * Collects images of one animal or person from several machines, with the transformations between
+ * them.
  */
 export class MisacTool extends HTMLElement implements SideTool {
   private algorithms!: AlgorithmTool;
   private panel: QivWebPanel | null = null;
   private readonly slots = new Map<string, Slot>();
-  /** Which file stands in which slot, as a set-up file keeps it. */
+  /** The list of files in the slots, which a set-up file stores. */
   private readonly setup = startWork("The set-up", () => this.describeSetup());
   private connection = new AbortController();
 
@@ -208,7 +210,7 @@ export class MisacTool extends HTMLElement implements SideTool {
         name: button,
         type: "default",
         parent,
-        tooltip: `Make ${slot} out of ${needs.join(", ")}`,
+        tooltip: `Make ${slot} from ${needs.join(", ")}`,
         callback: () => this.compose(composition),
       });
     }
@@ -239,7 +241,7 @@ export class MisacTool extends HTMLElement implements SideTool {
     webutil.tooltip(footer);
   }
 
-  /** With a file name for what lies there. */
+  /** Puts an object into a slot. A `filename` means that the object is stored in that file. */
   private fill(
     slot: Slot,
     obj: QivWebDataObject | null,
@@ -279,7 +281,7 @@ export class MisacTool extends HTMLElement implements SideTool {
     if (!obj) return;
     const before = obj.getFilename();
     const chosen = genericio.getFixedSaveFileName(file, before);
-    // The set-up has to name the file as it will be written.
+    // The set-up needs the file's name as it will be written.
     const target = kind === "image" ? asImageFile(chosen) : chosen;
     const filename = genericio.getFixedLoadFileName(target);
     try {
@@ -293,7 +295,10 @@ export class MisacTool extends HTMLElement implements SideTool {
     }
   }
 
-  /** Takes an object that other tools hold, and on the desktop asks at once for its file. */
+  /**
+   * Puts an object of another tool into a slot. On the desktop, asks at once for a file to save it
+   * to.
+   */
   private async setItem(obj: QivWebDataObject | null | undefined, name: string): Promise<void> {
     const slot = this.slots.get(name)!;
     if (!obj) return;
@@ -319,7 +324,7 @@ export class MisacTool extends HTMLElement implements SideTool {
     return this.setItem(this.algorithms.getViewers()[viewername]!.getimage(), name);
   }
 
-  /** Shows the reference in viewer 1, and beside it the target as the transformation brings it there. */
+  /** Shows the reference in viewer 1, and in viewer 2 the target after the transformation. */
   async testTransform(name: string): Promise<void> {
     const xform = this.slots.get(name)!.obj;
     if (!xform) throw new Error("No transformation to test");
@@ -347,7 +352,10 @@ export class MisacTool extends HTMLElement implements SideTool {
     );
     const bent = needs.filter((_, i) => !matrices[i]);
     if (bent.length > 0) {
-      return webutil.createAlert(`Only linear transformations combine, not ${bent.join()}`, true);
+      return webutil.createAlert(
+        `Only linear transformations can be combined, not ${bent.join()}`,
+        true,
+      );
     }
     try {
       const result = new QivWebLinearTransformation(0);
@@ -370,8 +378,8 @@ export class MisacTool extends HTMLElement implements SideTool {
       console.log(await saveWork(unsaved.length > 0 ? [] : [this.setup], write));
       if (unsaved.length === 0) return;
       const list = unsaved.map(([name]) => name).join(", ");
-      const advice = "Save them, and then the set-up again.";
-      webutil.createAlert(`The set-up does not hold what is new in ${list}. ${advice}`);
+      const advice = "Save these first, and then the set-up again.";
+      webutil.createAlert(`The set-up does not include unsaved changes in ${list}. ${advice}`);
     } catch (error) {
       webutil.createAlert(`Failed to save the set-up. ${reasonText(error)}`, true);
     }
@@ -382,11 +390,11 @@ export class MisacTool extends HTMLElement implements SideTool {
     try {
       const { data } = await genericio.readJSON(file, setupFormat);
       const names = readSetup(data);
-      // No file has a name of one or two letters: it leaves the slot as it is.
+      // A name of one or two letters can't be a file, so that slot stays as it is.
       const slots = [...this.slots]
         .map(([name, slot]) => ({ slot, filename: names[name] }))
         .filter(({ filename }) => filename === "" || filename.length > 2);
-      // Slots of two animals must never stand side by side: either all change or none.
+      // Load all files before changing any slot, so that images of two animals are never mixed.
       const objects = await Promise.all(
         slots.map(({ slot, filename }) => (filename ? loadSaved(filename, slot.kind) : null)),
       );

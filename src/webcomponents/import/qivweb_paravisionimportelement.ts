@@ -43,24 +43,24 @@ declare global {
   }
 }
 
-/** An image of the list, with the whole names of its files. */
+/** An image in the list. `image` and `details` are full paths. */
 interface Series {
   name: string;
   image: string;
-  /** A text about the series; empty without one. */
+  /** The file with a text about the series; empty if there is none. */
   details: string;
   tag: string;
-  /** The tag with which the image came into the list. */
+  /** The tag that the image had when it was added to the list. */
   firstTag: string;
 }
 
-/** What the user has said about the images of a list, which only a job file keeps. */
+/** The user's work on a list: the tags of its images. Only a job file keeps them. */
 const startTagging = (list: Series[]) =>
   startWork("The tagging of the images", () =>
     list.map(({ tag, firstTag }, i) => (tag === firstTag ? "" : `${i}:${tag};`)).join(""),
   );
 
-/** Time for the page to close one dialog of the system before the next, in milliseconds. */
+/** Milliseconds in which the page closes one system dialog before it opens the next. */
 const pause = 100;
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
@@ -69,7 +69,7 @@ const folderOf = (file: string) =>
 
 const jobFiles = { filters: [{ name: "JSON Files", extensions: ["json"] }], suffix: "json" };
 
-/** What the kinds of job files call themselves. */
+/** The values of `qivformat` in job files that can be read. */
 const jobFormats = [jobFormat, "DICOMImport"];
 
 const webNotice = html`
@@ -85,7 +85,8 @@ const webNotice = html`
 `;
 
 /**
- * Converts the studies of ParaVision scanners, and lists the images with what they show.
+ * Converts studies of ParaVision scanners, and lists the images so that the user can say what they
+ * show.
  * @attr qiv-viewerid selector of the first viewer
  * @attr qiv-viewerid2 selector of the second viewer
  * @attr qiv-layoutwidgetid selector of the layout that takes the panels
@@ -94,7 +95,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
   private viewers: Viewer[] = [];
   private listPanel: QivWebPanel | null = null;
   private joblist: Series[] = [];
-  /** The folder of the list's images; empty before there is a list. */
+  /** The folder of the images in the list; empty if there is no list. */
   private folder = "";
   private tagging = startTagging(this.joblist);
   private connection = new AbortController();
@@ -175,7 +176,10 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   // The list
 
-  /** Starts the list of the images in a folder, unless the user wants to keep the one on show. */
+  /**
+   * Starts a new list for the images in a folder. Gives false if the user wants to keep the present
+   * list.
+   */
   private replaceList(folder: string): Promise<boolean> {
     return replaceWork(
       () => [this.tagging],
@@ -260,7 +264,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
 
   /** Shows an image in a viewer, and any other file as text. */
   private async openFile(file: string, viewerno: number): Promise<void> {
-    // The user knows by then why an image doesn't come.
+    // If the image can't be loaded, the user has been told why.
     if (file.endsWith(".gz")) return loadImage(this.viewers[viewerno], file).catch(() => {});
     try {
       await showText(file);
@@ -289,7 +293,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
     }
     await wait(pause);
     webfileutil.askForFolder({ title: "Select Directory to store output files" }, (output) => {
-      // The folders of buckets end in "/", which would double that before each name.
+      // The names of folders in buckets end in "/", and would get a second one before each file.
       void this.internalimportfiles2(folder, genericio.getNormalizedFilename(output));
     });
   }
@@ -316,7 +320,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
           output,
           orientation,
           (name, image, details) => {
-            // Meanwhile another study may have come.
+            // Another study may have replaced this list meanwhile.
             if (list === this.joblist) this.addTableRow(name, image, details);
           },
           showProgress,
@@ -368,7 +372,7 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       {
         ...jobFiles,
         title: "Select the file to save to",
-        // A job finds only the images beside it.
+        // A job only finds images in its own folder.
         initialCallback: () => this.folder && genericio.joinFilenames(this.folder, "job.json"),
       },
       (path) => path && this.savejob(path),
@@ -385,7 +389,9 @@ export class ParavisionImportElement extends HTMLElement implements StudyImport 
       const write = () => genericio.write(path, formatJob(job, 2));
       console.log(await saveWork([this.tagging], write));
       if (this.joblist.every(({ image }) => folderOf(image) === folderOf(path))) return;
-      webutil.createAlert("The job will find only the images that lie beside it; some don't.");
+      webutil.createAlert(
+        "A job only finds images in its own folder. Some of these images are in other folders.",
+      );
     } catch (error) {
       webutil.createAlert(`Failed to save the job. ${reasonText(error)}`, true);
     }

@@ -37,7 +37,7 @@ describe("the tree of a study", () => {
     const many = Array.from({ length: 50_000 }, (_, i) => `/data/a/${i}.nii.gz`);
     const start = performance.now();
     expect(treeOfFiles(many, "/data")[0].children).toHaveLength(many.length);
-    // Half a minute when each file was compared with all before it.
+    // Comparing each file with all earlier ones would take half a minute.
     expect(performance.now() - start).toBeLessThan(3000);
   });
 

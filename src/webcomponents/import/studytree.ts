@@ -1,4 +1,4 @@
-/** The images of a study as a tree, and the files that keep it. */
+/** The images of a study as a tree, and the study files that store it. */
 import { filenameWindowsToUnix } from "../../core/qiv_util.js";
 import type { JsonRecord, JsonValue } from "../../core/types.js";
 
@@ -12,9 +12,9 @@ export const tags: Record<string, string> = {
   "2danat": "2DAnat",
 };
 
-/** A file or folder; study files hold it as it stands. */
+/** A file or folder in the tree. Study files store it in this form. */
 export interface StudyNode {
-  /** One part of a path. */
+  /** The name of the file or folder, without its path. */
   text: string;
   type?: string;
   children?: StudyNode[];
@@ -22,7 +22,7 @@ export interface StudyNode {
 }
 
 export interface Study {
-  /** With "/" between its parts. */
+  /** The folder of the study, with "/" between the parts of its path. */
   baseDirectory: string;
   contents: StudyNode[];
 }
@@ -30,7 +30,10 @@ export interface Study {
 /** The tree of files that lie below a folder. */
 export function treeOfFiles(files: string[], baseDirectory: string): StudyNode[] {
   const top: StudyNode[] = [];
-  /** What each folder holds, by its path: studies may have many thousands of files. */
+  /**
+   * The content of each folder by its path. Without this map, studies with many thousands of files
+   * would take long.
+   */
   const folders = new Map([["", top]]);
   for (const file of files) {
     const parts = filenameWindowsToUnix(file).replace(baseDirectory, "").split("/");
@@ -54,8 +57,8 @@ export function treeOfFiles(files: string[], baseDirectory: string): StudyNode[]
 }
 
 /**
- * Where each file lies and what its tag says, as a text. The order of the nodes is no part of it, nor is
- * the tag that files have when nobody has said anything.
+ * Describes the place and the tag of each file in one text, to tell whether something has changed.
+ * The order of the files doesn't matter, and a missing tag is the same as the default one.
  */
 export function describeTree(nodes: StudyNode[]): string {
   const describe = (node: StudyNode, path: string): string[] => {
@@ -66,14 +69,15 @@ export function describeTree(nodes: StudyNode[]): string {
   return nodes.flatMap((node) => describe(node, "")).sort().join("\n"); // prettier-ignore
 }
 
-/** What a study file gives as a name leads to a file: it must not lead elsewhere. */
+/** Whether a name from a study file is safe: it must not lead to another folder. */
 function isFileName(name: unknown): name is string {
   return typeof name === "string" && !/[/\\]|&&/.test(name) && name !== "..";
 }
 
 function readNode(record: JsonValue): StudyNode {
   const node = record as JsonRecord | null;
-  if (!isFileName(node?.text)) throw new Error(`"${String(node?.text)}" is no name of a file.`);
+  if (!isFileName(node?.text))
+    throw new Error(`"${String(node?.text)}" can't be the name of a file.`);
   const children = node!.children;
   return {
     ...node,
@@ -89,9 +93,9 @@ export function readStudy(text: string): Study {
   const document = JSON.parse(text) as JsonRecord | null;
   const { baseDirectory, contents } = document ?? {};
   const base = typeof baseDirectory === "string" ? baseDirectory : "";
-  if (!Array.isArray(contents)) throw new Error("It holds no study.");
+  if (!Array.isArray(contents)) throw new Error("The file holds no study.");
   if (base.includes("&&") || base.split(/[/\\]/).includes("..")) {
-    throw new Error(`"${base}" is no folder of a study.`);
+    throw new Error(`"${base}" can't be the folder of a study.`);
   }
   const files = contents.filter((entry) => typeof entry === "string");
   const isList = files.length > 0 && files.length === contents.length;
@@ -106,7 +110,7 @@ export function parseDate(date: Date): string {
   return `${day}T${[date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join("_")}`;
 }
 
-/** Makes the name end in ".study", or the part behind its first dot be that. */
+/** Gives a path the ending ".study". It replaces the part after the first dot, if there is one. */
 export function asStudyFile(path: string): string {
   const start = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1;
   const [name, extension, ...rest] = path.slice(start).split(".");
@@ -114,7 +118,7 @@ export function asStudyFile(path: string): string {
   return path.slice(0, start) + [name, kept, ...rest].join(".");
 }
 
-/** 4100 bytes are 4.1KB. */
+/** Writes a number of bytes in a short form: 4100 becomes "4.1KB". */
 export function formatSize(bytes: number): string {
   const units = ["KB", "MB", "GB"];
   const power = bytes > 1e9 ? 2 : bytes > 1e6 ? 1 : 0;

@@ -19,7 +19,7 @@ interface DataActions {
 
 const studyNames: Record<Study, string> = { interictal: "Interictal", ictal: "Ictal", mri: "MRI" };
 
-/** All that there can be of a patient, in the order in which it comes to be. */
+/** The tree of a patient's data, in the order in which the data are made. */
 export function createDataNodes(module: diffSpectModule, actions: DataActions): DataNode[] {
   const study = (slot: Study): DataNode => ({
     text: studyNames[slot],

@@ -6,7 +6,7 @@ export interface PatientFacts {
   patient_number: string;
 }
 
-/** Asks who the patient is. */
+/** Asks for the name and the number of the patient. */
 export class PatientDialog {
   readonly patientNameId = webutil.getuniqueid("patientname");
   readonly patientNumberId = webutil.getuniqueid("patientnumber");
@@ -28,7 +28,7 @@ export class PatientDialog {
       <label class="form-label" for=${id}>${label}</label>
       <input class="form-control mb-3" type="text" autocomplete="off" id=${id} />
     `;
-    const note = "All images and results stay, and get this name.";
+    const note = "All images and results stay, and belong to this patient from now on.";
     modal.body.append(
       webutil.contentNode(html`
         <div @keydown=${saveByEnter}>

@@ -52,7 +52,7 @@ it("brings a patient back out of a file, and leaves empty what is damaged", () =
 
   const damaged = {
     ...stored,
-    // A transformation is no scan.
+    // A transformation where a scan should be.
     ictal: stored.atlastointer_xform,
     hyper: [cluster, { ...cluster, coords: [1, "2", 3] }],
     hypo: "none",

@@ -1,4 +1,4 @@
-/** What of a patient goes into files and comes back out of them. */
+/** Writes the data of a patient to files, and reads them again. */
 import type { Vec3 } from "../../core/types.js";
 import { storeImage, type ImageStorage } from "../../coreweb/stateimages.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
@@ -16,7 +16,10 @@ import {
 type Patient = Pick<SpectState, (typeof savedSlots)[number] | "patient_name" | "patient_number">;
 type Results = Pick<SpectState, "patient_name" | "patient_number" | "hyper" | "hypo">;
 
-/** Patients have any name, but a file's name must not lead to another folder. */
+/**
+ * The name of a patient's file. The patient's name may contain anything, but must not lead to
+ * another folder.
+ */
 export function patientFileName(
   { patient_name, patient_number }: Results,
   extension: string,
@@ -27,7 +30,10 @@ export function patientFileName(
     .replaceAll(/[/\\\p{Cc}]|^\.+/gu, "_");
 }
 
-/** A spreadsheet takes what begins with these signs for a formula. */
+/**
+ * Protects a text in a table: spreadsheets take a text that begins with one of these signs for a
+ * formula.
+ */
 function tableText(text: string): string {
   const line = text.replaceAll(/[\r\n]+/g, " ");
   return /^\s*[=+\-@]/.test(line) ? `'${line}` : line;
@@ -49,7 +55,7 @@ export function resultsTable({ patient_name, patient_number, hyper, hypo }: Resu
   ].join("\n");
 }
 
-/** The parts of patients, by which `describeContent` tells them apart. */
+/** A number for each image, transformation or list, by which `describeContent` tells them apart. */
 const numbers = new WeakMap<object, number>();
 let lastNumber = 0;
 
@@ -59,7 +65,10 @@ function numberOf(part: object | null): number {
   return numbers.get(part)!;
 }
 
-/** Differs for other objects in the slots, and for another name; a text that needs no look at voxels. */
+/**
+ * Describes the content of these slots as a text, to tell whether something has changed. It
+ * compares objects and not their voxels, which would take long.
+ */
 export function describeContent(
   patient: Patient,
   slots: readonly (typeof savedSlots)[number][],
@@ -68,7 +77,7 @@ export function describeContent(
   return JSON.stringify([patient.patient_name, patient.patient_number, ...parts]);
 }
 
-/** Without images the record only has its keys. */
+/** Makes the record for a state file. Without images all of its entries are empty. */
 export function storePatient(patient: Patient, storeImages: ImageStorage): Record<string, unknown> {
   const store = (value: Patient[(typeof savedSlots)[number]]) => {
     if (!storeImages || !value) return "";
@@ -99,7 +108,9 @@ function readCluster(record: unknown): SpectCluster {
   };
 }
 
-/** Null unless all of the list can be read: a table that lacks a cluster would mislead. */
+/**
+ * Reads a list of clusters. Gives null if any of them is invalid: a table without it would mislead.
+ */
 function readClusters(list: unknown): SpectCluster[] | null {
   if (!Array.isArray(list)) return null;
   try {
@@ -110,7 +121,7 @@ function readClusters(list: unknown): SpectCluster[] | null {
   }
 }
 
-/** Takes a stored record apart; what it lacks, or what can't be read, is empty. */
+/** Reads the record of a state file. Parts that are missing or invalid become null. */
 export function readPatient(record: object): Patient {
   const stored = record as Record<string, unknown>;
   const parse = (slot: string, type: string) => {

@@ -18,7 +18,7 @@ declare global {
   }
 }
 
-/** What the resliced images are called here, by their names in the module. */
+/** The names of the resliced images in this element, by their names in the module. */
 const ownNames: Partial<Record<string, string>> = {
   inter_in_atlas_reslice: "atlastointer_reslice",
   ictal_in_atlas_reslice: "atlastoictal_reslice",
@@ -29,7 +29,9 @@ const ownNames: Partial<Record<string, string>> = {
 
 const rename = (slots: readonly string[]) => slots.map((slot) => ownNames[slot] ?? slot);
 
-/** The same record under other names: what is written into one stands in the other. */
+/**
+ * A view of the record in which some entries have other names. Changes in one appear in the other.
+ */
 function renameRecord(record: SpectState): Record<string, unknown> {
   const renamed = {};
   for (const key of Object.keys(record) as (keyof SpectState)[]) {
@@ -44,8 +46,8 @@ function renameRecord(record: SpectState): Record<string, unknown> {
 }
 
 /**
- * The first form of the application that compares SPECT scans. Scripts reach the record of the patient
- * and the steps at the element itself, and what the steps make tells how it was made.
+ * The first version of the application that compares SPECT scans. It gives scripts access to the
+ * patient's record and to each step.
  * @public
  */
 export class DiffSpectElement extends SpectApplicationElement {
@@ -72,7 +74,10 @@ export class DiffSpectElement extends SpectApplicationElement {
     return this.loadAtlasData();
   }
 
-  /** Never ends after a failure, since the rest of the page's start needs these images. */
+  /**
+   * Loads the images of the atlas. After a failure this never ends, since the rest of the page
+   * needs these images to start.
+   */
   async loadAtlasData(): Promise<void> {
     try {
       const message = await this.spectModule.loadAtlasData();
@@ -84,7 +89,10 @@ export class DiffSpectElement extends SpectApplicationElement {
     }
   }
 
-  /** Asks for a scan of the patient; a file only goes to the viewer, as in every application. */
+  /**
+   * Asks for a scan of the patient. If a file is given, it is only shown in the viewer, as in every
+   * application.
+   */
   override loadImage(image: Study | FileHandle = "ictal", viewerno = 0): Promise<void> {
     if (image !== "ictal" && image !== "interictal" && image !== "mri") {
       return super.loadImage(image, viewerno);
@@ -113,7 +121,10 @@ export class DiffSpectElement extends SpectApplicationElement {
     });
   }
 
-  /** That a scan is missing is no failure yet: the user is still about to load it. */
+  /**
+   * Runs a step of the registration. If a scan is missing, this is no failure: the user may still
+   * load it.
+   */
   private doRegistrationStep(step: () => Promise<void>): Promise<void> {
     return this.doStep("", () =>
       step().catch((error: unknown) => {

@@ -36,26 +36,26 @@ import {
 } from "./patientfile.js";
 import "./spect.css";
 
-/** Goes before some failures of the module. */
+/** The beginning of some error messages. */
 export const failurePrefix = "Error Message from diffSPECT";
 
 const noResults = "No results yet.";
 
-/** What a display of two images on each other tells. */
+/** The messages for showing one image over another. */
 const displayTexts: Record<ResliceOperation, string> = {
   inter2Atlas: "Displaying resliced interictal image over atlas SPECT image",
   ictal2Atlas: "Displaying resliced ictal image over atlas SPECT image",
   inter2ictal: "Displaying resliced ictal image over interictal image",
 };
 
-/** What to do about a part that is missing. */
+/** Tells the user what to do if a part is missing. */
 function adviceFor({ slot }: MissingPart): string {
   if (slot === "ictal" || slot === "interictal") return `Load the ${slot} image first.`;
   if (slot.endsWith("_xform")) return "Register the images first.";
   return "The images that come with the program are not loaded.";
 }
 
-/** The reason, and what to do about it. */
+/** Describes a failure by its reason, with advice if there is any. */
 export function describeFailure(error: unknown, prefix = ""): TemplateResult {
   const advice =
     error instanceof MissingPart ? html`<p class="mb-0 mt-2">${adviceFor(error)}</p>` : nothing;
@@ -63,9 +63,9 @@ export function describeFailure(error: unknown, prefix = ""): TemplateResult {
 }
 
 /**
- * Leads through the comparison of a patient's SPECT scans, from their files to a table of the places
- * where they differ. All that is known of the patient stands in `spectModule.app_state`; subclasses
- * say how the two long steps go.
+ * Compares the SPECT scans of a patient, step by step: from their files to tables of the places
+ * where they differ. The patient's data are in `spectModule.app_state`. Subclasses define the two
+ * long steps.
  */
 export abstract class SpectApplicationElement extends DualViewerApplicationElement {
   readonly spectModule = new diffSpectModule();
@@ -80,7 +80,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   private readonly results = this.createWork("The diff SPECT results", this.spectModule.mapList);
   protected viewer!: CursorViewer;
   private readonly workers = createPageWorkers();
-  /** Above the tree of the data. */
+  /** The line above the tree that names the patient. */
   private patientLine!: HTMLElement;
   private tree!: webutil.TreeView<DataNode>;
   private endProgress: (() => void) | null = null;
@@ -103,7 +103,10 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     this.getViewer(0).collapseCore();
   }
 
-  /** Names and scans alone are soon there again, but not what was computed. */
+  /**
+   * Makes a piece of work for computed data. Names and scans don't count, since they are quickly
+   * entered again.
+   */
   private createWork(filename: string, slots: readonly (XformSlot | "tmap" | ResultSlot)[]) {
     return {
       filename,
@@ -112,11 +115,11 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     };
   }
 
-  /** A step that ends in `registerAll`. */
+  /** Starts the step that calls `registerAll`. */
   protected abstract register(nonlinear: boolean): Promise<unknown>;
-  /** A step that ends in `compare`. */
+  /** Starts the step that calls `compare`. */
   protected abstract computeMaps(): Promise<unknown>;
-  /** Reads the images that all patients are compared with, and shows the brain. */
+  /** Loads the images with which all patients are compared, and shows the brain. */
   protected abstract loadTemplates(): Promise<unknown>;
 
   protected get patient() {
@@ -201,7 +204,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     this.refreshData();
   }
 
-  /** Says whose data these are, and which there are. */
+  /** Shows the patient's name, and which data there are. */
   private refreshData(): void {
     this.patientLine.textContent = `Patient ${this.describePatient()}`;
     this.tree.refresh();
@@ -211,22 +214,22 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     return `${this.patient.patient_name} : ${this.patient.patient_number}`;
   }
 
-  /** What a right click on a node offers. */
+  /** The menu for a right click on a node. */
   treeCallback(node: DataNode): webutil.ContextMenuEntry[] | null {
     return node.entries ?? null;
   }
 
-  // One step at a time, since all change what is known of the patient
+  // Only one step runs at a time, since all of them change the patient's data.
 
-  /** Says so when a step is under way. */
+  /** Whether a step is running. If so, the user is told. */
   protected refusesWork(): boolean {
     if (this.isBusy) {
-      webutil.createAlert("Another step is still under way. Please wait for its end.");
+      webutil.createAlert("Another step is still running. Please wait until it has finished.");
     }
     return this.isBusy;
   }
 
-  /** Does a step, unless another one is under way, and tells of its failure. */
+  /** Runs a step, unless another one is running. If it fails, the user is told. */
   protected async doStep(
     progress: string,
     step: () => Promise<unknown>,
@@ -275,7 +278,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
         async () => (message = await spectModule.computeAllRegistrations()),
       );
     } finally {
-      // The registration that stays leads the way that it was made for.
+      // The earlier registration stays, and so does the way in which it was made.
       if (!message) patient.does_have_mri = wayBefore;
     }
     if (!message) return;
@@ -306,12 +309,12 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     return [...super.getOtherWork(), this.registration, this.results];
   }
 
-  /** Every state brings a patient of its own. */
+  /** Each state has a patient of its own, so all work of the present one would be lost. */
   override getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
     return [...super.getWorkReplacedBy(state), this.registration, this.results];
   }
 
-  /** Also corrects the name above the results. */
+  /** Changes the patient's name and number, also above the results. */
   private setPatient(facts: PatientFacts): void {
     Object.assign(this.patient, facts);
     this.refreshData();
@@ -337,7 +340,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       const image = new QivWebImage();
       await image.load(file);
       await replaceWork(
-        // The map stays, without its tables.
+        // Only the tables are lost; the map stays.
         () => [this.registration, ...(this.patient.hyper ? [this.results] : [])],
         () => {
           this.patient[name] = image;
@@ -348,7 +351,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     });
   }
 
-  /** Whose head a file of its own shows isn't known, and so nothing of the patient stays upon it. */
+  /** Shows a file. It may be from another person, so the patient's overlay is removed. */
   override async loadImage(file: FileHandle, viewerno = 0): Promise<void> {
     await super.loadImage(file, viewerno);
     this.viewer.clearobjectmap();
@@ -365,7 +368,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     if (this.patient.ATLAS_mri) this.viewer.setimage(this.patient.ATLAS_mri);
   }
 
-  /** An overlay that fits by chance would seem to belong to the image. */
+  /** Shows an image without the overlay, which would seem to belong to it. */
   private showAlone(image: QivWebImage, message: string): void {
     this.viewer.clearobjectmap();
     this.viewer.setimage(image);
@@ -383,12 +386,15 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     void webutil.alertDialog("No diff-SPECT tmap image. You need to compute this first.");
   }
 
-  /** In both viewers, since one follows only the first change of colours that an event brings. */
+  /**
+   * Changes the colours in both viewers, since the second one only follows the first change of each
+   * event.
+   */
   private changeColors(settings: Partial<ColormapSettings>): void {
     for (const viewer of this.VIEWERS) viewer.getColormapController()?.changeSettings(settings);
   }
 
-  /** From 0 to 1. */
+  /** Sets the opacity of the overlay, from 0 to 1. */
   setViewerOpacity(opacity = 0.5): void {
     this.changeColors({ opacity });
   }
@@ -412,7 +418,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     return this.doStep("", () => this.showRegistration(operation), failurePrefix);
   }
 
-  /** Shows a scan on the grid of the image that it was registered with. */
+  /** Shows a scan over the image with which it was registered. */
   protected async showRegistration(operation: ResliceOperation): Promise<void> {
     await this.spectModule.resliceImages(operation, false);
     const { grid, output } = reslices[operation];
@@ -464,12 +470,15 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     createPlaceTable(parent, columns, 1, rows);
   }
 
-  /** Clusters lie in the map: in any other image their voxels are elsewhere. */
+  /**
+   * Moves the cursor to a voxel of the map. If another image is shown, it is replaced by the map,
+   * since the voxel would be elsewhere in it.
+   */
   private showPlace(voxel: readonly number[]): void {
     if (this.viewer.getimage() !== this.patient.ATLAS_mri) this.showTmapImage();
     this.setVisibleTab(1);
     this.viewer.setcoordinates(voxel);
-    // On a narrow page the tables stand below the viewer.
+    // On a narrow page the tables are below the viewer.
     this.viewer.getLayoutController()!.getcanvas().scrollIntoView({ block: "center" });
   }
 
@@ -496,12 +505,12 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     );
   }
 
-  /** The viewers show what stands in the record of the patient, and keep no images themselves. */
+  /** The state stores the images in the patient's record, and not a second time for the viewers. */
   override getElementState(storeImages: ImageStorage = false): ApplicationState {
     return { ...super.getElementState(false), spect: storePatient(this.patient, storeImages) };
   }
 
-  /** Nobody is asked about a case that a step under way then keeps. */
+  /** Loads a state, unless a step is running. Checking this first avoids a question for nothing. */
   override async loadApplicationState(file: FileHandle): Promise<"Done"> {
     return this.refusesWork() ? "Done" : super.loadApplicationState(file);
   }
@@ -514,11 +523,11 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     const stored: Partial<Record<string, unknown>> = { ...state.spect };
     Object.assign(patient, readPatient(stored));
     const unreadable = spectModule.saveList.filter((slot) => stored[slot] && !patient[slot]);
-    // Patients whose scans were registered without their MRI go on so.
+    // If the scans were registered without the MRI, go on in that way.
     patient.does_have_mri = patient.mri !== null && patient.atlastointer_xform === null;
     this.showNoResults();
     const isRestored = super.setElementState(state, name);
-    // The stored colours may be those of a scan.
+    // Show the map again: the stored colours may belong to a scan.
     if (patient.tmap) this.showTmapImage();
     else this.showTemplate();
     if (patient.hyper) {
