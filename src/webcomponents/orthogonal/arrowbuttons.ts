@@ -5,7 +5,7 @@ export interface ArrowActions {
   /** Moves the cursor by a slice along an image axis, or by a frame along axis 3. */
   step(axis: number, by: -1 | 1): void;
   playStopMovie(play: boolean): void;
-  /** Frames a second more. */
+  /** Makes the movie faster by this many frames per second. */
   changeRate(by: number): void;
 }
 
@@ -32,13 +32,13 @@ const arrows: Arrow[] = [
   { glyph: "fast-forward-fill", label: "Play faster", action: ({ changeRate }) => changeRate(5) },
 ];
 
-/** The first of the buttons for frames; those before it stand in pairs beside the slices. */
+/** Index of the first button for frames. Before it come two buttons for each of the slices. */
 export const firstMovieButton = 6;
 
-/** A pressed button stays marked for so many milliseconds. */
+/** How long a pressed button stays marked, in milliseconds. */
 const flash = 100;
 
-/** Small buttons that lie over a viewer and step through slices and frames. */
+/** The small buttons over a viewer that step through slices and frames. */
 export class ArrowButtons {
   private readonly buttons: HTMLButtonElement[];
 
@@ -62,8 +62,8 @@ export class ArrowButtons {
   }
 
   /**
-   * Tells buttons apart that look alike. `invaxis` gives for each voxel axis the patient's axis that it
-   * runs along, and `owner` stands for one of two viewers.
+   * Names the buttons for screen readers, so that those with the same icon can be told apart. `invaxis`
+   * has the patient's axis for each voxel axis. `owner` is the viewer's name if there are two viewers.
    */
   nameFor(invaxis: readonly number[], owner: string): void {
     this.buttons.forEach((button, i) => {
@@ -74,12 +74,12 @@ export class ArrowButtons {
     });
   }
 
-  /** The glyphs' size in pixels. */
+  /** Sets the size of the icons in pixels. */
   setSize(size: number): void {
     for (const { style } of this.buttons) style.fontSize = `${size}px`;
   }
 
-  /** Pixels from the top left corner of the layout. */
+  /** Shows a button at a place, in pixels from the top left corner of the layout. */
   show(index: number, left: number, top: number): void {
     const button = this.buttons[index];
     button.style.left = `${left}px`;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Vec3 } from "../../core/types.js";
 import { describeCursor, nearestVoxel, type Cursor } from "./cursorreadout.js";
 
-/** An image whose voxels tell where they stand. */
+/** Makes an image in which the value of each voxel tells its indices. */
 function makeImage(dimensions: number[], factor = 1) {
   return {
     dimensions,
@@ -47,7 +47,7 @@ test.each([
   expect(read.endsWith(text)).toBe(true);
 });
 
-test("a place belongs to its nearest voxel, and outside the image to the border", () => {
+test("each place leads to the nearest voxel of the image, even from outside", () => {
   expect(nearestVoxel([10.5, 3, 4], [1, 1, 1], [20, 20, 20])).toEqual([11, 3, 4]);
   expect(nearestVoxel([-3, 500, 2.9], [1, 1, 2], [20, 30, 20])).toEqual([0, 29, 1]);
 });

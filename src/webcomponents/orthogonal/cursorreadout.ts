@@ -1,17 +1,17 @@
 import * as util from "../../core/qiv_util.js";
 import type { Vec3 } from "../../core/types.js";
 
-/** Voxel indices and frame. */
+/** The cursor as voxel indices and frame. */
 export type Cursor = [i: number, j: number, k: number, frame: number];
 
-/** An image, or an overlay, as the read-out needs it. */
+/** The parts of an image or overlay that the read-out needs. */
 export interface ReadableImage {
   getVoxel(voxel: Cursor): number;
-  /** Voxels along x, y and z, and frames; components count as further frames. */
+  /** The number of voxels along x, y and z, and of frames. Components count as frames. */
   dimensions: readonly number[];
 }
 
-/** The nearest voxel of an image of `dimensions` voxels. */
+/** The voxel that is nearest to a place. It always lies inside the image. */
 export function nearestVoxel(
   positionInMm: readonly number[],
   spacing: readonly number[],
@@ -30,15 +30,18 @@ function placeText(voxel: Cursor, withFrame: boolean): string {
   return `(${voxel.slice(0, withFrame ? 4 : 3).join(",")})`;
 }
 
-/** Two decimals, unless nothing of the value would be left, as in maps of diffusion. */
+/**
+ * Writes a value with two decimals. Small values that would become 0, as in maps of diffusion, get two
+ * significant digits instead.
+ */
 function valueText(image: ReadableImage, voxel: Cursor): string {
   const value = image.getVoxel(voxel);
   return String(util.scaledround(value, 100) || Number(value.toPrecision(2)));
 }
 
 /**
- * The cursor and the values beneath it in one line. `overlayvoxel` is the overlay's voxel there, if it
- * has one.
+ * Describes in one line where the cursor is, and the values there. `overlayvoxel` is the voxel of the
+ * overlay at this place; null if the overlay doesn't reach it.
  */
 export function describeCursor(
   image: ReadableImage,

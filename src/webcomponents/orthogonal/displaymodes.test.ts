@@ -11,7 +11,7 @@ import {
 
 const full = [0, 1];
 
-test("views are as wide as high on any canvas, and stay where they were", () => {
+test("views become square on any canvas, around the same middle", () => {
   const [, coronal] = viewportsOf(0, full);
   const [single] = viewportsOf(1, full);
   expect(makeSquare(coronal, { width: 1200, height: 600 })).toMatchObject({
@@ -43,7 +43,7 @@ test("two viewers share a canvas without touching each other", () => {
   }
 });
 
-/** The render pass leaves out what isn't larger than this in both directions. */
+/** Views are only drawn if they are larger than this part of the canvas in both directions. */
 const smallest = 0.01;
 
 test.each<{ mode: ModeName; shown: number[] }>([
@@ -58,7 +58,7 @@ test.each<{ mode: ModeName; shown: number[] }>([
   { mode: "Conn 3", shown: [0, 1, 2] },
   { mode: "Simple Mode", shown: [0, 1, 2] },
   { mode: "Simple + 3D 2", shown: [0, 1, 2, 3] },
-])("$mode shows views $shown, none upon another", ({ mode, shown }) => {
+])("$mode shows views $shown, and they don't overlap", ({ mode, shown }) => {
   const views = viewportsOf(modeNumber(mode), full).slice(0, 4);
   const drawn = views.map(({ x0, y0, x1, y1 }) => x1 - x0 > smallest && y1 - y0 > smallest);
   expect(drawn).toEqual([0, 1, 2, 3].map((view) => shown.includes(view)));

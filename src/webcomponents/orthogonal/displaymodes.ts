@@ -2,21 +2,25 @@ import * as util from "../../core/qiv_util.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import { stripPart } from "../viewer/bottomstrip.js";
 
-/** Where a view stands on the canvas, with equal scales across and up. */
+/** The place of a view that was made square on the canvas. */
 export interface PlacedViewport extends Qiv_Viewport {
-  /** What a side of `old` moved by when the view became square: 0 along its shorter side. */
+  /**
+   * The corners of the square view are those of `old`, scaled, plus these shifts. The shift is 0 along
+   * the shorter side.
+   */
   shiftx: number;
   shifty: number;
-  /** The place that the display mode gives it. */
+  /** The whole place that the display mode gives the view. */
   old: Qiv_Viewport;
 }
 
-/** For the sagittal, coronal, axial and 3D view, and an area that a page may draw in itself. */
+/** The places of the sagittal, coronal, axial and 3D view, and of an area that the page may fill. */
 export type ViewportRow = [Qiv_Viewport, Qiv_Viewport, Qiv_Viewport, Qiv_Viewport, Qiv_Viewport];
 
+/** The place of a view, as parts of the canvas from its bottom left corner. */
 type Corners = [x0: number, y0: number, x1: number, y1: number];
 
-/** Too small to be drawn. */
+/** Views at this place, and at the other hidden ones, are too small to be drawn. */
 const nowhere: Corners = [0, 0, 0, 0];
 const hiddenAtLeft: [Corners, Corners, Corners] = [
   [0, 0, 0.01, 0.01],
@@ -90,14 +94,14 @@ const arrangements = {
 
 export type ModeName = keyof typeof arrangements;
 
-/** The names of the modes by their numbers, which scripts and saved connections use. */
+/** The names of the modes. Scripts and saved connections use their indices in this list. */
 export const displayModeNames = Object.keys(arrangements) as ModeName[];
 
 export function modeNumber(name: ModeName): number {
   return displayModeNames.indexOf(name);
 }
 
-/** The modes that people choose from; the others serve pages that draw something of their own. */
+/** The modes that users can choose. The others are for pages that draw something themselves. */
 export const offeredModes: readonly ModeName[] = [
   "Slices",
   "Sagittal",
@@ -110,7 +114,7 @@ export const offeredModes: readonly ModeName[] = [
   "Simple + 3D 2",
 ];
 
-/** The modes in which viewers start; a single slice has one for each direction that it may lie in. */
+/** The modes in which viewers start. For an image of a single slice, its plane decides. */
 export const startModes = {
   usual: modeNumber("Slices"),
   simple: modeNumber("Conn 2"),
@@ -121,7 +125,7 @@ export function limitDisplayMode(mode: number): number {
   return util.range(mode, 0, displayModeNames.length - 1);
 }
 
-/** The views of a mode within the part of the canvas that its viewer has. */
+/** The places of a mode's views, within the viewer's part of the canvas. */
 export function viewportsOf(mode: number, [start, width]: readonly number[]): ViewportRow {
   const arrangement: Arrangement = arrangements[displayModeNames[mode]];
   const [sagittal, coronal, axial, threeDimensional, extra = nowhere] = arrangement;
@@ -133,7 +137,7 @@ export function viewportsOf(mode: number, [start, width]: readonly number[]): Vi
   })) as ViewportRow;
 }
 
-/** Shortens the longer side of a view about its middle, until the view is square on the canvas. */
+/** Makes a view square on the canvas. Its longer side gets shorter at both ends. */
 export function makeSquare(view: Qiv_Viewport, canvas: SurfaceSize): PlacedViewport {
   const width = canvas.width * (view.x1 - view.x0);
   const height = canvas.height * (view.y1 - view.y0);

@@ -5,7 +5,7 @@ import type { OrthogonalControls } from "./orthogonalfields.js";
 import type { OrthogonalViewer } from "./orthogonalviewer.js";
 import { addViewButtons } from "../viewer/viewbuttons.js";
 
-/** The values of `current`, in place of which come those of a record that makes sense for them. */
+/** Replaces the values of `current` by those of a stored record, if these have the right type. */
 export function mergeControls(current: OrthogonalControls, stored: unknown): OrthogonalControls {
   const record = (stored ?? {}) as Record<string, unknown>;
   const merged = Object.entries(current).map(([key, value]) => {
@@ -16,7 +16,7 @@ export function mergeControls(current: OrthogonalControls, stored: unknown): Ort
   return Object.fromEntries(merged) as OrthogonalControls;
 }
 
-/** The viewer's settings for its controls and saved states. Setting one changes what is shown. */
+/** The settings that the controls edit and that states store. Changing one changes the viewer. */
 function connectControls(viewer: OrthogonalViewer): OrthogonalControls {
   const { internal } = viewer;
   const moveCursor = (axis: number, index: number) =>
@@ -93,8 +93,8 @@ function fillCoreFolder(viewer: OrthogonalViewer, folder: GUI): void {
 }
 
 /**
- * Builds the viewer's controls in its layout, and those of its colormap controller with them. For an
- * image of the same size only the colours' controls change.
+ * Builds the viewer's controls in its layout, together with those of its colormap controller. With
+ * `sameSize`, only adapts those for colours.
  */
 export function buildCoreControls(viewer: OrthogonalViewer, sameSize: boolean): void {
   const { internal } = viewer;

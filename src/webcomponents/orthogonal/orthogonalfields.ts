@@ -5,14 +5,14 @@ import type { Cursor } from "./cursorreadout.js";
 import { modeNumber, type ModeName } from "./displaymodes.js";
 import { ViewerFields, type ViewerControls } from "../viewer/viewerfields.js";
 
-/** The viewer's settings by the names that its controls and saved states have for them. */
+/** The viewer's settings, under the names that its controls and saved states use. */
 export interface OrthogonalControls extends ViewerControls {
   displaymode: ModeName;
-  /** Labels, outlines and cross-hairs are shown. */
+  /** Whether labels, outlines and cross-hairs are shown. */
   decorations: boolean;
-  /** The image itself is shown in the 3D view. */
+  /** Whether the 3D view shows the image itself. */
   show3dslices: boolean;
-  /** The mouse doesn't move the cursor. */
+  /** Whether the cursor is locked, so that the mouse doesn't move it. */
   lockcursor: boolean;
   /** The cursor in voxel indices, and the frame. */
   xcoord: number;
@@ -21,7 +21,7 @@ export interface OrthogonalControls extends ViewerControls {
   tcoord: number;
 }
 
-/** What shows an image or overlay: its slice in each plane, and what stands in the 3D view. */
+/** The objects that show an image or overlay: a slice for each plane, and one for the 3D view. */
 export type ShownObjects = [Qiv2DImageSlice, Qiv2DImageSlice, Qiv2DImageSlice, Viewer3DElement];
 
 export class OrthogonalFields extends ViewerFields {
@@ -33,15 +33,15 @@ export class OrthogonalFields extends ViewerFields {
   /** The number of the display mode. */
   rendermode = modeNumber("Conn 3");
   slicecoord: Cursor = [0, 0, 0, 0];
-  /** Marks the first voxel in the 3D view. */
+  /** The cross that marks the first voxel in the 3D view. */
   origin: Mesh | null = null;
-  /** Name the patient's sides in the 3D view. */
+  /** The letters that name the patient's sides in the 3D view. */
   letters: Mesh[] = [];
-  /** Unknown until the core controls are built. */
+  /** Whether the 3D view shows the image itself. Undefined until the core controls are built. */
   show3dslices: boolean | undefined;
 }
 
-/** The objects, unless the image or overlay that they showed is gone. */
+/** The objects that show an image or overlay; null if there is none. */
 export function present(objects: readonly unknown[]): ShownObjects | null {
   return objects[0] ? (objects as unknown as ShownObjects) : null;
 }

@@ -2,7 +2,7 @@ import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import type { PlacedViewport } from "./displaymodes.js";
 import type { OrthogonalFields } from "./orthogonalfields.js";
 
-/** What the controls, buttons and labels of an orthogonal viewer need of it. */
+/** The members of an orthogonal viewer that its controls, buttons and labels need. */
 export interface OrthogonalViewer extends BaseViewerElement {
   readonly internal: OrthogonalFields;
   readonly volumeRendering: boolean;

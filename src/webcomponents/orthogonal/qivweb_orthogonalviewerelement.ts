@@ -54,25 +54,26 @@ declare global {
   }
 }
 
-/** What the views show at least, in millimetres. */
+/** How much of the scene the cameras see, in millimetres. */
 interface ViewScale {
-  /** Half the width. */
+  /** Half the visible width. */
   width: number;
+  /** Half the distance that the cameras can see. */
   depth: number;
 }
 
 const planes = [0, 1, 2] as const;
 
-/** More pixels along a side of an overlay's slices would slow the cursor down. */
+/** The most pixels along a side of an overlay's slices. More would slow the cursor down. */
 const overlayDetail = 400;
 
-/** Time between a change and its appearance in the core controls, in milliseconds. */
+/** Milliseconds until the core controls show a change. */
 const controlsDelay = 100;
 
 /**
- * Shows one image, and an overlay upon it, as three slices through one cursor and in a 3D view.
- * Places are voxel indices, or millimetres from the centre of the first voxel along the image's axes.
- * @attr qiv-volumerendering anything makes the 3D view show a volume, where the layout allows it
+ * Shows an image, and perhaps an overlay, in three slices through the cursor and in a 3D view. Places
+ * are voxel indices, or millimetres from the centre of the first voxel along the voxel axes.
+ * @attr qiv-volumerendering any value shows a volume in the 3D view, if the layout allows it
  */
 export class OrthogonalViewerElement extends BaseViewerElement implements CursorViewer {
   override readonly internal = new OrthogonalFields(this.shown);
@@ -80,7 +81,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   private readonly texts = new ViewTexts(this);
   private readonly handles = new ViewHandles(this);
   setObjectMapFunction: CursorViewer["setObjectMapFunction"] = null;
-  /** The 3D view shows a volume, else three cards. */
+  /** Whether the 3D view shows a volume. Otherwise it shows the three slices. */
   volumeRendering = false;
   private controlsTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -99,12 +100,15 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // Image and overlay
 
-  /** A series starts at its first frame, in the middle of the head. */
+  /** A series never fits the present views, as it always starts at its first frame. */
   protected override fitsViews(image: QivWebImage): boolean {
     return foldedDimensions(image)[3] <= 1 && super.fitsViews(image);
   }
 
-  /** Where the voxels lie elsewhere, the owner of an overlay brings its regions to their new ones. */
+  /**
+   * If a tool owns the overlay and the voxels of the new image lie elsewhere, the overlay doesn't stay:
+   * the tool brings its regions to the new image itself.
+   */
   protected override keepsOverlay(image: QivWebImage): boolean {
     if (!this.fitsViews(image)) return false;
     return !this.setObjectMapFunction || mapVoxels(this.shown.image!, image).isVoxelOnVoxel();
@@ -121,7 +125,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return this.internal.simplemode ? 0.4 : 0.8;
   }
 
-  /** Where the viewer beside stands, in this image; null without one, or when that is outside. */
+  /**
+   * The place in this image that the other viewer's cursor shows. Null if there is no other viewer, or
+   * if this image doesn't reach that place.
+   */
   private findPartnersPlace(image: QivWebImage): Cursor | null {
     const { partner } = this.links;
     const [other, cursor] = [partner?.getimage(), partner?.getViewerCrossHairs()];
@@ -129,7 +136,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return voxel && [...voxel, Math.min(cursor![3], this.shown.frames - 1)];
   }
 
-  /** Whether the viewer beside points at a place that this image doesn't have. */
+  /** Whether the other viewer's cursor is at a place outside this image. */
   isPartnerOutside(): boolean {
     const { image } = this.shown;
     const isPointing = image && this.links.partner?.getimage();
@@ -152,7 +159,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     }
   }
 
-  /** Keeps the cursor at its place in the head, if the image has it. */
+  /** Keeps the cursor at its place in the head, if the new image shows that place. */
   private followHead(before: QivWebImage, image: QivWebImage): void {
     const { internal } = this;
     const voxel = mapVoxels(before, image).voxelAt(internal.slicecoord);
@@ -206,7 +213,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     show(image, plainmode, colormapmode);
   }
 
-  /** A tool that owns the overlay makes it voxel by voxel upon the image. */
+  /** The overlay of a tool that owns it has the same voxels as the image, whatever headers say. */
   protected override mapOverlay(image: QivWebImage, overlay: QivWebImage): VoxelMapping {
     return this.setObjectMapFunction ? mapVoxelOnVoxel(image, overlay) : mapVoxels(image, overlay);
   }
@@ -256,8 +263,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   }
 
   /**
-   * Brings the cursor to a place in millimetres, or keeps it when the mouse was only released. A
-   * place picked in a view leaves the slice that the view shows.
+   * Moves the cursor to a place in millimetres, unless the mouse was only released. If the place was
+   * picked in the slice of a `plane`, that slice stays.
    */
   updatescene(
     coords: readonly number[],
@@ -354,13 +361,13 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     const here = this.getmmcoordinates();
     const mapping = mapVoxels(other, image);
     const there = followCursor(mm, here, mapping);
-    // A viewer with fewer frames stays at its last one while this one goes on.
+    // If the other viewer has fewer frames, it stays at its last one while this viewer goes on.
     const isAtLastFrame = mm[3] === Math.min(here[3], partner.shown.frames - 1);
     const place = [...there, isAtLastFrame ? here[3] : mm[3]];
     this.moveCursor(place, followPlane(plane, mapping), mousestate);
   }
 
-  /** Goes round at both ends. Without a slider for frames it does nothing. */
+  /** Shows a frame. The first one follows the last one. Does nothing without a slider for frames. */
   override setframe(frame: number): void {
     const { internal } = this;
     if (!internal.framecontroller) return;
@@ -433,7 +440,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     drawimages: boolean,
     overlay: VoxelMapping | null = null,
   ): Viewer3DElement {
-    // An image too large for a volume is shown as cards, and so is what lies upon it.
+    // An image that is too large for a volume is shown as slices, and so is its overlay.
     const asVolume = overlay
       ? this.scenes.imageObjects[3] instanceof Qiv3DVolume
       : this.volumeRendering;
@@ -441,7 +448,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return create(image, slices, decorations, transparent, drawimages, overlay);
   }
 
-  /** Shows the patient from the left (0), from behind (1) or from above (2), or from the other side. */
+  /** Shows the patient from the left (0), from behind (1) or from above (2); `back` turns this round. */
   set3dview(plane: number, back = false): void {
     const view = this.scenes.views[3];
     const element = present(this.scenes.imageObjects)?.[3];
@@ -451,7 +458,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.requestDraw();
   }
 
-  /** Whether the 3D view shows the image itself. */
+  /** Sets whether the 3D view shows the image itself. */
   setShow3DImage(mode = true): void {
     this.internal.show3dslices = mode;
     this.setcoordinates();
@@ -472,7 +479,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.requestDraw();
   }
 
-  /** Applies a display mode, and gives the places of its views and of the area left free. */
+  /** Applies a display mode. Returns the places of its views and of the area left free. */
   setRenderMode(mode = 3): ViewportRow {
     this.setrendermodeinternal(mode, true);
     this.updateDatGUIControllers();
@@ -492,7 +499,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.updateResizeObservers();
   }
 
-  /** Where the views stand now: those of planes 0, 1 and 2, then the 3D view. */
+  /** The present places of the views for planes 0, 1 and 2, and of the 3D view. */
   getPlacedViewports(): PlacedViewport[] {
     const { rendermode, layoutcontroller } = this.internal;
     const row = viewportsOf(rendermode, this.cleararea);
@@ -500,7 +507,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return columns.map((column) => makeSquare(row[column], layoutcontroller!.canvas));
   }
 
-  // What stands around the views
+  // Labels, buttons and the line between two viewers
 
   protected override paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void {
     this.texts.paint(context, size);
@@ -557,8 +564,8 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
   private placeStored(voxel: readonly number[], grid: KeptGrid, present: KeptGrid): number[] {
     if (isGuess(voxel, grid, present)) {
       webutil.createAlert(
-        "The headers don't tell where the stored cross-hairs lie in this image: they stand as far from " +
-          "its middle as before.",
+        "The headers don't tell where the stored cross-hairs belong in this image. They are shown as " +
+          "far from its middle as before.",
       );
     }
     return carryVoxel(voxel, grid, present);

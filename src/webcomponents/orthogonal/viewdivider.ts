@@ -12,12 +12,12 @@ function showHint(): void {
   setTimeout(() => banner.remove(), hintTime);
 }
 
-/** The part of the width that the first viewer gets; near the middle both get the same. */
+/** The first viewer's part of the width. Near the middle, both viewers get the same. */
 export function divideAt(fraction: number): number {
   return fraction > 0.45 && fraction < 0.55 ? 0.5 : util.range(fraction, 0.1, 0.9);
 }
 
-/** The line by which people divide a layout between a second viewer and its master. */
+/** Creates the line that divides a layout between two viewers. `viewer` is the second one. */
 export function createDivider(viewer: BaseViewerElement): DraggableLine {
   const layout = viewer.internal.layoutcontroller!;
   return new DraggableLine(layout, {
@@ -30,7 +30,7 @@ export function createDivider(viewer: BaseViewerElement): DraggableLine {
     drop: (x) =>
       viewer.setDualViewerMode(divideAt((x - layout.getviewerleft()) / layout.getviewerwidth())),
     pressed: showHint,
-    // A smaller step from the middle would end there again.
+    // After a smaller step away from the middle, the line would snap back to it.
     keyStep: () => 0.06 * layout.getviewerwidth(),
   });
 }

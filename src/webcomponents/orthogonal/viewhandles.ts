@@ -9,8 +9,8 @@ import { hasAllLabels, placeArrows } from "./viewlabels.js";
 import { labelFont } from "./viewtexts.js";
 
 /**
- * What people take hold of in an orthogonal viewer beside its views: buttons that step through slices and
- * frames, and the line between two viewers.
+ * The controls that lie over an orthogonal viewer: buttons that step through slices and frames, and the
+ * line between two viewers.
  */
 export class ViewHandles {
   private buttons: ArrowButtons | null = null;
@@ -24,7 +24,7 @@ export class ViewHandles {
 
   // Buttons
 
-  /** Makes the buttons in `base` unless they exist, and gives the size of their glyphs in pixels. */
+  /** Creates the buttons in `base` if there are none yet. Returns the size of their icons in pixels. */
   createButtons(base: HTMLElement, fontsize: number): number {
     const { viewer } = this;
     if (viewer.internal.simplemode) return fontsize;
@@ -45,13 +45,13 @@ export class ViewHandles {
     this.buttons?.hide(from);
   }
 
-  /** Takes away what lies over the layout when the viewer leaves the page. */
+  /** Hides the buttons and the line. Call it when the viewer leaves the page. */
   hide(): void {
     this.hideButtons();
     this.divider?.hide();
   }
 
-  /** Puts the buttons beside the views that have room for them, and those for frames below. */
+  /** Places the buttons for slices beside each view with enough room, and those for frames below. */
   placeButtons(): void {
     const { viewer, layout } = this;
     const { image } = viewer.shown;
@@ -72,7 +72,10 @@ export class ViewHandles {
     this.placeMovieButtons(iconSize);
   }
 
-  /** In a row above the read-out that ends before the colour scale; without room for it, nowhere. */
+  /**
+   * Places the buttons for frames in a row above the read-out. They stay hidden if the row would reach
+   * the colour scale.
+   */
   private placeMovieButtons(iconSize: number): void {
     const { layout, viewer } = this;
     const { width, height } = layout.canvas;
@@ -92,7 +95,7 @@ export class ViewHandles {
 
   // The line between two viewers
 
-  /** Shows it where two viewers meet, and only there. */
+  /** Shows the line if two viewers stand side by side, and hides it otherwise. */
   placeDivider(): void {
     const { viewer, layout } = this;
     const [start, share] = viewer.cleararea;
@@ -105,7 +108,7 @@ export class ViewHandles {
     this.divider.show(left, layout.getviewertop(), layout.getviewerheight());
   }
 
-  /** Gives whether the event had to do with the line. */
+  /** Handles one step of a drag. Returns false if the event doesn't concern the line. */
   dragDivider(event: MouseEvent, mode: DragMode, listeners: DragListeners): boolean {
     return this.divider?.handle(event, mode, listeners) ?? false;
   }

@@ -6,7 +6,7 @@ import { nameSlice } from "../viewer/anatomy.js";
 import { displayModeNames, makeSquare, viewportsOf, type PlacedViewport } from "./displaymodes.js";
 import { labelSlices } from "./viewlabels.js";
 
-/** The middle slices of an image whose voxel axes run along these of the patient. */
+/** Names the middle slices of an image. `invaxis` has the patient's axis for each voxel axis. */
 function slicesAlong(invaxis: Vec3) {
   const image = new QivWebImage();
   image.createImage({});
@@ -24,7 +24,7 @@ test.each([
   { width: 1620, height: 810 },
   { width: 1620, height: 510 },
   { width: 3140, height: 1210 },
-])("on $width × $height pixels all slices tell left and right, in their own place", (canvas) => {
+])("on $width × $height pixels all slices name left and right, in their own place", (canvas) => {
   const shares = [
     [0, 1],
     [0, 0.5],
@@ -39,7 +39,7 @@ test.each([
           const views = [nowhere, nowhere, nowhere].with(plane, view);
           const labels = labelSlices(views, canvas, upright, 18);
           const places = labels.map(({ x }) => x);
-          // Views stand a little apart.
+          // Labels may reach a little into the gap between two views.
           const gap = 3;
           const { x0, x1 } = view.old;
           const isStrayed =
@@ -73,7 +73,7 @@ test.each<{ stored: string; invaxis: Vec3; plane: Plane; name: string; around: s
   expect([labels.at(-1)!.text, around]).toEqual([view.name, view.around]);
 });
 
-test("a small slice tells its sides, and a sagittal one its half of the head", () => {
+test("a small slice still names left and right, and a sagittal one its half of the head", () => {
   const canvas = { width: 350, height: 700 };
   const view = makeSquare(viewportsOf(0, [0, 1])[0], canvas);
   const [sagittal] = upright;

@@ -4,9 +4,9 @@ import { lowestLetter } from "../viewer/bottomstrip.js";
 import type { ViewLabel } from "../viewer/viewlabel.js";
 import type { PlacedViewport } from "./displaymodes.js";
 
-/** Narrower views, in pixels, have no room for their names and letters on all sides. */
+/** Only views that are wider than this have room for a name and letters on all sides, in pixels. */
 const narrowestNamed = 200;
-/** Narrower ones are parked out of sight. */
+/** The smallest width of a visible view, in pixels. Display modes make hidden views narrower. */
 const narrowestShown = 30;
 
 function widthOf({ x0, x1 }: PlacedViewport, canvas: SurfaceSize): number {
@@ -23,14 +23,14 @@ export function hasAllLabels(view: PlacedViewport, canvas: SurfaceSize): boolean
   return widthOf(view, canvas) > narrowestNamed;
 }
 
-/** How far letters and buttons stand outside a view, in pixels: beyond its place are neighbours. */
+/** How far letters and buttons stand beside a view, in pixels. They never reach its neighbours. */
 function marginBeside({ x0, shiftx, old }: PlacedViewport, { width }: SurfaceSize): number {
   return Math.min(0.25 * shiftx * width, 120, (x0 - old.x0) * width);
 }
 
 /**
- * Letters for what lies at the four sides of a view, those for left and right first, and the name of
- * the view.
+ * The labels around a view: the letters for left and right, then those for top and bottom, and the
+ * view's name.
  */
 function labelSlice(
   view: PlacedViewport,
@@ -59,7 +59,7 @@ function labelSlice(
   ];
 }
 
-/** On a sagittal slice only its name would tell the half of the head: here this stands within the view. */
+/** The half of the head, within a sagittal view that is too small for its name. */
 function labelHalf(
   { x0, y1 }: PlacedViewport,
   canvas: SurfaceSize,
@@ -70,8 +70,8 @@ function labelHalf(
 }
 
 /**
- * What stands around the views of planes 0, 1 and 2. `lowest` is where letters must end, in pixels from
- * the top. Whatever else there is no room for, left and right are always told.
+ * The labels around the views of planes 0, 1 and 2. Even small views have their letters for left and
+ * right. No letter stands below `lowest`, in pixels from the top.
  */
 export function labelSlices(
   views: readonly PlacedViewport[],
@@ -89,7 +89,7 @@ export function labelSlices(
   });
 }
 
-/** Where the arrow buttons of a view stand: pixels from the canvas's top left corner. */
+/** The places of a view's arrow buttons, in pixels from the top left corner of the canvas. */
 export function placeArrows(
   view: PlacedViewport,
   canvas: SurfaceSize,

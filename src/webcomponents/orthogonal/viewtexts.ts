@@ -9,9 +9,9 @@ import type { PlacedViewport } from "./displaymodes.js";
 import type { OrthogonalViewer } from "./orthogonalviewer.js";
 import { isVisible, labelSlices } from "./viewlabels.js";
 
-/** In pixels; a line of figures can still be read where single letters can't. */
+/** The smallest readable size of the read-out, in pixels. Single letters must be larger. */
 const smallestReadout = 10;
-/** A narrower viewer has no read-out, in pixels. */
+/** The smallest width of a viewer with a read-out, in pixels. */
 const narrowestRead = 200;
 
 function readable(image: QivWebImage, frames: number): ReadableImage {
@@ -21,27 +21,27 @@ function readable(image: QivWebImage, frames: number): ReadableImage {
   };
 }
 
-/** Along the inner edge of a view: a line beyond it would belong to the colour scale's strip. */
+/** Draws a frame just inside a view, so that it doesn't reach into the strip below. */
 function strokeFrame(
   context: CanvasRenderingContext2D,
   { width, height }: SurfaceSize,
   { x0, y0, x1, y1 }: PlacedViewport["old"],
 ): void {
-  // Between two rows of pixels a line would be blurred.
+  // The half pixels put the lines on the centres of pixels. Otherwise they would be blurred.
   const [left, top] = [Math.floor(x0 * width) + 0.5, Math.floor((1 - y1) * height) + 0.5];
   const [right, bottom] = [Math.floor(x1 * width) - 1.5, Math.floor((1 - y0) * height) - 1.5];
   context.strokeRect(left, top, right - left, bottom - top);
 }
 
-/** The size of an orthogonal viewer's letters on a canvas, in pixels. */
+/** The font size of an orthogonal viewer's labels, in pixels. */
 export function labelFont(viewer: OrthogonalViewer, size: SurfaceSize): number {
   const scale = viewer.internal.simplemode ? 2 / 3 : viewer.cleararea[1];
   return Math.max(Math.round(getfontsize(size) * scale), smallestLabel);
 }
 
-/** What an orthogonal viewer writes: names and letters around its views, and the read-out below. */
+/** The texts of an orthogonal viewer: names and letters around its views, and the read-out below. */
 export class ViewTexts {
-  /** The line on the canvas, for those who have it read out to them. */
+  /** The text of the read-out, for screen readers. */
   private readonly readout = document.createElement("output");
 
   constructor(private readonly viewer: OrthogonalViewer) {}
@@ -60,7 +60,7 @@ export class ViewTexts {
 
     const slices = ([0, 1, 2] as const).map((plane) => nameSlice(image, plane, slicecoord[plane]));
     const fontsize = labelFont(viewer, size);
-    // In simple mode no read-out stands below the views.
+    // In simple mode there is no read-out below the views.
     const lowest = simplemode ? size.height - 2 : undefined;
     writeLabels(context, labelSlices(views, size, slices, fontsize, lowest), {
       fontsize,
@@ -70,7 +70,7 @@ export class ViewTexts {
     if (!simplemode) this.paintReadout(context, size, image, isDark);
   }
 
-  /** Writes the cursor and the values beneath it at the bottom of the viewer. */
+  /** Writes the read-out: where the cursor is, and the values there. */
   private paintReadout(
     context: CanvasRenderingContext2D,
     size: SurfaceSize,
@@ -96,7 +96,7 @@ export class ViewTexts {
   private announce(text: string): void {
     const { readout, viewer } = this;
     readout.className = "visually-hidden";
-    // Each move of the mouse would interrupt what is being read.
+    // Otherwise each move of the mouse would interrupt the screen reader.
     readout.ariaLive = "off";
     readout.ariaLabel = `Cursor ${viewer.links.nameInLayout}`.trim();
     readout.textContent = text;
@@ -109,7 +109,7 @@ export class ViewTexts {
     const { dimensions, overlay, overlayFrames } = viewer.shown;
     const { nameInLayout } = viewer.links;
     const number = Number(nameInLayout.at(-1));
-    // This cursor then stands elsewhere in the head.
+    // If the other cursor is outside this image, the two cursors show different places.
     const doubt = viewer.isPartnerOutside() ? ` V${3 - number} points outside.` : "";
     const prefix = nameInLayout && `V${number}:${doubt}`;
     const below = readable(image, dimensions[3]);
