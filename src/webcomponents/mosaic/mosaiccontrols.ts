@@ -16,11 +16,11 @@ interface ControlledMosaic extends BaseViewerElement {
 }
 
 /** The viewer's settings for its controls and saved states. Setting one changes what is shown. */
-function connectControls(viewer: ControlledMosaic): MosaicControls {
+export function connectControls(viewer: ControlledMosaic): MosaicControls {
   const { internal } = viewer;
   return {
     get displaymode() {
-      return internal.displaymodes[internal.plane];
+      return internal.displaymodes[internal.plane] ?? "";
     },
     set displaymode(name) {
       viewer.setimageplane(internal.displaymodes.indexOf(name) as Plane);
@@ -93,11 +93,8 @@ export function buildMosaicControls(viewer: ControlledMosaic): void {
   const isFirst = datgui.gui === null;
   const parent = internal.layoutcontroller!.getcorecontrols(viewer.is_slave_viewer);
   datgui.gui ??= webutil.createForm(parent);
-  if (isFirst) {
-    datgui.data = connectControls(viewer);
-    internal.corefolder = datgui.coords = createCoreFolder(viewer, datgui.gui);
-  }
-  const planes = datgui.coords!.controllers.find(({ property }) => property === "displaymode");
+  internal.corefolder ??= datgui.coords = createCoreFolder(viewer, datgui.gui);
+  const planes = internal.corefolder.controllers.find(({ property }) => property === "displaymode");
   (planes as OptionController).options(internal.displaymodes);
   showMosaicControls(viewer);
   internal.cmapcontroller!.creategui(isFirst ? datgui.gui : null);

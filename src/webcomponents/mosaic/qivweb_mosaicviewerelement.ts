@@ -10,7 +10,7 @@ import {
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { buildMosaicControls, showMosaicControls } from "./mosaiccontrols.js";
+import { buildMosaicControls, connectControls, showMosaicControls } from "./mosaiccontrols.js";
 import { MosaicFields, type MosaicControls } from "./mosaicfields.js";
 import {
   hasLabels,
@@ -38,6 +38,11 @@ declare global {
 export class MosaicViewerElement extends BaseViewerElement {
   override readonly internal = new MosaicFields(this.shown);
   declare readonly scenes: ViewerScenes<Qiv2DImageSlice>;
+
+  constructor() {
+    super();
+    this.internal.datgui.data = connectControls(this);
+  }
 
   connectedCallback(): void {
     this.connectedCallbackBase();
