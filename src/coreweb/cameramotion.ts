@@ -184,7 +184,7 @@ export class CameraMotion extends EventDispatcher<MotionEvents> {
     return (Math.max(1 + way * this.zoomSpeed, 0.2) * pinchDrag.start) / pinchDrag.end;
   }
 
-  /** Zooms by a factor, of which values below 1 magnify. With 0, zooms as the user has dragged. */
+  /** Zooms by `factor`; values below 1 magnify. With 0, zooms as the user has dragged. */
   zoomCamera(factor = 0): void {
     const zoom = factor || this.getPendingZoom();
     if (!(zoom > 0) || zoom === 1) return;

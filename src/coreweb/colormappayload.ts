@@ -58,6 +58,6 @@ export interface ColorMapControllerPayload {
   /** The overlay's volume may blend neighbouring entries of its colour table. */
   isfunctional: boolean;
   volumerendering: VolumeRenderingParameters;
-  /** Describes how `objectmap` colours the overlay; missing without it. */
+  /** How `objectmap` colours the overlay. This is missing if `objectmap` is null. */
   functionalparams?: FunctionalParameters;
 }

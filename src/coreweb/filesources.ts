@@ -38,7 +38,7 @@ export interface FileSource {
   /** The name that the user reads. */
   text: string;
   kind: "server" | "bucket" | "picker";
-  /** Whether it can be chosen now; the user's preferences have loaded by then. */
+  /** Whether the user can choose this source now. The user's preferences have loaded by then. */
   isAvailable(): boolean;
   /** Lets the user choose and hands the choice to the request's callback. */
   open(request: FileRequest): void;
@@ -55,7 +55,7 @@ export const local = "local";
 const sources: FileSource[] = [];
 let current = local;
 
-/** Offers a file source on this page. Every source but the local disk enters here. */
+/** Offers a file source on this page. All sources except the local disk are registered here. */
 export function registerFileSource(source: FileSource): void {
   sources.push(source);
 }

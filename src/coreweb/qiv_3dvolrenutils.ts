@@ -123,7 +123,7 @@ export const VolumeRenderShader = {
       return color.a >= ALPHA_CUT && color.a * u_opacity >= ALPHA_CUT;
     }
 
-    /** One of the places within a step, the first of which lies half a step before the place. */
+    /** Divides the step around a place into smaller ones, and gives the place of one of these. */
     vec3 refined(vec3 place, vec3 step, int part) {
       return place + (float(part) / float(REFINEMENT_STEPS) - 0.5) * step;
     }

@@ -8,7 +8,7 @@ import {
 import { contentNode, icon, type Content } from "./toolkit/content.js";
 import { addtooltip, creatediv, tooltip } from "./toolkit/widgets.js";
 
-/** What a panel asks of the element that lays out the page. */
+/** What a panel needs from the element that lays out the page. */
 export interface PanelLayout {
   /** Adds a section, made by `createCollapseElement`, to the dock and gives its body. */
   createDockWidget(name: Content, open?: boolean): HTMLElement;
@@ -266,7 +266,7 @@ export class QivWebPanel {
       QivWebPanel.docked = QivWebPanel.docked.filter((panel) => panel !== this);
     }
     if (QivWebPanel.inSidebar === this) {
-      // Also takes away the strip of a minimized panel.
+      // This also removes the header of a minimized panel.
       this.drawInSidebarWithWidth(0);
       QivWebPanel.inSidebar = null;
     }

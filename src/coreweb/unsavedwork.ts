@@ -77,7 +77,7 @@ export function startWork(filename: string, getContent: () => string): MadeObjec
   return work;
 }
 
-/** Takes over the marks of `work` for `copy`, which has the same content. */
+/** Gives `copy` the revisions of `work`, whose content it has: it is as unsaved. */
 export function copyMarks(work: object, copy: object): void {
   revisions.set(copy, revisionOf(work));
   savedRevisions.set(copy, savedRevisions.get(work) ?? unchanged);

@@ -315,7 +315,7 @@ export class ConnectivityControl {
 
   // Lines
 
-  /** The work that a state would replace. If the state has the same lines, that is none. */
+  /** The work that a state would replace. The list is empty if the state has the same lines. */
   getWorkReplacedBy({ linestack = [] }: { linestack?: unknown }): { filename: string }[] {
     return JSON.stringify(linestack) === this.work.getContent() ? [] : [this.work];
   }
