@@ -6,7 +6,7 @@ import type { MosaicControls, MosaicFields } from "./mosaicfields.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { addViewButtons } from "../viewer/viewbuttons.js";
 
-/** What the controls need of a mosaic viewer. */
+/** The members of a mosaic viewer that its controls need. */
 interface ControlledMosaic extends BaseViewerElement {
   readonly internal: MosaicFields;
   setimageplane(plane: Plane): void;
@@ -15,7 +15,7 @@ interface ControlledMosaic extends BaseViewerElement {
   updatescene(): void;
 }
 
-/** The viewer's settings for its controls and saved states. Setting one changes what is shown. */
+/** The settings that the controls edit and that states store. Changing one changes the viewer. */
 export function connectControls(viewer: ControlledMosaic): MosaicControls {
   const { internal } = viewer;
   return {
@@ -76,7 +76,7 @@ function createCoreFolder({ internal }: ControlledMosaic, form: GUI): GUI {
   return folder;
 }
 
-/** Has the controls tell what is shown. */
+/** Updates the controls to the viewer's present settings. */
 export function showMosaicControls({ internal, shown }: ControlledMosaic): void {
   for (const control of internal.corefolder?.controllers ?? []) {
     if (control.property === "first") {

@@ -2,7 +2,7 @@ import type { GUI } from "lil-gui";
 import type { Plane } from "../../core/types.js";
 import { ViewerFields, type ViewerControls } from "../viewer/viewerfields.js";
 
-/** The viewer's settings by the names that its controls and saved states have for them. */
+/** The viewer's settings, under the names that its controls and saved states use. */
 export interface MosaicControls extends ViewerControls {
   /** The name of the plane. */
   displaymode: string;
@@ -12,7 +12,7 @@ export interface MosaicControls extends ViewerControls {
   increment: number;
   /** The frame. */
   readonly tcoord: number;
-  /** Labels and outlines are shown. */
+  /** Whether labels and outlines are shown. */
   decorations: boolean;
 }
 
@@ -21,11 +21,12 @@ export class MosaicFields extends ViewerFields {
   plane: Plane = 2;
   numrows = 1;
   numcols = 2;
-  /** That of the first view, and the step from one view to the next. */
+  /** The slice in the first view. */
   firstslice = 0;
+  /** The number of slices from one view to the next. */
   increment = 4;
   frame = 0;
-  /** The frame that other viewers were told last. */
+  /** The frame of which other viewers were last told. */
   toldFrame = 0;
   /** The names of planes 0, 1 and 2. */
   displaymodes: string[] = [];

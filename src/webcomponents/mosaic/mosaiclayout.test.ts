@@ -23,7 +23,7 @@ describe("the grid", () => {
     [8, 8, [0, 1]],
     [1, 8, [0, 0.4]],
     [8, 1, [0.4, 0.6]],
-  ] as const)("of %d × %d keeps square views apart in its part %o", (rows, columns, share) => {
+  ] as const)("of %d × %d has square views apart from each other in %o", (rows, columns, share) => {
     const views = Array.from({ length: rows * columns }, (_, view) =>
       viewportInGrid(view, { rows, columns }, canvas, share),
     );

@@ -1,4 +1,4 @@
-/** Where the views of a mosaic stand, and what is written in them. */
+/** Places the views of a mosaic, and the labels in them. */
 import * as util from "../../core/qiv_util.js";
 import type { Plane } from "../../core/types.js";
 import type { Qiv_Viewport, SurfaceSize } from "../../coreweb/viewgeometry.js";
@@ -10,10 +10,10 @@ export const MAXROWS = 8;
 export const MAXCOLS = 8;
 export const MAXVIEWERS = MAXROWS * MAXCOLS;
 
-/** Between neighbouring views a little stays free. */
+/** The part of its cell that a view fills. The rest separates it from the next view. */
 const viewPart = 0.98;
 const largestIncrement = 20;
-/** Narrower views have no labels, in pixels. */
+/** Only views that are wider than this have labels, in pixels. */
 const narrowestLabelled = 150;
 
 export interface Grid {
@@ -22,8 +22,9 @@ export interface Grid {
 }
 
 /**
- * The place of a view: square, the first at the bottom left, then to the right and upwards. `share`
- * is the viewer's part of the canvas. Views outside the grid have no area.
+ * The place of a view in the grid. The first view is at the bottom left. The next ones follow to the
+ * right, then in the row above. `start` and `share` are the viewer's part of the canvas. Views outside
+ * the grid have no area.
  */
 export function viewportInGrid(
   view: number,
@@ -34,7 +35,7 @@ export function viewportInGrid(
   const index = Math.floor(util.range(view, 0, MAXVIEWERS - 1));
   if (index >= rows * columns) return { x0: 0, y0: 0, x1: 0, y1: 0 };
   const room = { width: share * width, height: (1 - stripPart) * height };
-  // The hundredth keeps the outermost views off the edges.
+  // The added hundredth keeps the outer views away from the edges.
   const side = Math.min(room.width / (columns + 0.01), room.height / (rows + 0.01));
   const cell = { width: side / room.width, height: side / height };
   const column = index % columns;
@@ -56,7 +57,7 @@ export function limitGrid(rows: number, columns: number): Grid {
   };
 }
 
-/** The first slice, which the image must have, and the step from view to view, which is never 0. */
+/** Limits the first slice to those of the image, and the step from view to view, which is never 0. */
 export function limitSlices(
   first: number,
   increment: number,
@@ -73,8 +74,8 @@ export function hasLabels({ x0, x1 }: Qiv_Viewport, { width }: SurfaceSize): boo
 }
 
 /**
- * The name of a view, and letters for what lies at its left, right, top and bottom. They stand inside
- * the view, in a font that small views shrink; views with no room for them have none.
+ * The labels inside a view: its name, and letters for the left, right, top and bottom. Small views have
+ * a smaller font, and very small ones no labels.
  */
 export function labelView(
   view: Qiv_Viewport,
@@ -107,16 +108,16 @@ export function labelView(
   return { labels, fontsize };
 }
 
-/** The half of the head that a sagittal slice shows, in a view that has room for nothing more. */
+/** The half of the head, within a sagittal view that has no room for other labels. */
 export function labelHalf({ x0, y0 }: Qiv_Viewport, canvas: SurfaceSize, half: string): ViewLabel {
   const [x, y] = [x0 * canvas.width + 2, (1 - y0) * canvas.height - 2];
   return { text: half, x, y, align: "left", baseline: "bottom" };
 }
 
 /**
- * For a grid whose views are too small for labels: letters for what lies at the left, right, top and
- * bottom of all of them, at the edges of the grid, and outside where there is room. `grid` is the place
- * of the whole grid.
+ * The letters for the left, right, top and bottom of a grid whose views are too small for labels. They
+ * stand outside the grid if there is room, otherwise just inside its edges. The first argument is the
+ * place of the whole grid.
  */
 export function labelGrid(
   { x0, y0, x1, y1 }: Qiv_Viewport,
@@ -138,7 +139,7 @@ export function labelGrid(
   ].map((label) => ({ align: "center", baseline: "middle", ...label }) as ViewLabel);
 }
 
-/** Half the width that a view must show for the whole slice, in millimetres. */
+/** Half the width that a view must show to contain the whole slice, in millimetres. */
 export function widthOfView(imagesize: readonly number[], plane: Plane): number {
   return 0.6 * Math.max(...imagesize.filter((_, axis) => axis !== plane));
 }

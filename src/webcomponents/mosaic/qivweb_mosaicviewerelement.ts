@@ -34,7 +34,7 @@ declare global {
   }
 }
 
-/** Shows one plane of an image as a grid of slices, with an overlay upon each. */
+/** Shows an image as a grid of parallel slices, with the overlay on each of them. */
 export class MosaicViewerElement extends BaseViewerElement {
   override readonly internal = new MosaicFields(this.shown);
   declare readonly scenes: ViewerScenes<Qiv2DImageSlice>;
@@ -50,7 +50,7 @@ export class MosaicViewerElement extends BaseViewerElement {
 
   // Views
 
-  /** The slice number of a view; the image may not have it. */
+  /** The slice that belongs to a view. The image may have fewer slices. */
   computeslice(view = 0): number {
     const { plane, firstslice, increment } = this.internal;
     return this.shown.dimensions[plane] < 1 ? 0 : firstslice + increment * view;
@@ -77,7 +77,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     return this.scenes.createView(slice, {
       plane,
       width: widthOfView(size, plane),
-      // The cameras stand one length of the image outside it.
+      // The cameras stand outside the image, at a distance of its longest side.
       far: 2.5 * Math.max(...size),
       viewport: this.computeviewport(view),
       rotateSpeed: 10,
@@ -85,7 +85,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     });
   }
 
-  /** Makes what the views of the grid still lack. */
+  /** Creates the views of the grid, and the slices in them, as far as they don't exist yet. */
   ensureviewersexist(hasOverlay: boolean): void {
     const { internal, scenes, shown } = this;
     const { image, payload } = shown;
@@ -134,7 +134,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.updatescene();
   }
 
-  /** A mosaic has no cursor. */
+  /** Does nothing, as a mosaic has no cursor. */
   override updatemousecoordinates(): void {}
 
   override handleresize(): void {
@@ -175,7 +175,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     this.updatescene();
   }
 
-  /** Goes round at both ends. */
+  /** Shows a frame. The first one follows the last one. */
   override setframe(frame: number): void {
     const { firstslice, increment } = this.internal;
     const last = this.shown.frames - 1;
@@ -189,7 +189,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     return this.internal.frame;
   }
 
-  /** Names the views and what lies at their sides. */
+  /** Paints the names of the views, and the letters for their sides. */
   protected override paintLabels(context: CanvasRenderingContext2D, size: SurfaceSize): void {
     const { layoutcontroller, showdecorations } = this.internal;
     const { image } = this.shown;
@@ -226,7 +226,7 @@ export class MosaicViewerElement extends BaseViewerElement {
     write(labelGrid(grid, size, letters, fontsize), fontsize);
   }
 
-  /** Null for a view whose slice the image doesn't have. */
+  /** The labels of a view; null if the image doesn't have its slice. */
   private nameView(view: number, image: QivWebImage): (SliceNames & { title: string }) | null {
     const { plane, frame } = this.internal;
     const { dimensions, frames } = this.shown;
@@ -253,7 +253,10 @@ export class MosaicViewerElement extends BaseViewerElement {
     return 1;
   }
 
-  /** The views come with the colours. After one of the same size, slices stay at their place. */
+  /**
+   * Only chooses the slices. Their views are built as soon as the colours come. If the previous image
+   * had the same size, the slices stay at their place in the head.
+   */
   protected override showImage(image: QivWebImage, before: QivWebImage | null): void {
     const { internal } = this;
     if (before) {
@@ -270,10 +273,10 @@ export class MosaicViewerElement extends BaseViewerElement {
     internal.frame = 0;
   }
 
-  /** The slices come with the colours. */
+  /** Does nothing yet: the overlay's slices are built as soon as its colours come. */
   protected override showOverlay(): void {}
 
-  /** Shows another plane; `force` builds the views anew even for the same one. */
+  /** Shows another plane. With `force`, builds the views again even if the plane is the same. */
   setimageplane(plane: Plane = this.internal.plane, force = false): void {
     const { internal, scenes } = this;
     if (!this.shown.image || (plane === internal.plane && !force)) return;
@@ -285,7 +288,7 @@ export class MosaicViewerElement extends BaseViewerElement {
   }
 
   /**
-   * Builds what shows the overlay anew, perhaps in other colours.
+   * Builds the overlay's slices again, perhaps in other colours.
    * @public
    */
   setobjectmapplane(
