@@ -196,13 +196,13 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   );
   const isShown = await onShow(page);
   const acts: [lost: string, act: () => Promise<unknown>][] = [
-    ["The diff SPECT results", () => choose(page, menu, register)],
+    ["The diff SPECT map", () => choose(page, menu, register)],
     [
-      "The registration, The diff SPECT results",
+      "The registration, The diff SPECT map",
       () => chooseFile(page, menu, "Load Patient MRI Image", scan("mri")),
     ],
     [
-      "The registration, The diff SPECT results",
+      "The registration, The diff SPECT map",
       () => dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]),
     ],
   ];
@@ -215,9 +215,12 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
     await question.waitFor({ state: "detached" });
     expect(await onShow(page)).toEqual(isShown);
   }
+  // With the new scan the results are gone, and the next registration doesn't ask about them again.
+  await chooseFile(page, menu, "Load Patient MRI Image", scan("mri"));
+  await page.getByRole("button", { name: "Go on without saving" }).click();
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   // A new registration removes the map that was made with the old one.
   await choose(page, menu, register);
-  await page.getByRole("button", { name: "Go on without saving" }).click();
   // The case can't be replaced while a registration runs, so the page asks nothing.
   await dropFiles(page, [{ name: "jane.diffspect", buffer: Buffer.from(damaged) }]);
   await expect.poll(async () => (await onShow(page)).results).toBe("No results yet.");

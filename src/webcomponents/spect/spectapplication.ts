@@ -14,6 +14,7 @@ import { createPageWorkers } from "../../modules/background/pageworkers.js";
 import { diffSpectModule, MissingPart } from "../../modules/spect/diffspect.js";
 import {
   reslices,
+  resultSlots,
   type ResliceOperation,
   type ResultSlot,
   type XformSlot,
@@ -77,7 +78,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   patientInfoModal: PatientDialog | null = null;
 
   private readonly registration = this.createWork("The registration", this.spectModule.xformList);
-  private readonly results = this.createWork("The diff SPECT results", this.spectModule.mapList);
+  /** Known by its tables. A new scan removes these, and leaves a map that nobody needs to save. */
+  private readonly results = this.createWork("The diff SPECT map", resultSlots);
   protected viewer!: CursorViewer;
   private readonly workers = createPageWorkers();
   /** The line above the tree that names the patient. */
@@ -107,7 +109,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
    * Makes a piece of work for computed data. Names and scans don't count, since they are quickly
    * entered again.
    */
-  private createWork(filename: string, slots: readonly (XformSlot | "tmap" | ResultSlot)[]) {
+  private createWork(filename: string, slots: readonly (XformSlot | ResultSlot)[]) {
     return {
       filename,
       getContent: () => describeContent(this.patient, slots),
@@ -340,8 +342,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       const image = new QivWebImage();
       await image.load(file);
       await replaceWork(
-        // Only the tables are lost; the map stays.
-        () => [this.registration, ...(this.patient.hyper ? [this.results] : [])],
+        () => [this.registration, this.results],
         () => {
           this.patient[name] = image;
           this.spectModule.clearSlots(this.spectModule.clearList);
