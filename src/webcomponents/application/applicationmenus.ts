@@ -1,4 +1,4 @@
-/** The menus of an application page; each entry calls the application, a viewer or a tool. */
+/** Builds the menus of an application page. Each entry calls the application, a viewer or a tool. */
 import { html } from "lit-html";
 import { platform } from "#platform";
 import { buildSettings } from "../../core/buildsettings.js";
@@ -17,7 +17,7 @@ import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 
 const { createMenuItem, createTopMenuBarMenu } = webutil;
 
-/** An application with all that its menus call. */
+/** The members of an application that its menus need. */
 interface MenuOwner extends HTMLElement, FileOpener {
   readonly application: Application;
   applicationURL: string;
@@ -50,7 +50,7 @@ export function createLoadItem(
 interface ImageActions {
   load(file: FileHandle): Promise<unknown>;
   save(file?: FileHandle): unknown;
-  /** The name that a save proposes. */
+  /** The proposed name for saving the image. */
   name(): string;
 }
 
@@ -116,7 +116,10 @@ function fillObjectmapMenu(
   createAtlasEntries(menu, (file) => paintTool.loadobjectmap(file));
 }
 
-/** A paint tool owns the overlay of the last viewer, and fills the menu for it. */
+/**
+ * Creates the file and overlay menus of all viewers. If there is a paint tool, it owns the overlay of
+ * the last viewer and fills the menu for it. Returns the first file menu.
+ */
 export function createFileAndOverlayMenus(
   app: MenuOwner,
   menubar: HTMLElement,
@@ -139,7 +142,7 @@ export function createFileAndOverlayMenus(
   return first;
 }
 
-/** Adds what concerns the whole application to the first menu. */
+/** Adds the entries for the whole application to its first menu. */
 export function createApplicationMenu(app: MenuOwner, menu: HTMLElement): HTMLElement {
   const stateFiles = (storeImages: boolean): webfileutil.FileOptions => {
     const extension = app.getApplicationStateFilenameExtension(storeImages);
@@ -171,7 +174,7 @@ export function createApplicationMenu(app: MenuOwner, menu: HTMLElement): HTMLEl
   return menu;
 }
 
-/** These depend on the user's preferences; where nobody loads them, they never appear. */
+/** Adds entries that depend on the user's preferences. Without preferences they never appear. */
 async function addLateApplicationEntries(app: MenuOwner, menu: HTMLElement): Promise<void> {
   const isInternal = await userpreferences.safeGetItem("internal");
   const dicomimport = findPartner<SideTool>(app, "qiv-dicomimportid");
@@ -203,7 +206,7 @@ function zoomPage(factor: number): void {
   userpreferences.setItem("desktopzoom", factor, true);
 }
 
-/** Without an Edit menu to join, the entries get a menu of their own. */
+/** Adds the display's entries to the Edit menu, or without one to a menu of their own. */
 export function createDisplayMenu(
   app: MenuOwner,
   menubar: HTMLElement,

@@ -1,25 +1,25 @@
 /**
- * What sets the applications of the system apart, by the names of their pages. Which viewers and
- * tools a page has, the attributes of its application element say; all else that only some of them
- * offer stands here.
+ * The features that only some applications have. This doesn't include their viewers and tools, which
+ * each page names in the attributes of its application element.
  */
 export interface Application {
-  /** Its own page of the manual. */
+  /** The application's own page in the manual. */
   manual?: string;
-  /** Brings files in through menus of its own; the others are left out. */
+  /** The application has its own menus for loading files, so the common ones are left out. */
   hasFewMenus?: true;
-  /** Has no use for the images that the desktop program was called with. */
+  /** The application ignores images that are named on the command line of the desktop program. */
   ignoresCommandLine?: true;
-  /** Can put the overlay on the grid of the image. */
+  /** A menu entry reslices the overlay to the grid of the image. */
   reslicesOverlay?: true;
-  /** One of the system's images: a state that shows what the application can do. */
+  /** A state file in the system's image folder that shows what the application can do. */
   sampleState?: string;
-  /** The second viewer shows the image of the first one, so that others can do without it. */
+  /** The second viewer only follows the first one, so other applications ignore its state. */
   hasFollower?: true;
-  /** What the names of its state files with images end in. */
+  /** The extension of the application's state files, if they contain images. */
   stateExtension?: string;
 }
 
+/** The applications by the names of their pages. */
 const applications: Record<string, Application> = {
   viewer: {},
   dualviewer: {},
@@ -35,24 +35,24 @@ const applications: Record<string, Application> = {
   paravision: { ignoresCommandLine: true },
 };
 
-/** Any other page with an application element offers what all have. */
+/** The features of an application. Pages that aren't in the list have only the common ones. */
 export function findApplication(name: string): Application {
   return Object.hasOwn(applications, name) ? applications[name] : {};
 }
 
 interface ToolBeside {
   element: keyof HTMLElementTagNameMap;
-  /** With this the application's element names the tool of its page. */
+  /** The attribute by which the application element names the tool. */
   attribute: `qiv-${string}`;
-  /** What it is called in the states of applications. */
+  /** The tool's name in the states of applications. */
   stateName: string;
-  /** Of its entry in the Edit menu. */
+  /** The text of the tool's entry in the Edit menu. */
   text: string;
-  /** Time between the first look at a restored application and this tool, in milliseconds. */
+  /** Milliseconds between restoring a state and opening the tool. */
   restoreDelay: number;
 }
 
-/** Tools beside the viewers, which the Edit menu opens where the page has them. */
+/** The tools beside the viewers. The Edit menu has an entry for each one that the page has. */
 export const toolsBeside = [
   {
     element: "qivweb-atlastoolelement",

@@ -1,4 +1,4 @@
-/** For work that tells the user of its failure itself. */
+/** Ignores the failure of work that has told the user about it itself. */
 export function attempt(work: Promise<unknown>): void {
   work.catch(() => {});
 }

@@ -1,4 +1,4 @@
-/** Files that nobody chose from a menu: those dropped, and those that the page was called with. */
+/** Opens files that are dropped on the page, or named in its address or on the command line. */
 import { platform } from "#platform";
 import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
@@ -7,7 +7,7 @@ import type { PaintTool } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { attempt } from "./attempt.js";
 
-/** An application that opens files; viewers are meant by their index. */
+/** The members of an application that open files. `viewerno` is the index of a viewer. */
 export interface FileOpener {
   VIEWERS: BaseViewerElement[];
   num_independent_viewers: number;
@@ -18,10 +18,10 @@ export interface FileOpener {
   loadOverlay(file: FileHandle, viewerno: number): Promise<void>;
 }
 
-/** The desktop's shell answers a page that has stood for so long, in milliseconds. */
+/** Milliseconds that a new page must wait until the desktop's shell answers it. */
 const settlingTime = 120;
 
-/** Whether a file holds the state of an application, with images or without, going by its name. */
+/** Whether a file contains an application state, with or without images. Its name tells. */
 function isApplicationState(app: FileOpener, file: FileHandle): boolean {
   const extension = genericio.getFixedLoadFileName(file).split(".").at(-1);
   return [true, false].some(
@@ -29,7 +29,7 @@ function isApplicationState(app: FileOpener, file: FileHandle): boolean {
   );
 }
 
-/** Opens a file in a viewer, or in the whole application when it holds a state. */
+/** Opens an image in a viewer, or a state in the whole application. */
 async function openFile(
   app: FileOpener,
   file: FileHandle,
@@ -43,7 +43,7 @@ async function openFile(
   return "image";
 }
 
-/** Asks the desktop for the files that its user named on the command line. */
+/** Opens the files that the user named on the command line of the desktop program. */
 export function openDesktopArguments(app: FileOpener): void {
   const { shell } = platform;
   const open = async ([first, second]: string[]) => {
@@ -63,8 +63,8 @@ export function openDesktopArguments(app: FileOpener): void {
 }
 
 /**
- * A file that the address of the page names, or an empty text. A relative address is meant from the
- * page on, also for a user whose files come from a server.
+ * The file that a parameter of the page's address names, or an empty text. Relative names are relative
+ * to the page, even if the user's files come from a file server.
  */
 function calledFile(parameter: string): string {
   const name = webutil.getQueryParameter(parameter) ?? "";
@@ -72,7 +72,7 @@ function calledFile(parameter: string): string {
   return isRelative && genericio.getFileServerObject() ? new URL(name, location.href).href : name;
 }
 
-/** Opens what the address of the page names. */
+/** Opens the files that are named in the page's address. */
 export function openQueryParameters(app: FileOpener, paintTool: PaintTool | null): void {
   const given = (name: string) => webutil.getQueryParameter(name) ?? "";
   const showOverlay = (file: string, viewerno: number) =>
@@ -94,7 +94,7 @@ export function openQueryParameters(app: FileOpener, paintTool: PaintTool | null
   if (given("restorestate")) void app.stateFiles.restoreHandedOver(given("restorestate"));
 }
 
-/** Opens a state, or an image and its overlay in the viewer that they were dropped on. */
+/** Opens a dropped state, or an image with its overlay in the viewer where they were dropped. */
 export function openDropped(
   app: FileOpener,
   [image, overlay]: FileList,
@@ -102,7 +102,7 @@ export function openDropped(
 ): void {
   const [first] = app.VIEWERS;
   const canvas = first.getLayoutController()!.getcanvas();
-  // Beside the viewers, too, a file must not fall into one that is hidden.
+  // A file dropped beside the viewers must not open in one that is hidden.
   const [, share] = first.cleararea;
   const isBelow = first.getInsideViewer(clientX - canvas.getBoundingClientRect().left);
   const viewerno = share === 1 || isBelow ? 0 : 1;

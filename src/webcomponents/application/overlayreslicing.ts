@@ -13,7 +13,10 @@ function volumeOfVoxel(image: QivWebImage): number {
   return x * y * z;
 }
 
-/** How an overlay is shown, for the same one on another grid: clusters keep their size in space. */
+/**
+ * Adapts the settings of an overlay to the same overlay on another grid. The cluster size is in voxels,
+ * so it changes with their volume.
+ */
 function moveLook(look: ObjectmapState, objectmap: QivWebImage): ObjectmapState {
   const { clustersize = 0 } = look.settings;
   const share = volumeOfVoxel(look.objectmap) / volumeOfVoxel(objectmap);
@@ -21,7 +24,7 @@ function moveLook(look: ObjectmapState, objectmap: QivWebImage): ObjectmapState 
   return { ...look, objectmap, settings: { ...look.settings, clustersize: size } };
 }
 
-/** Puts a viewer's overlay on the grid of its image, at the place where it is shown. */
+/** Reslices a viewer's overlay to the grid of its image. The overlay keeps its place. */
 export async function resliceOverlay(viewer: Viewer): Promise<void> {
   const reference = viewer.getimage();
   const input = viewer.getobjectmap();
@@ -29,7 +32,7 @@ export async function resliceOverlay(viewer: Viewer): Promise<void> {
     return webutil.createAlert(`No ${reference ? "Overlay" : "Image"} in memory!`, true);
   }
   const xform = viewer.getOverlayMapping()!.toTransformation();
-  // Between two labels there is no third one.
+  // Labels can't be interpolated: a value between two labels would be a different label.
   const interpolation = viewer.getcolortype() === "Objectmap" ? 0 : 3;
   const task = {
     module: new ResliceImageModule(),

@@ -29,7 +29,7 @@ const matrixFiles = (title: string): FileOptions => ({
   suffix: ".csv,.txt,.qivmatr",
 });
 
-/** Directions from which the brain can be looked at: plane and whether from behind. */
+/** The views of the brain in the menu, with their arguments for `set3dview`. Null is a separator. */
 const views: ([name: string, plane: number, back: boolean] | null)[] = [
   ["Front", 1, true],
   ["Back", 1, false],
@@ -56,8 +56,8 @@ function showLoadError(error: unknown): void {
 }
 
 /**
- * The application that shows how regions of the brain are connected. It brings the template and its
- * regions into the viewer; all else its menus hand to the connectivity control.
+ * The application that shows how regions of the brain are connected. It loads the template and its
+ * regions into the viewer. For everything else, its menus call the connectivity control.
  * @attr qiv-connectivitycontrolid the connectivity control
  */
 export class ConnectivityApplicationElement extends ViewerApplicationElement {
@@ -70,7 +70,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     this.control = requirePartner(this, "qiv-connectivitycontrolid");
   }
 
-  /** What the page opens comes after the template and its regions. */
+  /** Loads the template and its regions first, then the files that the page opens. */
   override finalizeConnectedEvent(): void {
     this.applicationInitializedPromiseList.push(this.loadDefaultData());
     super.finalizeConnectedEvent();
@@ -185,7 +185,7 @@ export class ConnectivityApplicationElement extends ViewerApplicationElement {
     }
   }
 
-  /** Shows the template and, upon it, the regions that come with the system. */
+  /** Shows the template, with the system's own regions on it. */
   private async loadDefaultData(): Promise<void> {
     try {
       const [template, regions] = await Promise.all(

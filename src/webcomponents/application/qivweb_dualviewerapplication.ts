@@ -11,9 +11,9 @@ declare global {
 
 /**
  * An application that shows one image in two viewers, each in a tab of its own.
- * @attr qiv-tabset the list with the links of the tabs
- * @attr qiv-tab1 the pane of the first tab, which is also what its link leads to
- * @attr qiv-tab2 the pane of the second tab
+ * @attr qiv-tabset selector of the list with the links of the tabs
+ * @attr qiv-tab1 selector of the first tab's pane, the same as in its link
+ * @attr qiv-tab2 selector of the second tab's pane, the same as in its link
  */
 export class DualViewerApplicationElement extends ViewerApplicationElement {
   override syncmode = true;

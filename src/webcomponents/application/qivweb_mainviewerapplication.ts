@@ -31,7 +31,7 @@ declare global {
   }
 }
 
-/** The elements that an application calls while it is being connected. */
+/** The elements that must be registered before an application is connected. */
 export const applicationPartners: (keyof HTMLElementTagNameMap)[] = [
   "qivweb-topmenubar",
   "qivweb-draganddropelement",
@@ -46,10 +46,10 @@ export const applicationPartners: (keyof HTMLElementTagNameMap)[] = [
   ...toolsBeside.map(({ element }) => element),
 ];
 
-/** Pixels above the alerts of a page with tabs. */
+/** Where alerts begin on a page with tabs, in pixels from the top. */
 const alertTopBelowTabs = 130;
 
-/** For states that people bring back again and again, while they paint in what is on show. */
+/** Copies the overlays of a state, as the user may paint in those on show while the state is kept. */
 function copyOverlays(state: ApplicationState): ApplicationState {
   const { viewer1, viewer2 } = state;
   return {
@@ -63,16 +63,16 @@ function findPaintTool(selector: string | null): PaintTool | null {
   return selector ? document.querySelector<PaintTool>(selector) : null;
 }
 
-/** The page file without its ending, which some servers leave out of the address. */
+/** The name of the page file without its extension, which some servers leave out of the address. */
 function pageName(): string {
   return webutil.getWebPageName() || location.pathname.split("/").at(-1)!;
 }
 
 /**
- * Makes an application out of the viewers and tools of a page, which it finds through the selectors
- * in its attributes: builds the menus, and opens what the page's address, a dropped file or the
- * command line names. Shows nothing of its own. Fires `mainViewerDone` at the document when the
- * menus stand.
+ * Makes an application out of the viewers and tools of a page. It finds them by the selectors in its
+ * attributes. It builds the menus, and opens files that are dropped on the page or named in its address
+ * or on the command line. The element itself is invisible. When the menus are ready, the document gets
+ * the event `mainViewerDone`.
  * @attr qiv-menubarid the menu bar
  * @attr qiv-viewerid the first viewer
  * @attr qiv-viewerid2 the second viewer
@@ -82,38 +82,38 @@ function pageName(): string {
  * @attr qiv-atlastoolid the atlas tool
  * @attr qiv-blobanalyzerid the cluster info tool
  * @attr qiv-dicomimportid the import of DICOM files
- * @attr qiv-extrastatesave anything offers to save the state without its images
+ * @attr qiv-extrastatesave any value adds a menu entry that saves the state without images
  * @attr qiv-imagepath the folder of the images that come with the system
- * @attr qiv-external anything leaves out preferences, Help menu and welcome dialog
- * @attr qiv-testingmode anything leaves out the welcome dialog
+ * @attr qiv-external any value leaves out preferences, Help menu and welcome dialog
+ * @attr qiv-testingmode any value leaves out the welcome dialog
  */
 export class ViewerApplicationElement extends HTMLElement {
-  /** The name of the page; a page whose name ends in a "2" is another form of the same application. */
+  /** The name of the page without a "2" at its end, which marks another form of the application. */
   applicationName = pageName().replace(/2$/, "");
-  /** What only some applications offer. */
+  /** The features that only some applications have. */
   readonly application: Application = findApplication(this.applicationName);
-  /** The first viewer, and the second one where the page has two. */
+  /** The viewers of the page: one or two. */
   VIEWERS: BaseViewerElement[] = [];
-  /** How many of the viewers have images of their own. */
+  /** The number of viewers that have images of their own. */
   num_independent_viewers = 0;
-  /** What `restoreState` brings back. */
+  /** The state that `restoreState` restores. */
   saveState: ApplicationState | null = null;
   readonly stateFiles = new StateFiles(this);
-  /** The page without its query, for a new start. */
+  /** The page's address without its query, for restarting the application. */
   applicationURL = webutil.getWebPageURL();
-  /** The application's own page of the manual. */
+  /** The application's own page in the manual. */
   extraManualHTML = this.application.manual ?? "";
   externalMode = false;
-  /** Set before the connection by those whose second viewer follows the first one. */
+  /** Whether the second viewer follows the first one. Must be set before the element is connected. */
   syncmode = false;
   simpleFileMenus = this.application.hasFewMenus ?? false;
   savelightstate: string | null = null;
-  /** Selectors of the links to the two tabs, where the page has tabs. */
+  /** Selectors of the links to the two tabs; null if the page has no tabs. */
   tab1name: string | null = null;
   tab2name: string | null = null;
-  /** What a page opens waits until all of these are done. */
+  /** The page opens no files until all of these are done. */
   applicationInitializedPromiseList: Promise<unknown>[] = [];
-  /** Ends what connects the element to the rest of the page. */
+  /** Removes the listeners and observers that the element has added elsewhere. */
   protected connection = new AbortController();
 
   constructor() {
@@ -121,23 +121,26 @@ export class ViewerApplicationElement extends HTMLElement {
     console.log("+++++ App name=", this.applicationName, this.applicationURL);
   }
 
-  /** A viewer by its index; the first one for an index that there isn't. */
+  /** Finds a viewer by its index. If there is no such viewer, returns the first one. */
   getViewer(index: number): BaseViewerElement {
     return this.VIEWERS[index] ?? this.VIEWERS[0];
   }
 
-  /** The images and overlays that would be lost with the page. */
+  /** The images and overlays that would be lost if the page were closed. */
   getShownImages(): (QivWebImage | null)[] {
     const viewers = this.VIEWERS.slice(0, this.num_independent_viewers);
     return viewers.flatMap((viewer) => [viewer.getimage(), viewer.getobjectmap()]);
   }
 
-  /** What people make on the page beside images, such as landmarks; states hold it without images too. */
+  /**
+   * The user's work other than images, such as landmarks. States always contain it, even if they are
+   * saved without images.
+   */
   getOtherWork(): { filename: string }[] {
     return this.findLandmarkEditor()?.getPointSets() ?? [];
   }
 
-  /** What would be lost with the restoring of a state. */
+  /** The images and other work that would be lost if this state were restored. */
   getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
     const { viewer1, viewer2, landmarkcontrol } = state;
     const images = [viewer1, viewer2].flatMap((stored, i) => {
@@ -167,7 +170,7 @@ export class ViewerApplicationElement extends HTMLElement {
     return state;
   }
 
-  /** Those that the page has. */
+  /** The tools beside the viewers that this page has. */
   private findSideTools() {
     return toolsBeside.flatMap((entry) => {
       const tool = findPartner<SideTool>(this, entry.attribute);
@@ -176,8 +179,8 @@ export class ViewerApplicationElement extends HTMLElement {
   }
 
   /**
-   * Restores what an application called `name` has stored; what the state lacks stays. False says
-   * that a viewer could not show its part, of which it has told the user.
+   * Restores a state of the application `name`. Parts that are missing in the state stay as they are.
+   * Returns false if a viewer could not restore its part. The viewer has told the user why.
    */
   setElementState(state: Partial<ApplicationState> | null = null, name = ""): boolean {
     if (!state) return true;
@@ -185,7 +188,8 @@ export class ViewerApplicationElement extends HTMLElement {
     const hasFollower = isForeign && findApplication(name).hasFollower;
     const viewers = hasFollower ? this.VIEWERS.slice(0, 1) : this.VIEWERS;
     const records = [state.viewer1, state.viewer2];
-    // The cursors may have stood apart, where the second image ends before the first.
+    // The viewers don't follow each other here: their stored cursors may differ, if one image didn't
+    // reach the place of the other's cursor.
     const isRestored = this.VIEWERS[0].links.mouse.whileClosed(() =>
       viewers.map((viewer, i) => !records[i] || viewer.setElementState(records[i])),
     );
@@ -204,7 +208,7 @@ export class ViewerApplicationElement extends HTMLElement {
     this.saveState = copyOverlays(this.getElementState(storeImages));
   }
 
-  /** Restores the given state, else the stored one. */
+  /** Restores the given state, or without one the state that was stored last. */
   restoreState(
     state: Partial<ApplicationState> | null = null,
     name: string | null = null,
@@ -229,7 +233,7 @@ export class ViewerApplicationElement extends HTMLElement {
     return this.stateFiles.load(file);
   }
 
-  /** Lets every page of the system paste what this viewer shows. */
+  /** Copies the content of a viewer. Every page of the system can paste it. */
   copyViewer(index = 0): Promise<void> {
     return copyViewer(this.VIEWERS[index]);
   }
@@ -238,7 +242,7 @@ export class ViewerApplicationElement extends HTMLElement {
     return pasteViewer(this.VIEWERS[index]);
   }
 
-  // Images and overlays; viewers are meant by their index
+  // Images and overlays. `viewerno` is the index of a viewer
 
   loadImage(file: FileHandle, viewerno = 0): Promise<void> {
     return loadImage(this.VIEWERS[viewerno], file);
@@ -289,7 +293,7 @@ export class ViewerApplicationElement extends HTMLElement {
     this.connection.signal.addEventListener("abort", () => drops.remove());
   }
 
-  /** Takes files that the user drops on the page: a state, or an image and its overlay. */
+  /** Opens files that the user drops on the page: a state, or an image and its overlay. */
   protected openDropped(files: FileList, event: DragEvent): void {
     calledFiles.openDropped(this, files, event);
   }
@@ -310,7 +314,7 @@ export class ViewerApplicationElement extends HTMLElement {
   // Connection
 
   /**
-   * The one start of all applications. Subclasses change what they offer by overriding the steps:
+   * Starts the application, in the same way for all subclasses. These only override single steps:
    * `createMenus`, `createExtraMenu`, `addHelpEntries` and `openDropped`.
    */
   connectedCallback(): void {
@@ -358,7 +362,7 @@ export class ViewerApplicationElement extends HTMLElement {
     if (this.syncmode) webutil.setAlertTop(alertTopBelowTabs);
   }
 
-  /** All menus before those of `createExtraMenu`. */
+  /** Creates the menus that come before those of `createExtraMenu`. */
   protected createMenus(menubar: HTMLElement): void {
     const painttoolid = this.getAttribute("qiv-painttoolid");
     this.createApplicationMenu(this.createFileAndOverlayMenus(menubar, painttoolid));
@@ -368,7 +372,7 @@ export class ViewerApplicationElement extends HTMLElement {
     this.addSideTools(editmenu);
   }
 
-  /** The menus between those of files and Help; gives the Edit menu. */
+  /** Creates the menus between the file menus and Help. Returns the Edit menu. */
   private createToolMenus(menubar: HTMLElement): HTMLElement {
     const moduleManager = findPartner<ModuleManager>(this, "qiv-modulemanagerid");
     const isDual = this.num_independent_viewers > 1;
@@ -377,7 +381,10 @@ export class ViewerApplicationElement extends HTMLElement {
     if (isDual) this.createDisplayMenu(menubar, null);
     if (moduleManager) {
       this.addModules(moduleManager, menubar, editmenu).catch((error: unknown) => {
-        webutil.createAlert(`The processing modules can't be offered (${reasonText(error)})`, true);
+        webutil.createAlert(
+          `The processing modules are not available (${reasonText(error)})`,
+          true,
+        );
       });
     }
     if (!isDual) this.createDisplayMenu(menubar, editmenu);
@@ -388,7 +395,10 @@ export class ViewerApplicationElement extends HTMLElement {
     return editmenu;
   }
 
-  /** Adds the menus of the processing modules at once, their entries when the library has started. */
+  /**
+   * Adds the menus of the processing modules immediately, and their entries as soon as the library has
+   * started.
+   */
   protected async addModules(
     moduleManager: ModuleManager,
     menubar: HTMLElement,
@@ -417,7 +427,10 @@ export class ViewerApplicationElement extends HTMLElement {
     return menu;
   }
 
-  /** They work on the first viewer, which stands in the first tab. */
+  /**
+   * Adds the tools beside the viewers to the Edit menu. They work on the first viewer, so opening one also
+   * shows the first tab.
+   */
   private addSideTools(editmenu: HTMLElement): void {
     const tools = this.findSideTools();
     if (tools.length > 0) webutil.createMenuItem(editmenu);
@@ -429,7 +442,7 @@ export class ViewerApplicationElement extends HTMLElement {
     }
   }
 
-  /** Adds what only this application helps with. */
+  /** Adds the application's own entries to the Help menu. */
   protected addHelpEntries(helpMenu: HTMLElement): void {
     const { sampleState } = this.application;
     if (!sampleState) return;
@@ -439,12 +452,12 @@ export class ViewerApplicationElement extends HTMLElement {
     );
   }
 
-  /** Else a touch screen waits after each tap whether there comes another one. */
+  /** Makes touch screens react to a tap immediately. By default they wait for a second tap. */
   fixMobileMouseHandling(): void {
     document.body.style.touchAction = "manipulation";
   }
 
-  /** Opens what the page was called with, once it stands and the preferences are known. */
+  /** Opens the files named in the page's address, as soon as page and preferences are loaded. */
   finalizeConnectedEvent(): void {
     holdWork(() => this.getShownImages(), this.connection.signal);
     document.dispatchEvent(new CustomEvent("mainViewerDone"));
@@ -452,7 +465,7 @@ export class ViewerApplicationElement extends HTMLElement {
       try {
         await Promise.all(this.applicationInitializedPromiseList);
         const fileSource = webfileutil.initializeFromUserPrefs();
-        // Without preferences nobody ever says which source it is.
+        // In external mode there are no preferences, so the file source would never become known.
         if (!this.externalMode) await fileSource;
         this.parseQueryParameters(this.getAttribute("qiv-painttoolid"));
         this.fixColors();
@@ -474,7 +487,7 @@ export class ViewerApplicationElement extends HTMLElement {
     colormode.setAutoColorMode();
   }
 
-  /** Changes between the dark and the bright mode; `save` keeps it for the next pages. */
+  /** Switches between dark and bright mode. With `save`, other pages also start in the new mode. */
   async toggleColorMode(save = true): Promise<void> {
     try {
       const dark = await colormode.toggleColorMode();
@@ -485,13 +498,13 @@ export class ViewerApplicationElement extends HTMLElement {
     }
   }
 
-  /** Shows what the program is, and what its user should know. */
+  /** Shows the welcome dialog. Without `force`, only if it is due. */
   welcomeMessage(force = false): void {
     if (this.externalMode) return;
     showWelcomeDialog(force).catch((error: unknown) => console.log("---- No welcome", error));
   }
 
-  // Menus, which subclasses may build in other ways
+  // Menus, which subclasses can build differently
 
   createFileAndOverlayMenus(menubar: HTMLElement, painttoolid: string | null = null): HTMLElement {
     return menus.createFileAndOverlayMenus(this, menubar, findPaintTool(painttoolid));
@@ -521,7 +534,7 @@ export class ViewerApplicationElement extends HTMLElement {
     createTransferTool(this, moduleManager, editmenu);
   }
 
-  /** For menus of a subclass, which stand before Help. */
+  /** Creates the menus of a subclass, which come before Help. */
   createExtraMenu(_menubar: HTMLElement): void {}
 }
 

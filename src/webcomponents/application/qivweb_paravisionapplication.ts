@@ -13,27 +13,27 @@ declare global {
 }
 
 /**
- * The application that brings the studies of ParaVision scanners in. Its menus are the common ones;
- * files that are dropped go to the import.
+ * The application that imports the studies of ParaVision scanners. It has the common menus. Files that
+ * are dropped on the page go to the import.
  * @attr qiv-paravisionimportid the import of studies
  * @attr qiv-algorithmcontrollerid the id of the algorithm controller, without a "#"
  */
 export class ParavisionApplicationElement extends ViewerApplicationElement {
   private studyImport!: StudyImport;
 
-  /** Also the import, whose panel stands in the group of tools. */
+  /** Also finds the import, whose panel is in the group of tools. */
   override findViewers(): void {
     super.findViewers();
     this.studyImport = requirePartner(this, "qiv-paravisionimportid");
     this.VIEWERS[0].finalizeTools();
   }
 
-  /** This application explains itself also on the pages of others. */
+  /** Unlike other applications, this one also has a Help menu in external mode. */
   override createExtraMenu(menubar: HTMLElement): void {
     if (this.externalMode) this.createHelpMenu(menubar);
   }
 
-  /** Those who set the preference `internal` get a tool of their own among the modules. */
+  /** Also adds a tool for users who have set the preference `internal`. */
   protected override async addModules(
     moduleManager: ModuleManager,
     menubar: HTMLElement,
@@ -55,7 +55,7 @@ export class ParavisionApplicationElement extends ViewerApplicationElement {
     attempt(this.openStudy(file));
   }
 
-  /** Studies and jobs need a path, which only the desktop tells; an image brings its voxels along. */
+  /** Opens a dropped file. Studies and jobs need its path, which is only known on the desktop. */
   private async openStudy(file: File & { path?: string }): Promise<void> {
     const { path = "", name } = file;
     if (path.length < 2 && /\.nii(\.gz)?$/i.test(name)) return this.loadImage(file, 0);

@@ -22,7 +22,7 @@ import {
   type ApplicationState,
 } from "./applicationdocument.js";
 
-/** An application with a state to keep. */
+/** The members of an application that state files need. */
 interface StatefulApplication {
   applicationName: string;
   VIEWERS: Viewer[];
@@ -35,11 +35,11 @@ interface StatefulApplication {
   getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[];
 }
 
-/** Keeps the state of an application in files, and hands the states of others over to them. */
+/** Saves and loads the state of an application. Hands states of other applications over to these. */
 export class StateFiles {
   constructor(private readonly app: StatefulApplication) {}
 
-  /** Writes the state, which is then also the one that `restoreState` brings back. */
+  /** Saves the present state to a file, and also stores it for `restoreState`. */
   async save(
     handle: FileHandle | object | null | undefined,
     storeImages: boolean,
@@ -71,7 +71,7 @@ export class StateFiles {
     }
   }
 
-  /** Restores a state file, or leads to the application that wrote it. */
+  /** Restores a state file. If another application wrote it, offers to open it there. */
   load(handle: FileHandle): Promise<"Done"> {
     const name = genericio.getFixedLoadFileName(handle);
     return awaitChoice(this.app.VIEWERS, (asked) =>
@@ -118,7 +118,7 @@ export class StateFiles {
     }
   }
 
-  /** For a state out of a file, where landmarks and lines then lie as well. */
+  /** Restores a state from a file. Its landmarks and lines then count as saved. */
   private restoreSaved(state: Partial<ApplicationState>, name: string): boolean {
     const { app } = this;
     const changed = app.getWorkReplacedBy(state);
@@ -127,7 +127,7 @@ export class StateFiles {
     return isRestored;
   }
 
-  /** Brings back the state that was stored last. */
+  /** Restores the state that was stored last. */
   async retrieve(): Promise<void> {
     const { app } = this;
     const state = app.saveState;
@@ -138,11 +138,11 @@ export class StateFiles {
     );
   }
 
-  /** Shows the way to the application that wrote the state, which waits there for those who go. */
+  /** Shows a link to the application that wrote the state. Users who follow it find the state there. */
   private async handOver(stored: ApplicationDocument, filename: string): Promise<void> {
     let way: string | TemplateResult = await whyNotThere(stored.app);
     if (!way) {
-      // A double click goes to one and the same place.
+      // Both clicks of a double click use the same mark, and so lead to the same address.
       const mark = createMark();
       const follow = async (event: Event) => {
         event.preventDefault();
@@ -171,7 +171,7 @@ export class StateFiles {
     );
   }
 
-  /** Restores the state that another page has handed over; `called` says which. */
+  /** Restores a state that another page has handed over. `called` is its mark in the address. */
   async restoreHandedOver(called: string): Promise<void> {
     let found;
     try {

@@ -4,7 +4,7 @@ import { replaceWork } from "../../coreweb/unsavedwork.js";
 import type { ModuleManager } from "../viewer/pagetools.js";
 import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 
-/** An application whose state and images the panel moves. */
+/** The members of an application that the transfer tool needs. */
 interface TransferringApplication {
   VIEWERS: BaseViewerElement[];
   num_independent_viewers: number;
@@ -15,10 +15,10 @@ interface TransferringApplication {
 
 type Row = [type: webutil.WidgetStyle, buttons: Record<string, () => unknown>];
 
-/** What images and overlays can be moved between two viewers, or within one. */
+/** The buttons that move images and overlays between two viewers, or within one. */
 function transferRows(app: TransferringApplication, manager: ModuleManager): Row[] {
   const { VIEWERS } = app;
-  // An empty source replaces nothing.
+  // If there is nothing to move, no image is replaced.
   const toImage = (from: number, to: number) => () =>
     replaceWork(
       () => VIEWERS[to].getImagesReplacedBy(VIEWERS[from].getobjectmap()),
@@ -70,8 +70,8 @@ function transferRows(app: TransferringApplication, manager: ModuleManager): Row
 }
 
 /**
- * A panel that keeps and brings back the application's state and moves images between viewers; the
- * menu gets an entry that opens it.
+ * Creates the transfer tool, a panel that stores and restores the application's state and moves images
+ * between viewers. Adds an entry to the menu that opens it.
  */
 export function createTransferTool(
   app: TransferringApplication,
@@ -104,7 +104,7 @@ export function createTransferTool(
   webutil.createMenuItem(editmenu);
   webutil.createMenuItem(editmenu, name, () => {
     panel.show();
-    // The layout of the first viewer may lie in a hidden tab.
+    // The panel is docked beside the first viewer, which may be in a hidden tab.
     app.setVisibleTab(1);
   });
 }

@@ -1,4 +1,4 @@
-/** One viewer's content for all pages of the system. */
+/** Copies and pastes the content of a viewer, also from page to page. */
 import { reasonText } from "../../core/reasontext.js";
 import * as clipboard from "../../coreweb/qivweb_clipboard.js";
 import { copyOverlay, readImages, writeImages } from "../../coreweb/stateimages.js";
@@ -10,12 +10,13 @@ import type { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 
 const imagesOf = (viewer: BaseViewerElement) => [viewer.getimage(), viewer.getobjectmap()];
 
-/** Which part of which copy an image is, and with which content. */
+/** For each copied or pasted image, the copy to which it belongs, and its revision at that time. */
 const origins = new WeakMap<object, { part: string; revision: Revision }>();
 
+/** Names the image (0) or the overlay (1) of a copy. */
 const partOf = (copy: unknown, i: number) => `${String(copy)} ${i}`;
 
-/** `images` are the image and the overlay of a copy. */
+/** Notes to which copy an image and its overlay belong. */
 function rememberOrigins(images: unknown[], copy: unknown): void {
   images.forEach((image, i) => {
     if (!(image instanceof QivWebImage)) return;
@@ -55,7 +56,10 @@ interface PastedState {
   copy?: unknown;
 }
 
-/** What the viewer still shows of the same copy stays, with all that belongs to it. */
+/**
+ * Replaces the images of a pasted state by those on show, as far as these come from the same copy and
+ * haven't changed since. So they keep everything that belongs to them.
+ */
 function keepShown(viewer: BaseViewerElement, state: PastedState): PastedState {
   const [image, overlay] = imagesOf(viewer).map((shown, i) => {
     const origin = shown && origins.get(shown);
@@ -82,7 +86,7 @@ export async function pasteViewer(viewer: BaseViewerElement): Promise<void> {
         asked,
         placesIn(viewer),
         () => viewer.getImagesReplacedByState(state).filter((image) => !pasted.includes(image)),
-        // How the page is divided belongs to this page.
+        // The division between the page's viewers stays as it is.
         () => void viewer.setElementState({ ...state, viewerleft: undefined }),
       );
     });

@@ -4,7 +4,7 @@ import * as dbase from "../../core/qivweb_dbase.js";
 import * as userpreferences from "../../core/qivweb_userpreferences.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 
-/** Where the makers of the browser tell how to be asked for the folder of each download. */
+/** The browser's help page on how to choose a folder for each download. */
 const downloadHelp = "https://support.google.com/chrome/answer/95759";
 
 const savingAdvice = html`
@@ -38,14 +38,14 @@ function orientationReminder(orientation: string): TemplateResult {
   `;
 }
 
-/** "offline" while the browser serves the pages out of its own store. */
+/** Contains "offline" while the browser takes the pages from its own store. */
 function readServiceMode(): Promise<unknown> {
   return platform.environment === "desktop" ? Promise.resolve("") : dbase.getItem("mode");
 }
 
 /**
- * Greets the user, until told not to, and whenever images are reoriented as they load; always when
- * forced.
+ * Shows the welcome dialog, unless the user has turned it off. It appears nevertheless if images are
+ * reoriented when they are loaded, or with `force`.
  */
 export async function showWelcomeDialog(force: boolean): Promise<void> {
   const [orientation, showwelcome, about, mode] = await Promise.all([
@@ -85,6 +85,6 @@ export async function showWelcomeDialog(force: boolean): Promise<void> {
     buttons,
   });
   header.querySelector(".btn-close")!.remove();
-  // The text below has headings of the levels 4 and 5.
+  // The title's level must be above those of the headings in the message, which are 4 and 5.
   titlediv.ariaLevel = "3";
 }
