@@ -81,7 +81,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   await expect.poll(() => fs.existsSync(job)).toBe(true);
   void desktop.answerDialog(path.join(folder, "elsewhere.json"));
   await page.getByRole("button", { name: "Save", exact: true }).click();
-  await page.getByText("only the images that lie beside it").waitFor();
+  await page.getByText("A job only finds images in its own folder").waitFor();
   await kinds.first().selectOption("None");
   void desktop.answerDialog(job);
   await page.getByRole("button", { name: "Load Existing Job" }).click();
