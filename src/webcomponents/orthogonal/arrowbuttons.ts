@@ -5,7 +5,7 @@ export interface ArrowActions {
   /** Moves the cursor by a slice along an image axis, or by a frame along axis 3. */
   step(axis: number, by: -1 | 1): void;
   playStopMovie(play: boolean): void;
-  /** Makes the movie faster by this many frames per second. */
+  /** Changes the rate of the movie by this many frames per second. */
   changeRate(by: number): void;
 }
 

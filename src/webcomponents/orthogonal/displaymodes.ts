@@ -20,7 +20,7 @@ export type ViewportRow = [Qiv_Viewport, Qiv_Viewport, Qiv_Viewport, Qiv_Viewpor
 /** The place of a view, as parts of the canvas from its bottom left corner. */
 type Corners = [x0: number, y0: number, x1: number, y1: number];
 
-/** Views at this place, and at the other hidden ones, are too small to be drawn. */
+/** This place and the next ones are for hidden views. They are too small to be drawn. */
 const nowhere: Corners = [0, 0, 0, 0];
 const hiddenAtLeft: [Corners, Corners, Corners] = [
   [0, 0, 0.01, 0.01],

@@ -448,7 +448,6 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     return create(image, slices, decorations, transparent, drawimages, overlay);
   }
 
-  /** Shows the patient from the left (0), from behind (1) or from above (2); `back` turns this round. */
   set3dview(plane: number, back = false): void {
     const view = this.scenes.views[3];
     const element = present(this.scenes.imageObjects)?.[3];
@@ -479,7 +478,6 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.requestDraw();
   }
 
-  /** Applies a display mode. Returns the places of its views and of the area left free. */
   setRenderMode(mode = 3): ViewportRow {
     this.setrendermodeinternal(mode, true);
     this.updateDatGUIControllers();

@@ -16,7 +16,7 @@ export function findPartner<Kind extends HTMLElement>(
   return null;
 }
 
-/** Finds a partner in the way of `findPartner`, but throws if there is none. */
+/** Finds a partner like `findPartner`, but throws an error if there is none. */
 export function requirePartner<Kind extends HTMLElement>(
   element: HTMLElement,
   attribute: string,

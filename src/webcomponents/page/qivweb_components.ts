@@ -10,7 +10,10 @@ declare global {
   }
 }
 
-/** The pictures' folder. On the desktop the usual one is a path on the disk, unfit for links. */
+/**
+ * The folder with the pictures. On the desktop `getWebPageImagePath` gives a path on the disk, from which
+ * pages can't show pictures.
+ */
 const images = platform.environment === "desktop" ? "./images" : webutil.getWebPageImagePath();
 const defaultLogo = `${images}/qivara.png`;
 const launcher = "./index.html";

@@ -178,7 +178,10 @@ export class QivWebDialogElement extends HTMLElement {
     this.hide();
   }
 
-  /** The element that takes dropped files. Open dialogs block it: files dropped there aren't for it. */
+  /**
+   * The element that opens files dropped on the page. An open dialog blocks it, as a file dropped on the
+   * dialog isn't meant for the page.
+   */
   private dropElement() {
     return document.querySelector("qivweb-draganddropelement");
   }

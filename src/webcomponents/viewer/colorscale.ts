@@ -26,7 +26,7 @@ export interface ScaleSpace {
 
 /** Baseline of the numbers below the bars, in pixels from the bottom of the canvas. */
 export const baseline = 4;
-/** Lower end of the ticks, which begin within the bars. 1 is the lower edge of the bars. */
+/** How far down the ticks reach from the top of the bars, as a multiple of the bars' height. */
 export const tickEnd = 1.4;
 
 /** Writes a value with enough digits to tell the labels of a small range apart. */

@@ -52,7 +52,10 @@ export interface PaintTool extends HTMLElement {
 
 /** Builds the menus of the processing modules, and moves images between viewers. */
 export interface ModuleManager extends HTMLElement {
-  /** Creates the menus. The registration menu is the last one. Null: the page has no such menu. */
+  /**
+   * Creates the menus and returns them, the registration menu last. Null stands for a menu that the page
+   * doesn't have.
+   */
   initializeElements(menubar: HTMLElement, viewers: Viewer[]): Promise<(HTMLElement | null)[]>;
   transferImages(from: number, to: number): unknown;
   transferImageToOverlay(from: number, to: number): unknown;

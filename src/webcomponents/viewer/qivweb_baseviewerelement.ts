@@ -279,7 +279,6 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
     return true;
   }
 
-  /** `plainmode` tells whether the overlay holds labels; null lets `colormapmode` decide. */
   setobjectmap(
     overlay: QivWebImage,
     plainmode: boolean | null = false,
@@ -341,8 +340,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   }
 
   /**
-   * Tells observers of a new image or overlay. If headers leave sides or places in doubt, also warns
-   * the user, but not twice in a row of the same thing.
+   * Tells observers of a new image or overlay. Also warns the user if headers leave sides or places in
+   * doubt, unless the last warning was the same.
    */
   private announce(change: ImageChange): void {
     const { shown, links } = this;

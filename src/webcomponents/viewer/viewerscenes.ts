@@ -64,7 +64,7 @@ export class ViewerScenes<Shown extends SceneObject = SceneObject> {
     const { renderer } = this.viewer.internal.layoutcontroller!;
     const { plane, width, far } = options;
     const scene = new Scene();
-    // A surface reflects the light in all directions, divided by π. So this makes up for it.
+    // Surfaces reflect light divided by π. This makes up for it, so that images keep their brightness.
     scene.add(new AmbientLight(0xffffff, Math.PI));
     // The camera's top and bottom are swapped on purpose: controls and slices rely on it.
     const camera = new OrthographicCamera(-width, width, -width, width, 0.01, far);

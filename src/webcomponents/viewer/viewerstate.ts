@@ -18,7 +18,7 @@ export interface ViewerElementState {
   subviewers?: CameraRecord[];
   /** The grid of the image. The stored places and cameras refer to it. */
   grid?: KeptGrid;
-  /** Whether there was an overlay. Only then the stored colours of overlays mean anything. */
+  /** Whether there was an overlay. If not, the stored colours of overlays mean nothing. */
   hasOverlay?: boolean;
   /** The values of the viewer's own controls. */
   data?: object;

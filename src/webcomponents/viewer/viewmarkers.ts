@@ -11,7 +11,7 @@ interface Glyph {
   radius: number;
 }
 
-/** A glyph at each of the places. */
+/** Builds the shapes of marks at several places. */
 function createGlyphs(
   { length, thickness, radius }: Glyph,
   places: readonly Vec3[],
