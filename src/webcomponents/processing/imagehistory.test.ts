@@ -33,3 +33,21 @@ test.each<[string, boolean, (work: object) => void, [unsaved: boolean, hand: boo
   expect(back && [isUnsaved(back), isHandwork(back)]).toEqual(expected);
   expect(back?.computeHash()).toBe(expected ? image.computeHash() : undefined);
 });
+
+test("corrections made by hand count until nobody can redo them", () => {
+  const [scan, loaded, made, corrected] = Array.from({ length: 4 }, () => new QivWebImage());
+  for (const image of [made, corrected]) markAsUnsaved(image);
+  markAsEdited(corrected);
+  const place = (image: QivWebImage) => [{ image, options: { viewersource: "overlay" } }];
+  const history = new ImageHistory(() => ({ viewer1: scan }));
+  for (const replaced of [loaded, made]) history.keep(place(replaced));
+  for (const [back, replaced] of [
+    [made, corrected],
+    [loaded, made],
+  ]) {
+    expect(history.walk(true)![0].image).toBe(back);
+    history.exchange(place(replaced));
+  }
+  expect(history.getWork([scan])).toEqual([made, corrected]);
+  expect(history.getWorkLostWith(place(loaded))).toEqual([corrected]);
+});
