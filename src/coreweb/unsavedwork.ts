@@ -156,16 +156,16 @@ async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
   if (lost.length === 0) return true;
   const [names, loss] = describeLoss(lost);
   const isHidden = lost.some((part) => behind.includes(part));
-  const advice = isHidden
-    ? "Undo, or Redo in the menu More, of a module's panel brings back what is not on show."
-    : "";
+  const way = isHidden
+    ? "Cancel, then Undo or Redo (under More) in a module's panel until it is on show,"
+    : "Cancel";
   return new Promise((resolve) => {
     let agreed = false;
     // The first button has the focus, so a hasty Enter loses nothing.
     showDialog({
       message: html`
         <p><strong>${names}</strong> ${loss}.</p>
-        <p class="mb-0">To keep your work, choose Cancel and save it. ${advice}</p>
+        <p class="mb-0">To keep your work, choose ${way} and save it.</p>
       `,
       buttons: [
         { name: "Cancel" },
