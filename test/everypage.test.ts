@@ -203,3 +203,51 @@ test("a page looks as usual when its style sheets come after its image", async (
   await page.close();
   await usual.close();
 });
+
+test.each<[name: string, address: string, color: number[], show: Act]>([
+  [
+    "the lines through a chosen node",
+    "connviewer.html",
+    [255, 136, 0],
+    async (page) => {
+      await page.locator(".alert", { hasText: "Connectivity Viewer initialized" }).waitFor();
+      await page.keyboard.press("n");
+    },
+  ],
+  [
+    "landmarks",
+    `editor.html?${image}`,
+    [255, 0, 0],
+    async (page) => {
+      await alertOf(page, "info").filter({ hasText: "Image loaded" }).waitFor();
+      await page.evaluate(() => {
+        const points = [[60, 100, 90]];
+        const set = { qivformat: "Landmarks", points, names: ["mark"], color: "#ff0000", size: 4 };
+        const editor = document.querySelector("qivweb-landmarkcontrolelement")!;
+        editor.setElementState({ sets: [JSON.stringify(set)] });
+        document.querySelector("qivweb-orthogonalviewer")!.setcoordinates([30, 50, 45]);
+      });
+    },
+  ],
+])("%s grow with the snapshot", async (_, address, color, show) => {
+  const page = await openPage(user, address);
+  await show(page);
+  /** The share of each snapshot that has the colour. Lines of one pixel would lose theirs. */
+  const [usual, large] = await page.evaluate(async (color) => {
+    const snapshot = document.querySelector("qivweb-snapshotelement")!;
+    const shares = [];
+    for (const scale of [1, 4]) {
+      snapshot.setElementState({ scale, crop: false });
+      const canvas = await snapshot.getTestImage();
+      const { data } = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+      const hasColor = (pixel: number) =>
+        color.every((value, part) => Math.abs(value - data[pixel + part]) < 4);
+      let count = 0;
+      for (let pixel = 0; pixel < data.length; pixel += 4) if (hasColor(pixel)) count++;
+      shares.push(count / data.length);
+    }
+    return shares;
+  }, color);
+  expect(large).toBeGreaterThanOrEqual(usual);
+  await page.close();
+});

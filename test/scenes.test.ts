@@ -75,6 +75,10 @@ test("known voxels have the colours of the transfer functions, and left is on th
     return expected.some((value, part) => Math.abs(value - seen[part]) > 1.5);
   });
   expect(wrong).toEqual([]);
+  // Whatever lies behind an image can be seen beside the head, in the 3D view as well.
+  const beside = samples.filter(({ colors }) => colors.every(([, , , alpha]) => alpha === 0));
+  expect(new Set(beside.map(({ view }) => view)).size).toBe(4);
+  expect(beside.filter(({ seen: [, , , alpha] }) => alpha > 0)).toEqual([]);
   const labelled = samples.filter(({ colors: [, over] }) => over[3] > 0);
   expect(labelled.length).toBeGreaterThan(50);
 

@@ -159,10 +159,8 @@ export class BrainScene {
     const start = new Vector3(width + lobeoffset, -axisoffset[1], -axisoffset[2]);
     this.axes = [-lobeoffset, 221, 170].map((end, axis) => {
       const points = [start, start.clone().setComponent(axis, end)];
-      const line = new Line(
-        new BufferGeometry().setFromPoints(points),
-        new LineBasicMaterial({ color: 0xff8800 }),
-      );
+      const geometry = new BufferGeometry().setFromPoints(points);
+      const line = keepWide(new Line(geometry, new LineBasicMaterial({ color: 0xff8800 })));
       line.visible = false;
       return line;
     });

@@ -2,6 +2,7 @@ import { Mesh, MeshBasicMaterial, type BufferGeometry } from "three";
 import type { Vec3 } from "../../core/types.js";
 import { createcopies, createcore } from "../../coreweb/qiv_3dcrosshairgeometry.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
+import { keepWide } from "../../coreweb/scenerenderer.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 
 /** The shape of a mark: a cross of three bars with a ball in its middle. Sizes are in millimetres. */
@@ -76,7 +77,7 @@ export class ViewMarkers {
         isVolume ? this.solidMaterial : this.sliceMaterial,
       );
       mesh.renderOrder = isVolume ? 0 : 1;
-      view.scene.add(mesh);
+      view.scene.add(isVolume ? mesh : keepWide(mesh));
       this.meshes.push(mesh);
     });
   }
