@@ -7,13 +7,13 @@ import {
   aboutCentre,
   readBrain,
   register,
-  seeThrough,
-  wayBack,
+  resliceBrain,
   withBlocks,
   worsen,
   type Brain,
 } from "../dovozavadi/test/brains.js";
 import { startLibrary } from "../dovozavadi/test/library.js";
+import { invertLinear } from "../src/dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../src/dataobjects/qivweb_basetransformation.js";
 import { QivWebComboTransformation } from "../src/dataobjects/qivweb_combotransformation.js";
 import { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
@@ -45,15 +45,15 @@ function readHead(name: string): Promise<Head> {
     const scan = await readBrain(file);
     const mask = await readBrain(place(`${name}-brain`));
     const parts = { ...mask, data: mask.data.map((value) => (value > 0 ? 2 : 1)) };
-    return { scan, parts: seeThrough(library, parts, unmoved, 0, scan) };
+    return { scan, parts: resliceBrain(library, parts, unmoved, 0, scan) };
   };
   if (!heads.has(name)) heads.set(name, read());
   return heads.get(name)!;
 }
 
 function turn({ scan, parts }: Head): Head {
-  const way = wayBack(aboutCentre(scan, [8, -6, 5, 12, -8, 20]));
-  return { scan: seeThrough(library, scan, way), parts: seeThrough(library, parts, way, 0) };
+  const way = invertLinear(aboutCentre(scan, [8, -6, 5, 12, -8, 20]));
+  return { scan: resliceBrain(library, scan, way), parts: resliceBrain(library, parts, way, 0) };
 }
 
 /** Removes the neck, the lower third of the head, and a little of the front. */
@@ -84,7 +84,7 @@ function shrink({ scan, parts }: Head): Head {
 
 /** The Dice coefficient of the two brains, in the area that both images cover. */
 function overlap(reference: Head, target: Head, found: QivWebBaseTransformation): number {
-  const seen = seeThrough(library, target.parts, found, 0, reference.scan).data;
+  const seen = resliceBrain(library, target.parts, found, 0, reference.scan).data;
   let both = 0;
   let sum = 0;
   for (const [n, part] of reference.parts.data.entries()) {

@@ -11,8 +11,7 @@ import {
   pointsOf,
   readBrain,
   register,
-  seeThrough,
-  wayBack,
+  resliceBrain,
   withBlocks,
   worsen,
   type Brain,
@@ -20,6 +19,7 @@ import {
 } from "../dovozavadi/test/brains.js";
 import { startLibrary } from "../dovozavadi/test/library.js";
 import type { LoadedLibrary } from "../dovozavadi/loader.js";
+import { invertLinear } from "../src/dataobjects/qiv_transformationutil.js";
 import { QivWebComboTransformation } from "../src/dataobjects/qivweb_combotransformation.js";
 import { QivWebLinearTransformation } from "../src/dataobjects/qivweb_lineartransformation.js";
 import { tellIfSlow } from "./measure.js";
@@ -56,7 +56,7 @@ test.each([
 ])("%s", (name, parameters, mode, limit, contrast) => {
   const truth = aboutCentre(brain, parameters);
   const data = brain.data.map((value) => (value > 0 ? contrast(value) : 0));
-  const target = worsen(seeThrough(library, { ...brain, data }, wayBack(truth)));
+  const target = worsen(resliceBrain(library, { ...brain, data }, invertLinear(truth)));
   const { result, seconds } = time(() => {
     const linear = new QivWebLinearTransformation();
     return register(library, "runLinearRegistrationWASM", linear, brain, target, 0, { mode });
@@ -71,7 +71,7 @@ test("affine, a smaller head with its skull onto the brain", async () => {
   const head = await readBrain("mean_reg2mean.nii.gz");
   const data = head.data.map((value) => (value > 5 ? 200 - value : 0));
   const truth = aboutCentre(head, [0, 0, 20, 15, 10, -10, 0.9, 0.9, 0.9, 0, 0, 0]);
-  const target = worsen(seeThrough(library, { ...head, data }, wayBack(truth)));
+  const target = worsen(resliceBrain(library, { ...head, data }, invertLinear(truth)));
   const { result, seconds } = time(() => {
     const linear = new QivWebLinearTransformation();
     return register(library, "runLinearRegistrationWASM", linear, brain, target, 0, { mode: 3 });
@@ -87,7 +87,7 @@ test.each([
   ["non-linear, a head with its skull", "mean_reg2mean.nii.gz"],
 ])("%s", async (name, file) => {
   const bending = bend(brain);
-  const target = worsen(seeThrough(library, await readBrain(file), bending));
+  const target = worsen(resliceBrain(library, await readBrain(file), bending));
   const linear = new QivWebLinearTransformation();
   register(library, "runLinearRegistrationWASM", linear, brain, target, 0, { mode: 3 });
   const { result, seconds } = withBlocks(library, [linear], (block) =>

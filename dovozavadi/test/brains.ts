@@ -1,6 +1,5 @@
 /** Pairs of brains whose transformation is known, for tests and benchmarks of registration. */
 import { resolve } from "node:path";
-import { inverse, Matrix } from "ml-matrix";
 import { release_memory } from "../../src/core/qiv_wasmutils.js";
 import type { QivWebBaseTransformation } from "../../src/dataobjects/qivweb_basetransformation.js";
 import { QivWebGridTransformation } from "../../src/dataobjects/qivweb_gridtransformation.js";
@@ -65,12 +64,6 @@ export function aboutCentre({ dimensions, spacing }: Brain, parameters: number[]
   return transformation;
 }
 
-export function wayBack(transformation: QivWebLinearTransformation): QivWebLinearTransformation {
-  const result = new QivWebLinearTransformation();
-  result.setMatrix(inverse(new Matrix(transformation.getMatrix())).to2DArray());
-  return result;
-}
-
 /** Makes a grid with smooth displacements of up to 8 mm. */
 export function bend({ dimensions, spacing }: Brain): QivWebGridTransformation {
   const step = 40;
@@ -105,8 +98,8 @@ export function withBlocks<Result>(
   }
 }
 
-/** The brain as seen through a transformation, on its own grid or that of another image. */
-export function seeThrough(
+/** Reslices a brain with a transformation, on its own grid or that of another image. */
+export function resliceBrain(
   library: LoadedLibrary,
   brain: Brain,
   transformation: QivWebBaseTransformation,

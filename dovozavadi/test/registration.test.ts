@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, test } from "vitest";
+import { invertLinear } from "../../src/dataobjects/qiv_transformationutil.js";
 import type { QivWebBaseTransformation } from "../../src/dataobjects/qivweb_basetransformation.js";
 import { QivWebComboTransformation } from "../../src/dataobjects/qivweb_combotransformation.js";
 import { QivWebGridTransformation } from "../../src/dataobjects/qivweb_gridtransformation.js";
@@ -16,8 +17,7 @@ import {
   randomNumbers,
   readBrain,
   register,
-  seeThrough,
-  wayBack,
+  resliceBrain,
   withBlocks,
   worsen,
   type Brain,
@@ -49,7 +49,7 @@ describe("linear registration", () => {
   ])("%s", (_name, parameters, contrast, options, limit) => {
     const truth = aboutCentre(brain, parameters);
     const data = brain.data.map((value) => (value > 0 ? contrast(value) : 0));
-    const target = worsen(seeThrough(library, { ...brain, data }, wayBack(truth)));
+    const target = worsen(resliceBrain(library, { ...brain, data }, invertLinear(truth)));
     const result = new QivWebLinearTransformation();
     register(library, "runLinearRegistrationWASM", result, brain, target, 0, options);
     expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(truth))).toBeLessThan(limit);
@@ -57,7 +57,7 @@ describe("linear registration", () => {
 
   test("finds motion between frames whose last slices lost a part when they were moved", () => {
     const grid = { dimensions: [60, 72, 20], spacing: [3, 3, 5] };
-    const still = seeThrough(library, brain, aboutCentre(brain, [0, 0, 40]), 1, {
+    const still = resliceBrain(library, brain, aboutCentre(brain, [0, 0, 40]), 1, {
       ...brain,
       ...grid,
     });
@@ -66,8 +66,8 @@ describe("linear registration", () => {
       [1, -1, 0.5, 2, 0, -1],
     ].map((pose) => {
       const way = aboutCentre(still, pose);
-      const moved = seeThrough(library, still, wayBack(way), 1);
-      const back = mappingOf(wayBack(way));
+      const moved = resliceBrain(library, still, invertLinear(way), 1);
+      const back = mappingOf(invertLinear(way));
       moved.data.forEach((_, n, data) => {
         const voxel = [n % 60, Math.floor(n / 60) % 72, Math.floor(n / 60 / 72)];
         const [, , height] = back(voxel.map((index, axis) => index * grid.spacing[axis]) as Point);
@@ -83,7 +83,7 @@ describe("linear registration", () => {
   test("finds a brain in its head, also in a coarse scan that is dark for bright", async () => {
     const head = await readBrain("mean_reg2mean.nii.gz");
     const truth = aboutCentre(head, far);
-    const target = worsen(seeThrough(library, head, wayBack(truth)));
+    const target = worsen(resliceBrain(library, head, invertLinear(truth)));
     const errorFrom = (reference: Values) => {
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, reference, target, 0, {});
@@ -102,14 +102,14 @@ describe("linear registration", () => {
     const otherContrast = (value: number) => (value > 5 ? 200 - value : 0);
     const head = { data: Float32Array.from(data, otherContrast), dimensions, spacing };
     const truth = aboutCentre(head, [0, 0, 20, 15, 10, -10, 0.9, 0.9, 0.9, 0, 0, 0]);
-    const target = worsen(seeThrough(library, head, wayBack(truth)));
+    const target = worsen(resliceBrain(library, head, invertLinear(truth)));
     const errorOf = (reference: Brain, image: Brain, way: QivWebLinearTransformation) => {
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, reference, image, 0, { mode: 3 });
       return meanDistance(pointsOf(brain), mappingOf(result), mappingOf(way));
     };
     expect(errorOf(brain, target, truth)).toBeLessThan(0.5);
-    expect(errorOf(target, brain, wayBack(truth))).toBeLessThan(0.5);
+    expect(errorOf(target, brain, invertLinear(truth))).toBeLessThan(0.5);
   });
 
   describe("another person, in a T2 scan", () => {
@@ -128,7 +128,7 @@ describe("linear registration", () => {
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, reference, target, 0, { mode: 3 });
       const where = { ...shown, data: shown.data.map((value) => (value > 0 ? 1 : 0)) };
-      const found = seeThrough(library, brainOfTarget, result, 0, shown);
+      const found = resliceBrain(library, brainOfTarget, result, 0, shown);
       return overlaps(where, found).get(1)!;
     };
 
@@ -199,7 +199,7 @@ describe("linear registration", () => {
       { first: 25, pose: [6, -4, 3, 5, 3, -4] },
     ].map(({ first, pose }) => {
       const truth = aboutCentre(brain, pose);
-      const seen = seeThrough(library, dark, wayBack(truth), 1, { ...dark, ...grid });
+      const seen = resliceBrain(library, dark, invertLinear(truth), 1, { ...dark, ...grid });
       const slices = seen.data.slice(first * width * depth, (first + count) * width * depth);
       const target = worsen({ ...grid, data: slices, dimensions: [width, depth, count] });
       const result = new QivWebLinearTransformation();
@@ -275,7 +275,7 @@ describe("linear registration", () => {
       [180, 4, 5],
     ]) {
       const way = aboutCentre(head, [4, 3, -5, ...turns]);
-      const target = worsen(seeThrough(library, head, wayBack(way), 1));
+      const target = worsen(resliceBrain(library, head, invertLinear(way), 1));
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, brain, target, 0, options);
       expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(way))).toBeLessThan(0.5);
@@ -288,7 +288,7 @@ describe("linear registration", () => {
   test("trusts few voxels with noise no more than they tell", () => {
     const truth = aboutCentre(brain, far);
     const data = brain.data.map((value) => (value > 0 ? 140 - value : 0));
-    const seen = seeThrough(library, { ...brain, data }, wayBack(truth));
+    const seen = resliceBrain(library, { ...brain, data }, invertLinear(truth));
     const spacing = [6, 6, 6];
     const coarse = call(library, "resampleImageWASM", seen, { spacing }, 0);
     const target = worsen({ ...coarse, data: Float32Array.from(coarse.data) }, { noise: 0.1 });
@@ -299,7 +299,7 @@ describe("linear registration", () => {
 
   test("sees past a few wild voxels, and refuses images that show nothing, or nothing in common", () => {
     const truth = aboutCentre(brain, far);
-    const target = worsen(seeThrough(library, brain, wayBack(truth)));
+    const target = worsen(resliceBrain(library, brain, invertLinear(truth)));
     for (let n = 0; n < 20; n++) target.data[300001 + 10007 * n] = 1e9;
     const result = new QivWebLinearTransformation();
     register(library, "runLinearRegistrationWASM", result, brain, target, 0, {});
@@ -323,7 +323,7 @@ describe("linear registration", () => {
 
   test.each([0, 1, 2, 3, 4, 5, 6])("tells the parameters of its matrix in mode %i", (mode) => {
     const truth = aboutCentre(brain, [...far, 1.1, 0.9, 1.08, 10, -15, 20]);
-    const target = seeThrough(library, brain, wayBack(truth));
+    const target = resliceBrain(library, brain, invertLinear(truth));
     const options = { mode, resolution: 4, return_vector: "true" };
     const { data } = call(library, "runLinearRegistrationWASM", brain, target, 0, options, 0);
     const parameters = { data: data.slice(16, 28), dimensions: [12] };
@@ -342,8 +342,8 @@ describe("linear registration", () => {
       [0, 0, 0, 1],
     ]);
     const truth = mappingOf(aboutCentre(brain, [3, 2, -4, 5, 0, 8]), initial);
-    const back = [initial, aboutCentre(brain, [3, 2, -4, 5, 0, 8])].map(wayBack);
-    const target = seeThrough(library, seeThrough(library, brain, back[1]), back[0]);
+    const back = [initial, aboutCentre(brain, [3, 2, -4, 5, 0, 8])].map(invertLinear);
+    const target = resliceBrain(library, resliceBrain(library, brain, back[1]), back[0]);
     const result = new QivWebLinearTransformation();
     withBlocks(library, [initial], (block) =>
       register(library, "runLinearRegistrationWASM", result, brain, target, block, {
@@ -357,7 +357,10 @@ describe("linear registration", () => {
     const slice = call(library, "extractImageSliceWASM", brain, { plane: 2 }, 0);
     const flat = { ...slice, data: Float32Array.from(slice.data), spacing: [2, 2, 2] };
     const truth = aboutCentre(flat, [8, -5, 0, 0, 0, angle]);
-    const target = worsen(seeThrough(library, flat, wayBack(truth)), { noise: 0, shading: 0.4 });
+    const target = worsen(resliceBrain(library, flat, invertLinear(truth)), {
+      noise: 0,
+      shading: 0.4,
+    });
     const result = new QivWebLinearTransformation();
     const options = { return_vector: true };
     register(library, "runLinearRegistrationWASM", result, flat, target, 0, options);
@@ -375,9 +378,9 @@ describe("non-linear registration", () => {
     const bending = bend(brain);
     const leaning = aboutCentre(brain, [3, -2, 2, 4, 0, 5, 1.04, 0.96, 1.03]);
     const seen = (image: Brain, interpolation: number) =>
-      seeThrough(
+      resliceBrain(
         library,
-        seeThrough(library, image, leaning, interpolation),
+        resliceBrain(library, image, leaning, interpolation),
         bending,
         interpolation,
       );
@@ -404,8 +407,8 @@ describe("non-linear registration", () => {
     expect(left).toBeLessThan(0.2 * displaced);
     expect(leastVolume(pointsOf(brain), mappingOf(result))).toBeGreaterThan(0);
 
-    const before = overlaps(areas, seeThrough(library, targetAreas, linear, 0));
-    const after = overlaps(areas, seeThrough(library, targetAreas, result, 0));
+    const before = overlaps(areas, resliceBrain(library, targetAreas, linear, 0));
+    const after = overlaps(areas, resliceBrain(library, targetAreas, result, 0));
     const gains = [...before].map(([area, overlap]) => after.get(area)! - overlap);
     expect(Math.min(...gains)).toBeGreaterThan(-0.04);
     expect(gains.reduce((sum, gain) => sum + gain, 0) / gains.length).toBeGreaterThan(0.05);
@@ -433,13 +436,13 @@ describe("non-linear registration", () => {
     const otherContrast = (value: number) => (value > 5 ? 200 - value : 0);
     const head = { ...brain, data: Float32Array.from(data, otherContrast) };
     const bending = bend(brain);
-    const bent = (image: Brain) => worsen(seeThrough(library, image, bending));
+    const bent = (image: Brain) => worsen(resliceBrain(library, image, bending));
     expect(leftAfter(bending, brain, bent(head))).toBeLessThan(0.4);
     expect(leftAfter(bending, head, bent(brain), brain)).toBeLessThan(0.8);
   });
 
   test("tells the few shades of a brain apart between the air and the bone of a CT scan", () => {
-    const target = seeThrough(library, brain, bend(brain));
+    const target = resliceBrain(library, brain, bend(brain));
     const [nx, ny] = brain.dimensions;
     const boneUpTo = 2 * nx * ny;
     const data = target.data.map((value, n) => {
@@ -462,7 +465,7 @@ describe("non-linear registration", () => {
       );
       return worsen({ ...image, data: voxels });
     };
-    const target = withBrain(seeThrough(library, head, smaller));
+    const target = withBrain(resliceBrain(library, head, smaller));
     const unmoved = new QivWebLinearTransformation();
     expect(leftAfter(unmoved, withBrain(head), target, brain)).toBeLessThan(0.95);
   });
@@ -479,7 +482,7 @@ describe("non-linear registration", () => {
       }
     }
     const noisy = (image: Brain) => worsen(image, { shading: 0 });
-    const target = noisy(seeThrough(library, spots, bend(brain)));
+    const target = noisy(resliceBrain(library, spots, bend(brain)));
     expect(leftAfter(bend(brain), noisy(spots), target, spots)).toBeLessThan(0.5);
     const unmoved = new QivWebLinearTransformation();
     expect(leftAfter(unmoved, noisy(spots), worsen(spots), spots)).toBeLessThan(0.1);
@@ -487,7 +490,7 @@ describe("non-linear registration", () => {
 
   test("bends as finely and as freely as it is told", () => {
     const bending = bend(brain);
-    const target = worsen(seeThrough(library, brain, bending));
+    const target = worsen(resliceBrain(library, brain, bending));
     const points = pointsOf(brain, mappingOf(bending));
     const fit = (options: Record<string, unknown>) => {
       const result = new QivWebComboTransformation();
@@ -503,7 +506,7 @@ describe("non-linear registration", () => {
   });
 
   test("never folds, however far it has to go with nothing to hold it back", () => {
-    const target = seeThrough(library, brain, wayBack(aboutCentre(brain, [25])));
+    const target = resliceBrain(library, brain, invertLinear(aboutCentre(brain, [25])));
     const result = new QivWebComboTransformation();
     const options = { lambda: 0, cps: 8 };
     register(library, "runNonLinearRegistrationWASM", result, brain, target, 0, options);
@@ -542,7 +545,7 @@ test("a chain that is no grids and then a matrix is taken over nearly as it is",
   const parts = [aboutCentre(brain, [2, -3, 1, 5, 4, -6]), bend(brain), aboutCentre(brain, far)];
   for (const part of parts) chain.addTransformation(part);
   // With this reference there is nothing left to find.
-  const seen = seeThrough(library, brain, chain);
+  const seen = resliceBrain(library, brain, chain);
   const result = new QivWebComboTransformation();
   withBlocks(library, [chain], (block) =>
     register(library, "runNonLinearRegistrationWASM", result, seen, brain, block, { levels: 1 }),

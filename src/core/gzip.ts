@@ -22,7 +22,7 @@ export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
   let pieces: Uint8Array[] = [];
   let member = { crc: -1, size: 0 };
 
-  /** Whether a member ends here. Each ends with its checksum and its size. */
+  /** Whether the member ends at this position, so that its checksum and size stand before it. */
   const isEnd = (end: number) =>
     end >= 18 &&
     end <= packed.length &&

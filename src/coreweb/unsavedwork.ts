@@ -25,7 +25,7 @@ export type Revision = string | { readonly isByHand: boolean };
 
 interface Holder {
   getWork: WorkList;
-  getWorkBehind: (leaving: readonly Work[]) => Iterable<Work>;
+  getHiddenWork: (leaving: readonly Work[]) => Iterable<Work>;
 }
 
 /** The revision of an image that hasn't changed since it was loaded. */
@@ -77,7 +77,7 @@ export function startWork(filename: string, getContent: () => string): MadeObjec
   return work;
 }
 
-/** Gives `copy` the revisions of `work`, whose content it has: it is as unsaved. */
+/** Marks a copy as unsaved if `work` is, since both have the same content. */
 export function copyMarks(work: object, copy: object): void {
   revisions.set(copy, revisionOf(work));
   savedRevisions.set(copy, savedRevisions.get(work) ?? unchanged);
@@ -103,15 +103,15 @@ function askBeforeLeaving(event: BeforeUnloadEvent): void {
 
 /**
  * Registers work, so that the page asks before it closes or loses a part of it. `signal` ends this
- * when the element that holds the work leaves the page. `getWorkBehind` gives the work that is lost
+ * when the element that holds the work leaves the page. `getHiddenWork` gives the work that is lost
  * together with other work, such as the history of an image.
  */
 export function holdWork(
   getWork: WorkList,
   signal: AbortSignal,
-  getWorkBehind: Holder["getWorkBehind"] = () => [],
+  getHiddenWork: Holder["getHiddenWork"] = () => [],
 ): void {
-  const holder = { getWork, getWorkBehind };
+  const holder = { getWork, getHiddenWork };
   holders.add(holder);
   window.addEventListener("beforeunload", askBeforeLeaving);
   signal.addEventListener("abort", () => holders.delete(holder));
@@ -148,15 +148,15 @@ export function describeLoss(lost: MadeObject[]): [names: string, loss: string] 
 }
 
 /**
- * Asks the user if something would be lost when this work is removed. `behind` is the part of the
+ * Asks the user if something would be lost when this work is removed. `hidden` is the part of the
  * work that isn't on show. Gives true if the work may be removed.
  */
-async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
+async function mayLose(work: Work[], hidden: Work[]): Promise<boolean> {
   const lost = findLost(work);
   if (lost.length === 0) return true;
   const [names, loss] = describeLoss(lost);
-  const isHidden = lost.some((part) => behind.includes(part));
-  const way = isHidden
+  const isHidden = lost.some((part) => hidden.includes(part));
+  const firstSteps = isHidden
     ? "Cancel, then Undo or Redo (under More) in a module's panel until it is on show,"
     : "Cancel";
   return new Promise((resolve) => {
@@ -165,7 +165,7 @@ async function mayLose(work: Work[], behind: Work[]): Promise<boolean> {
     showDialog({
       message: html`
         <p><strong>${names}</strong> ${loss}.</p>
-        <p class="mb-0">To keep your work, choose ${way} and save it.</p>
+        <p class="mb-0">To keep your work, choose ${firstSteps} and save it.</p>
       `,
       buttons: [
         { name: "Cancel" },
@@ -183,10 +183,10 @@ async function mayGo(getWork: WorkList): Promise<boolean> {
   for (let agreed: Work[] = []; ;) {
     const leaving = [...getWork()];
     const gone = withoutOtherPlace(leaving);
-    const behind = [...holders].flatMap((holder) => [...holder.getWorkBehind(gone)]);
-    const work = [...leaving, ...behind];
+    const hidden = [...holders].flatMap((holder) => [...holder.getHiddenWork(gone)]);
+    const work = [...leaving, ...hidden];
     if (work.every((part) => agreed.includes(part))) return true;
-    if (!(await mayLose(work, behind))) return false;
+    if (!(await mayLose(work, hidden))) return false;
     agreed = work;
   }
 }

@@ -3,7 +3,7 @@ import type { FileHandle } from "../core/qiv_genericio.js";
 import * as util from "../core/qiv_util.js";
 import { allocateFilled } from "../core/qiv_wasmutils.js";
 import type { JsonRecord, LibraryModule, Vec3 } from "../core/types.js";
-import { gridOf, readGrid, type KeptGrid } from "./keptgrid.js";
+import { gridOf, readGrid, type VoxelGrid } from "./voxelgrid.js";
 import { QivWebDataObject } from "./qivweb_dataobject.js";
 import type { QivWebImage } from "./qivweb_image.js";
 
@@ -30,8 +30,8 @@ export function readNumbers(value: unknown, count: number, what: string): number
 
 /** The grids of the two images between which a transformation was found. */
 export interface JoinedGrids {
-  reference: KeptGrid;
-  target: KeptGrid;
+  reference: VoxelGrid;
+  target: VoxelGrid;
 }
 
 export function joinGrids(reference: QivWebImage, target: QivWebImage): JoinedGrids {
@@ -57,7 +57,7 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
   /** The file extension of the older text form, without the dot. */
   legacyextension = "";
   override extension = ".qivxform";
-  /** Null if unknown, as with older files. `leadThrough` uses this. */
+  /** Null if unknown, as with older files. `chainTransformations` uses this. */
   joinedGrids: JoinedGrids | null = null;
 
   override getObjectType(): "transform" {

@@ -1,38 +1,38 @@
 /** Applies transformations to images that may have changed since they were registered. */
-import {
-  bringCentresTogether,
-  cornersOf,
-  doGridsMeet,
-  fillSameBox,
-  gridOf,
-  leadByPlaces,
-  type KeptGrid,
-} from "./keptgrid.js";
 import type { QivWebBaseTransformation } from "./qivweb_basetransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
 import { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
 import { QivWebTransformationCollection } from "./qivweb_transformationcollection.js";
+import {
+  cornersOf,
+  doGridsMeet,
+  fillSameBox,
+  gridOf,
+  matrixByCentres,
+  matrixByPlaces,
+  type VoxelGrid,
+} from "./voxelgrid.js";
 import { identity, type VoxelMatrix } from "./voxelmatrix.js";
 
 /**
  * Makes a transformation between the millimetres of two grids from `matrix`, which maps their
  * voxels.
  */
-export function createWay(
-  from: KeptGrid,
-  to: KeptGrid,
+export function transformationBetween(
+  from: VoxelGrid,
+  to: VoxelGrid,
   matrix: VoxelMatrix,
 ): QivWebLinearTransformation {
   const rows = matrix.map((row, r) =>
     row.map((value, c) => (value * to.spacing[r]) / (c < 3 ? from.spacing[c] : 1)),
   );
-  const way = new QivWebLinearTransformation();
-  way.setMatrix([...rows, [0, 0, 0, 1]]);
-  way.joinedGrids = { reference: from, target: to };
-  return way;
+  const transformation = new QivWebLinearTransformation();
+  transformation.setMatrix([...rows, [0, 0, 0, 1]]);
+  transformation.joinedGrids = { reference: from, target: to };
+  return transformation;
 }
 
-function describe({ dimensions, orientation }: KeptGrid): string {
+function describe({ dimensions, orientation }: VoxelGrid): string {
   return `${dimensions.join(" × ")} ${orientation}`;
 }
 
@@ -40,15 +40,15 @@ function describe({ dimensions, orientation }: KeptGrid): string {
  * The matrix between the voxels of two images that lie at the same place in the head. Fails if that
  * place can't be told. Messages call the other image by `name`, such as "mask".
  */
-export function joinByHeaders(from: KeptGrid, to: KeptGrid, name = "other image"): VoxelMatrix {
+export function matrixByHeaders(from: VoxelGrid, to: VoxelGrid, name = "other image"): VoxelMatrix {
   const both = `(image ${describe(from)}, ${name} ${describe(to)})`;
-  const placed = leadByPlaces(from, to);
+  const placed = matrixByPlaces(from, to);
   if (!placed && !fillSameBox(from, to))
     throw new Error(
       `Images have different sizes or directions ${both}, and not both headers tell where they lie in ` +
         "the head. Please register them first.",
     );
-  const matrix = placed ?? bringCentresTogether(from, to, true);
+  const matrix = placed ?? matrixByCentres(from, to, true);
   if (!doGridsMeet(from, to, matrix))
     throw new Error(
       `By their headers the images show different places of the head ${both}. Please register them first.`,
@@ -60,25 +60,26 @@ export function joinByHeaders(from: KeptGrid, to: KeptGrid, name = "other image"
  * The transformation to the same place in the head on another grid. Null if the coordinates in
  * millimetres stay the same.
  */
-function crossOver(from: KeptGrid, to: KeptGrid): QivWebLinearTransformation | null {
-  const way = createWay(from, to, joinByHeaders(from, to));
+function changeGrid(from: VoxelGrid, to: VoxelGrid): QivWebLinearTransformation | null {
+  const transformation = transformationBetween(from, to, matrixByHeaders(from, to));
   const isElsewhere = cornersOf(from).some((corner) => {
     const [place, moved] = [corner.map((index, axis) => index * from.spacing[axis]), [0, 0, 0]];
-    way.transformPoint(place, moved);
+    transformation.transformPoint(place, moved);
     // Headers hold 32-bit floats.
     return moved.some((mm, axis) => Math.abs(mm - place[axis]) > 0.001 * to.spacing[axis]);
   });
-  return isElsewhere ? way : null;
+  return isElsewhere ? transformation : null;
 }
 
 /**
  * Whether a transformation is only a placeholder: an identity that was not found between two
  * images.
  */
-export function isPlaceholder(way: QivWebBaseTransformation): boolean {
-  if (way.joinedGrids || !(way instanceof QivWebLinearTransformation)) return false;
+export function isPlaceholder(transformation: QivWebBaseTransformation): boolean {
+  if (transformation.joinedGrids || !(transformation instanceof QivWebLinearTransformation))
+    return false;
   return identity.every((row, r) =>
-    row.every((value, c) => Math.abs(value - way.matrix[r][c]) < 1e-6),
+    row.every((value, c) => Math.abs(value - transformation.matrix[r][c]) < 1e-6),
   );
 }
 
@@ -86,43 +87,45 @@ export function isPlaceholder(way: QivWebBaseTransformation): boolean {
  * Splits collections into their members, unless a collection itself knows between which images it
  * was found.
  */
-function membersOf(way: QivWebBaseTransformation | null): QivWebBaseTransformation[] {
-  if (!way) return [];
-  const isOpen = way instanceof QivWebTransformationCollection && !way.joinedGrids;
-  return isOpen ? way.transformationList.flatMap(membersOf) : [way];
+function membersOf(transformation: QivWebBaseTransformation | null): QivWebBaseTransformation[] {
+  if (!transformation) return [];
+  const isOpen =
+    transformation instanceof QivWebTransformationCollection && !transformation.joinedGrids;
+  return isOpen ? transformation.transformationList.flatMap(membersOf) : [transformation];
 }
 
 /**
- * The transformation from the millimetres of a reference to those of a target through `ways`, of
- * which the first acts first.
+ * Joins transformations into one that leads from the millimetres of a reference to those of a
+ * target. The first transformation acts first. Without a target, the result ends where the last
+ * one leads.
  *
- * Each of them knows between which images it was found. If these were rotated, cropped or stored
- * anew since then, the headers are used to correct for it. Where nothing was registered, the
- * headers alone are used. A transformation that doesn't know its images is applied to the
- * millimetres as they are. Without a target, the result ends where the last transformation leads.
+ * Each transformation knows between which images it was found. If these have been rotated, cropped
+ * or stored anew since then, their headers are used to correct for it. If nothing was registered,
+ * only the headers are used. A transformation that doesn't know its images is applied to the
+ * millimetres as they are.
  */
-export function leadThrough(
-  ways: readonly (QivWebBaseTransformation | null)[],
+export function chainTransformations(
+  transformations: readonly (QivWebBaseTransformation | null)[],
   reference: QivWebImage,
   target: QivWebImage | null,
 ): QivWebBaseTransformation {
   const start = gridOf(reference);
   const steps: QivWebBaseTransformation[] = [];
   /** The grid to which the current millimetres belong; null if unknown. */
-  let present: KeptGrid | null = start;
-  const goTo = (grid: KeptGrid) => {
-    const step = present && crossOver(present, grid);
+  let present: VoxelGrid | null = start;
+  const changeTo = (grid: VoxelGrid) => {
+    const step = present && changeGrid(present, grid);
     if (step) steps.push(step);
     present = grid;
   };
-  for (const way of ways.flatMap(membersOf)) {
-    if (isPlaceholder(way)) continue;
-    if (way.joinedGrids) goTo(way.joinedGrids.reference);
-    steps.push(way);
-    present = way.joinedGrids?.target ?? null;
+  for (const transformation of transformations.flatMap(membersOf)) {
+    if (isPlaceholder(transformation)) continue;
+    if (transformation.joinedGrids) changeTo(transformation.joinedGrids.reference);
+    steps.push(transformation);
+    present = transformation.joinedGrids?.target ?? null;
   }
-  if (target) goTo(gridOf(target));
-  if (steps.length === 0) return createWay(start, start, identity);
+  if (target) changeTo(gridOf(target));
+  if (steps.length === 0) return transformationBetween(start, start, identity);
   if (steps.length === 1) return steps[0];
   const chain = new QivWebTransformationCollection();
   chain.transformationList = steps;

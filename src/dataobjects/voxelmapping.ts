@@ -1,9 +1,9 @@
 import type { Vec3 } from "../core/types.js";
 import { knowsOnlyOrder } from "./imageorientation.js";
-import { bringCentresTogether, cornersOf, doGridsMeet, gridOf, leadByPlaces } from "./keptgrid.js";
 import type { QivWebImage } from "./qivweb_image.js";
 import type { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
-import { createWay } from "./transformationchain.js";
+import { transformationBetween } from "./transformationchain.js";
+import { cornersOf, doGridsMeet, gridOf, matrixByCentres, matrixByPlaces } from "./voxelgrid.js";
 import { apply, identity, invert, type VoxelMatrix } from "./voxelmatrix.js";
 
 /**
@@ -67,7 +67,7 @@ export class VoxelMapping {
    * axes.
    */
   toTransformation(): QivWebLinearTransformation {
-    return createWay(gridOf(this.from), gridOf(this.to), this.matrix);
+    return transformationBetween(gridOf(this.from), gridOf(this.to), this.matrix);
   }
 
   /** Whether the two images overlap. */
@@ -80,8 +80,8 @@ export class VoxelMapping {
 export function mapVoxels(from: QivWebImage, to: QivWebImage): VoxelMapping {
   const [start, end] = [gridOf(from), gridOf(to)];
   const isTurned = [from, to].some((image) => knowsOnlyOrder(image.internal));
-  const placed = leadByPlaces(start, end);
-  const matrix = placed ?? bringCentresTogether(start, end, isTurned);
+  const placed = matrixByPlaces(start, end);
+  const matrix = placed ?? matrixByCentres(start, end, isTurned);
   const isSameGrid = cornersOf(start, 0).every((corner) =>
     apply(matrix, corner).every((index, axis) => Math.abs(index - corner[axis]) <= sameGrid),
   );

@@ -60,7 +60,7 @@ function describeParameter(param: ParameterItem): string {
   return choices ? `${param.default} (${choices.join(", ")})` : String(param.default);
 }
 
-/** The module's own name when it is the key with some capitals; else the key. */
+/** The name to show: the module's own, such as "smoothImage", if it differs from the key only in case. */
 function nameOf(key: ModuleKey): string {
   const { name } = new modules[key]();
   return name.toLowerCase() === key ? name : key;

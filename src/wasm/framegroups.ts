@@ -257,8 +257,8 @@ export function cropEachVolume(
   const numbers = Int32Array.from({ length: countVolumes(series) }, (_, volume) => volume);
   const address = packStructure(library, numbers, [1, 1, 1, ...series.getDimensions().slice(3)]);
   try {
-    const left = [...crop(address, { t0, t1, dt }).voxels];
-    const stretches = left.map((volume): Stretch => [volume, volume + 1]);
+    const kept = [...crop(address, { t0, t1, dt }).voxels];
+    const stretches = kept.map((volume): Stretch => [volume, volume + 1]);
     return joinResults(library, series, stretches, (volume) => crop(volume, box));
   } finally {
     release_memory(library, address);

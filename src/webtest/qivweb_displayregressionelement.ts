@@ -56,7 +56,7 @@ function createPlaceholder(): QivWebImage {
   return image;
 }
 
-/** Puts the time behind a web address, so that no cache answers in the server's place. */
+/** Adds the time to a web address, so that the server answers and not a cache. */
 const uncached = (address: string) =>
   address.startsWith("http") ? `${address}?time=${Date.now()}` : address;
 

@@ -25,8 +25,11 @@ const ROUNDS: i32 = 30;
  */
 const EDGE: f64 = 0.05;
 
-/** Keeps terms at 0 that the places don't determine, such as those of z in a flat image. */
-const HABIT: f64 = 1e-6;
+/**
+ * A small weight that draws all terms towards 0. Terms that the places don't determine, such as
+ * those of z in a flat image, stay there.
+ */
+const DAMPING: f64 = 1e-6;
 
 /**
  * Finds brightness that changes slowly over the whole image, as a scanner's coils cause it. On a
@@ -69,13 +72,13 @@ export class SmoothField {
     this.weights = this.logs + line;
     this.trends = this.weights + line;
     if (brightest > 0) {
-      this.look(brightest * Math.exp(-depth));
+      this.collectPlaces(brightest * Math.exp(-depth));
       this.fit();
     }
     release(this.terms);
   }
 
-  private look(darkest: f64): void {
+  private collectPlaces(darkest: f64): void {
     const image = this.image;
     const steps: StaticArray<i32> = [1, 1, 1];
     const counts: StaticArray<i32> = [image.nx, image.ny, image.nz];
@@ -153,10 +156,10 @@ export class SmoothField {
         addMultiple(terms, weight * load<f64>(terms + row), products + row * TERMS, TERMS);
       }
     }
-    const habit = HABIT * load<f64>(products);
+    const damping = DAMPING * load<f64>(products);
     for (let n = 0; n < TERMS; n++) {
       const own = products + 8 * n * (TERMS + 1);
-      store<f64>(own, load<f64>(own) + habit);
+      store<f64>(own, load<f64>(own) + damping);
     }
     if (this.count > 0 && invert(products, inverse, TERMS)) {
       for (let n = 0; n < this.count; n++) {

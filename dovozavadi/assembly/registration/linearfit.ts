@@ -35,8 +35,8 @@ const POINTS: i32 = 100000;
 const DEPTH: f64 = 8;
 
 /**
- * Position and uneven brightness are corrected in turns, so often. After one round 0.2 mm of error
- * are left, after three 0.1 mm.
+ * How many times position and uneven brightness are corrected in turns. One round leaves an error of
+ * 0.2 mm, three leave 0.1 mm.
  */
 const ROUNDS: i32 = 3;
 

@@ -112,15 +112,14 @@ export abstract class BaseModule {
   }
 
   /**
-   * Warns in the log when some inputs have a place in the head and others don't: the sides of those
-   * others are a guess. Pages need no such line, since viewers warn of these images when they show
-   * them.
+   * Warns in the log if only some headers tell where their images lie: for the other images, left
+   * and right are a guess. On pages the viewers warn, too.
    */
   private tellOfUnknownSides(): void {
     const images = Object.values(this.inputs).filter((input) => input instanceof QivWebImage);
-    const strangers = images.filter((image) => !placeInScanner(image.internal));
-    if (strangers.length === images.length) return;
-    for (const image of strangers)
+    const unplaced = images.filter((image) => !placeInScanner(image.internal));
+    if (unplaced.length === images.length) return;
+    for (const image of unplaced)
       console.log(
         `---- The header of ${image.getFilename()} doesn't tell where it lies: check in the result ` +
           "which side is left.",
@@ -213,7 +212,7 @@ export abstract class BaseModule {
     if (Object.keys(given).filter(isGiven).length >= params.length) return defaults;
     const changes = this.fitParameters(null);
     for (const { varname, default: usual } of params) {
-      // A default of -1 leaves the choice to the work, which knows all parameters.
+      // A default of -1 means that the algorithm itself chooses, as it knows all parameters.
       if (usual !== -1) defaults[varname.toLowerCase()] = changes[varname]?.default;
     }
     return defaults;

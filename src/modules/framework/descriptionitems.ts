@@ -137,12 +137,12 @@ export function setParamDefaultValue(
   else console.log("key ", key, "not found");
 }
 
-/** Inputs for a second and a third transformation. `ways` adds to their names where they lead. */
-export function getFurtherTransformationInputs(ways = ["", ""]): InputItem[] {
+/** Inputs for a second and a third transformation. `endings` are added to their names. */
+export function getFurtherTransformationInputs(endings = ["", ""]): InputItem[] {
   return [
     {
       type: "transform",
-      name: `Transformation 2${ways[0]}`,
+      name: `Transformation 2${endings[0]}`,
       description: "The second transformation to combine with first",
       varname: "xform2",
       shortname: "y",
@@ -150,7 +150,7 @@ export function getFurtherTransformationInputs(ways = ["", ""]): InputItem[] {
     },
     {
       type: "transform",
-      name: `Transformation 3${ways[1]}`,
+      name: `Transformation 3${endings[1]}`,
       description: "The third transformation to combine with first and second",
       varname: "xform3",
       shortname: "z",

@@ -46,8 +46,8 @@ const numberTypes: (string | undefined)[] = ["float", "int", "integer"];
 const flagTypes: (string | undefined)[] = ["bool", "boolean"];
 
 /**
- * The only values that a parameter may have; undefined where others work as well. Numbers that are no
- * codes, such as a number of bins, are listed only for panels to offer.
+ * The only values that a parameter may have. Undefined if others work as well: a panel may offer a
+ * few numbers of bins, but any number will do.
  */
 export function choicesOf(param: ParameterItem): (string | number)[] | undefined {
   const isOpen = numberTypes.includes(param.type) && !param.codes;
@@ -72,7 +72,7 @@ export function readValue(param: ParameterItem, value: unknown): unknown {
     return flag ?? refuse("true or false");
   }
   const isNumber = numberTypes.includes(type);
-  // Check the whole text: of "2,5" the module would take the 2.
+  // Check the whole text, since the module would read "2,5" as 2.
   if (isNumber && (Number.isNaN(Number.parseFloat(text)) || Number.isNaN(Number(text))))
     refuse("a number");
   const choices = choicesOf(param);

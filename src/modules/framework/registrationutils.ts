@@ -1,7 +1,7 @@
 /** Inputs, outputs and parameters of the modules that register two images. */
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { leadThrough } from "../../dataobjects/transformationchain.js";
+import { chainTransformations } from "../../dataobjects/transformationchain.js";
 import type { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { getDebugParam } from "./descriptionitems.js";
 import type { InputItem, OutputItem, ParameterItem } from "./description.js";
@@ -289,8 +289,8 @@ export function resliceRegistrationOutput(
   interpolation = 1,
   backgroundValue = 0.0,
 ): QivWebImage {
-  const way = leadThrough([transformation], reference, target);
-  const resliced = library.resliceImageWASM(target, way, {
+  const toTarget = chainTransformations([transformation], reference, target);
+  const resliced = library.resliceImageWASM(target, toTarget, {
     spacing: reference.getSpacing().slice(0, 3),
     dimensions: reference.getDimensions().slice(0, 3),
     interpolation,

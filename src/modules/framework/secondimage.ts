@@ -1,9 +1,9 @@
 /**
  * Brings masks and other second images onto the voxels of the first, by their place in the head.
  */
-import { gridOf } from "../../dataobjects/keptgrid.js";
+import { gridOf } from "../../dataobjects/voxelgrid.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { joinByHeaders } from "../../dataobjects/transformationchain.js";
+import { matrixByHeaders } from "../../dataobjects/transformationchain.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { dovozavadi_wrapper } from "../../wasm/dovozavadi_wrapper.js";
 import { resliceRegistrationOutput } from "./registrationutils.js";
@@ -20,7 +20,7 @@ export async function bringToGrid(
   name: string,
   interpolation: 0 | 1 = 0,
 ): Promise<QivWebImage> {
-  joinByHeaders(gridOf(image), gridOf(other), name);
+  matrixByHeaders(gridOf(image), gridOf(other), name);
   const mapping = mapVoxels(image, other);
   if (mapping.isVoxelOnVoxel()) return other;
   console.log(`oooo The ${name} lies on another grid: it is resliced by its place in the head`);

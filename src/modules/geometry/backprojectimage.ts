@@ -1,9 +1,9 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { takeIntensities } from "../../dataobjects/derivedimage.js";
 import { placeSlice } from "../../dataobjects/imageorientation.js";
-import { gridOf, leadByPlaces } from "../../dataobjects/keptgrid.js";
+import { gridOf, matrixByPlaces } from "../../dataobjects/voxelgrid.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { isPlaceholder, leadThrough } from "../../dataobjects/transformationchain.js";
+import { chainTransformations, isPlaceholder } from "../../dataobjects/transformationchain.js";
 import type {
   ModuleDescription,
   ParameterValues,
@@ -23,9 +23,13 @@ import {
  * Position along an axis of the volume, in voxels, of the slice that a transformation was
  * registered to.
  */
-function findPlane(way: QivWebBaseTransformation, volume: QivWebImage, axis: number): number {
-  const slice = way.joinedGrids?.reference;
-  const matrix = slice && leadByPlaces(slice, gridOf(volume));
+function findPlane(
+  transformation: QivWebBaseTransformation,
+  volume: QivWebImage,
+  axis: number,
+): number {
+  const slice = transformation.joinedGrids?.reference;
+  const matrix = slice && matrixByPlaces(slice, gridOf(volume));
   return matrix?.[axis][3] ?? 0;
 }
 
@@ -156,10 +160,10 @@ export class BackProjectImageModule extends ProjectionModule {
         datatype: "float",
       };
       placeSlice(slice.internal, volume.internal, plane, findPlane(transformation, volume, plane));
-      const way = isPlaceholder(transformation)
+      const toFlat = isPlaceholder(transformation)
         ? transformation
-        : leadThrough([transformation], slice, flat);
-      flat = library.resliceImageWASM(flat, way, { ...grid, ...sampling }, vals.debug);
+        : chainTransformations([transformation], slice, flat);
+      flat = library.resliceImageWASM(flat, toFlat, { ...grid, ...sampling }, vals.debug);
       console.log("Input=", flat.getDescription());
     }
 

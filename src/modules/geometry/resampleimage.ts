@@ -68,7 +68,7 @@ export class ResampleImageModule extends SpacingModule {
     return { ...super.fitParameters(inputs), interpolation };
   }
 
-  /** An atlas after a scan, or a scan after an atlas, needs another interpolation. */
+  /** A change between labels and intensities counts as new, since it needs another interpolation. */
   protected override isNewInput(inputs: NamedObjects | null): boolean {
     const image = this.findInput(QivWebImage, "input", inputs);
     const before = this.lastInterpolation;

@@ -1,6 +1,6 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { leadThrough } from "../../dataobjects/transformationchain.js";
+import { chainTransformations } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -131,8 +131,8 @@ export class ResliceImageModule extends BaseModule {
   }
 
   /**
-   * The interpolation that the user has chosen stays until labels follow intensities, or the other
-   * way round.
+   * Only a change between labels and intensities counts as new. Otherwise the interpolation that
+   * the user has chosen stays.
    */
   protected override isNewInput(inputs: NamedObjects | null): boolean {
     const image = this.findInput(QivWebImage, "input", inputs);
@@ -148,7 +148,7 @@ export class ResliceImageModule extends BaseModule {
     );
     if (!input || !registered[0]) throw new Error("Either no image or no transformation specified");
     const reference = this.findInput(QivWebImage, "reference") ?? input;
-    const transformation = leadThrough(registered, reference, input);
+    const transformation = chainTransformations(registered, reference, input);
     const parameters = {
       spacing: reference.getSpacing().slice(0, 3),
       dimensions: reference.getDimensions().slice(0, 3),

@@ -62,9 +62,8 @@ async function calculateChecksums(paths: string[]): Promise<string[]> {
 }
 
 /**
- * The part of an image's name that describes its scan, in small letters. The name begins with that
- * of the folder, often the patient's, in which the converter replaces special letters in its own
- * way.
+ * The part of an image's name that describes its scan, in small letters. It follows the name of the
+ * DICOM folder, often the patient's. There the converter has replaced special letters by others.
  */
 function describeScan(basename: string, folderName: string): string {
   const name = basename.toLowerCase();
@@ -103,8 +102,8 @@ function sortScans(images: string[], listing: string[], scansName: string): Scan
   const imageNames = new Set(baseNames.map(nameToEnding));
   return images.map((path, i) => {
     const basename = baseNames[i];
-    // Scanners may name folders by numbers with dots. Then all images of a study are the same up to
-    // the first dot.
+    // Some folders have names with dots, such as 1.2.840. Then the names of all images are equal up
+    // to the first dot.
     const belongs = (file: string) =>
       imageNames.has(nameToEnding(file))
         ? nameToEnding(file) === nameToEnding(basename)

@@ -1,6 +1,6 @@
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { leadThrough } from "../../dataobjects/transformationchain.js";
+import { chainTransformations } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type InputItem,
@@ -52,7 +52,7 @@ export class DisplacementFieldModule extends BaseModule {
       this.findInput(QivWebBaseTransformation, varname),
     );
     if (!image || !registered[0]) throw new Error("Either no image or no transformation specified");
-    const transformation = leadThrough(registered, image, null);
+    const transformation = chainTransformations(registered, image, null);
     const grid = {
       dimensions: image.getDimensions().slice(0, 3),
       spacing: image.getSpacing().slice(0, 3),

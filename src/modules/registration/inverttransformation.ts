@@ -5,7 +5,7 @@ import {
 } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
-import { leadThrough } from "../../dataobjects/transformationchain.js";
+import { chainTransformations } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -81,7 +81,7 @@ export class InvertTransformationModule extends BaseModule {
     }
     const reference = this.findInput(QivWebImage, "ref");
     if (!reference) throw new Error("Must specify ref image");
-    const xform = leadThrough([transformation], reference, null);
+    const xform = chainTransformations([transformation], reference, null);
     const { debug, spacing, lambda, tolerance, windowsize } = vals;
     const field = await runStep(
       new DisplacementFieldModule(),

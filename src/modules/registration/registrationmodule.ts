@@ -2,7 +2,7 @@ import { platform } from "#platform";
 import { reasonText } from "../../core/reasontext.js";
 import { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
-import { isPlaceholder, leadThrough } from "../../dataobjects/transformationchain.js";
+import { chainTransformations, isPlaceholder } from "../../dataobjects/transformationchain.js";
 import { imageExtractFrame } from "../../algorithms/filters/frameextraction.js";
 import {
   BaseModule,
@@ -57,7 +57,7 @@ export abstract class RegistrationModule extends BaseModule {
       const target = this.getInput(QivWebImage, "target");
       const given = this.findInput(QivWebBaseTransformation, "initial");
       const initial =
-        given && !isPlaceholder(given) ? leadThrough([given], reference, target) : given;
+        given && !isPlaceholder(given) ? chainTransformations([given], reference, target) : given;
       const stills = [firstFrameOf(reference), firstFrameOf(target)] as const;
       const transformation = this.register(...stills, initial, vals, library);
       this.outputs.output = transformation;

@@ -79,13 +79,22 @@ export class MotionCorrectionModule extends RegistrationModule {
         `The reference frame ${refno} is blank: no other frame can be registered to it.`,
       );
 
-    const [x, y, z, frames] = target.getDimensions();
-    const volumeOf = (image: QivWebImage, frame: number) =>
-      image.voxels.subarray(frame * x * y * z, (frame + 1) * x * y * z);
+    const frames = target.getDimensions()[3];
     const seen = [...Array(frames).keys()].filter((frame) => !isBlank(volumeOf(target, frame)));
-    if (frames <= framesAtOnce && seen.length === frames) return this.correct(still, target, vals);
+    const isShort = frames <= framesAtOnce && seen.length === frames;
+    return isShort
+      ? this.correct(still, target, vals)
+      : this.correctInParts(still, target, seen, vals);
+  }
 
-    const ways: QivWebDataObject[] = [];
+  /** Corrects the frames in tasks of a few, which run on all cores. Blank frames are not in `seen`. */
+  private async correctInParts(
+    still: QivWebImage,
+    target: QivWebImage,
+    seen: number[],
+    vals: ParameterValues,
+  ): Promise<void> {
+    const found: QivWebDataObject[] = [];
     const resliced = deriveOnto(still, target);
     const parts = Array.from({ length: Math.ceil(seen.length / framesAtOnce) }, (_, part) =>
       seen.slice(part * framesAtOnce, (part + 1) * framesAtOnce),
@@ -99,9 +108,9 @@ export class MotionCorrectionModule extends RegistrationModule {
         parameters: { ...vals, refno: 0, debug: part === 0 },
       }),
       (outputs, part) => {
-        const found = (outputs.output as QivWebDataObjectCollection).getItems();
+        const items = (outputs.output as QivWebDataObjectCollection).getItems();
         for (const [n, frame] of parts[part].entries()) {
-          if (!isLost(found[n])) ways[frame] = found[n].data!;
+          if (!isLost(items[n])) found[frame] = items[n].data!;
           volumeOf(resliced, frame).set(volumeOf(outputs.resliced as QivWebImage, n));
         }
         done += parts[part].length;
@@ -110,20 +119,17 @@ export class MotionCorrectionModule extends RegistrationModule {
     );
 
     const motion = new QivWebDataObjectCollection();
-    for (let frame = 0; frame < frames; frame++) {
-      if (!ways[frame]) {
-        const isBlank = !seen.includes(frame);
-        const reason = isBlank ? "is blank" : "shows no head";
-        console.log(`---- Frame ${frame} ${reason}, so it gets the movement of the frame before.`);
-        ways[frame] = ways[frame - 1] ?? createLinearTransformation();
-        if (isBlank) volumeOf(resliced, frame).set(volumeOf(target, frame));
-      }
+    let last: QivWebDataObject = createLinearTransformation();
+    for (let frame = 0; frame < target.getDimensions()[3]; frame++) {
+      const isSeen = seen.includes(frame);
+      if (!isSeen) volumeOf(resliced, frame).set(volumeOf(target, frame));
+      if (!found[frame]) tellOfGap(frame, isSeen ? "shows no head" : "is blank");
+      last = found[frame] ?? last;
       if (frame % 25 === 0) {
-        const way = ways[frame] as QivWebLinearTransformation;
-        const parameters = way.getParameterVector({ scale: true }).join(" ");
-        console.log(`++++ Done with frame ${frame} p=(${parameters})`);
+        const parameters = (last as QivWebLinearTransformation).getParameterVector({ scale: true });
+        console.log(`++++ Done with frame ${frame} p=(${parameters.join(" ")})`);
       }
-      motion.addItem(ways[frame], { frame });
+      motion.addItem(last, { frame });
     }
     Object.assign(this.outputs, { output: motion, resliced });
   }
@@ -144,9 +150,7 @@ export class MotionCorrectionModule extends RegistrationModule {
           const isLost =
             error instanceof LibraryError && error.code === failureCodes.nothingInCommon;
           if (!isLost) throw error;
-          console.log(
-            `---- Frame ${frame} shows no head, so it gets the movement of the frame before.`,
-          );
+          tellOfGap(frame, "shows no head");
           metadata.isLost = true;
         }
         motion.addItem(last, { ...metadata });
@@ -201,6 +205,15 @@ type FrameMetadata = {
 
 const isLost = ({ metadata }: CollectionItem) =>
   Boolean((metadata as FrameMetadata | null)?.isLost);
+
+function tellOfGap(frame: number, reason: string): void {
+  console.log(`---- Frame ${frame} ${reason}, so it gets the movement of the frame before.`);
+}
+
+function volumeOf(image: QivWebImage, frame: number): VoxelArray {
+  const [x, y, z] = image.getDimensions();
+  return image.voxels.subarray(frame * x * y * z, (frame + 1) * x * y * z);
+}
 
 function isBlank(volume: VoxelArray): boolean {
   const [darkest, brightest] = rangeOf(volume);

@@ -6,7 +6,7 @@ import {
 import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectcollection.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebTransformationCollection } from "../../dataobjects/qivweb_transformationcollection.js";
-import { leadThrough } from "../../dataobjects/transformationchain.js";
+import { chainTransformations } from "../../dataobjects/transformationchain.js";
 import {
   BaseModule,
   type ModuleDescription,
@@ -17,8 +17,8 @@ import { getResliceParams } from "../framework/interpolationparam.js";
 import { resliceFrames } from "./framewise.js";
 
 /**
- * The transformation of each frame, as motion correction found it. Older files don't say that these
- * lead between frames of the series, so that is added.
+ * The transformation of each frame, as motion correction found it. Older files don't name the images
+ * that it joins. Here these are frames of the series, which is added.
  */
 function readMotion(
   collection: QivWebDataObjectCollection,
@@ -145,9 +145,16 @@ export class MotionResliceModule extends BaseModule {
     const reference = this.findInput(QivWebImage, "reference") ?? input;
     const output = this.createOutput(input, reference, this.parseNumber(vals.res), isFloat);
     await this.makeOutput(vals, (library) => {
-      const getWay = (frame: number) =>
-        leadThrough([...registered, motion[frame]], reference, input);
-      resliceFrames(library, input, output, options, getWay, this.parseBoolean(vals.debug));
+      const transformationOf = (frame: number) =>
+        chainTransformations([...registered, motion[frame]], reference, input);
+      resliceFrames(
+        library,
+        input,
+        output,
+        options,
+        transformationOf,
+        this.parseBoolean(vals.debug),
+      );
       return output;
     });
   }

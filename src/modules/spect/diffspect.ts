@@ -354,7 +354,7 @@ export class diffSpectModule extends BaseModule {
    * Runs all registrations. Earlier results are removed only when all new registrations are there.
    */
   async computeAllRegistrations(): Promise<string> {
-    const way = this.app_state.does_have_mri ? "with_mri" : "no_mri";
+    const kind = this.app_state.does_have_mri ? "with_mri" : "no_mri";
     this.requireImages();
     const all: Partial<SpectState> = {};
     for (const mode of this.getRegistrationChain()) {
@@ -364,7 +364,7 @@ export class diffSpectModule extends BaseModule {
     }
     this.clearSlots([...this.clearList, ...this.mapList]);
     Object.assign(this.app_state, all);
-    return `Done computing registrations in ${way} mode`;
+    return `Done computing registrations in ${kind} mode`;
   }
 
   private getResliceChain(operation: ResliceOperation): XformSlot[] {

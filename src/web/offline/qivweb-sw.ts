@@ -70,7 +70,7 @@ async function tell(event: WorkerEvent, details = ""): Promise<void> {
   }
 }
 
-/** Address of a file with the time behind it, so that no cache answers in the server's place. */
+/** The address of a file with the time added, so that the server answers and not a cache. */
 const fresh = (name: string) => `${new URL(name, folder).href}?t=${Date.now()}`;
 
 const cacheOf = ({ absolutetime }: BuildRecord) => `${cachePrefix}-${absolutetime}`;
@@ -225,10 +225,7 @@ async function findCopy(address: string): Promise<Response | undefined> {
   return answer ?? (isBuiltFile(address) ? caches.match(address, options) : undefined);
 }
 
-/**
- * A page that tells people about the missing network. Programs see by the status that it isn't
- * their data.
- */
+/** A page that tells people about the missing network. Its status tells programs that it failed. */
 function makeFallback(address: string): Response {
   const escaped = address.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
   const text = `<!doctype html>

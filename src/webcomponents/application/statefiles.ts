@@ -140,8 +140,8 @@ export class StateFiles {
 
   /** Shows a link to the application that wrote the state. Users who follow it find the state there. */
   private async handOver(stored: ApplicationDocument, filename: string): Promise<void> {
-    let way: string | TemplateResult = await whyNotThere(stored.app);
-    if (!way) {
+    let advice: string | TemplateResult = await whyNotThere(stored.app);
+    if (!advice) {
       // Both clicks of a double click use the same mark, and so lead to the same address.
       const mark = createMark();
       const follow = async (event: Event) => {
@@ -153,7 +153,7 @@ export class StateFiles {
           webutil.createAlert(reason, true);
         }
       };
-      way = html`Click
+      advice = html`Click
         <a href="./${stored.app}.html" @click=${follow}
           >here to close this application and open <strong>${stored.app}</strong></a
         >
@@ -165,7 +165,7 @@ export class StateFiles {
           This state file was not created using this
           application(<em>${this.app.applicationName}</em>).
         </p>
-        <p class="mb-0">${way}</p>
+        <p class="mb-0">${advice}</p>
       `,
       true,
     );

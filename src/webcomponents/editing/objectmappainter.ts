@@ -103,13 +103,13 @@ export class ObjectmapPainter {
     // Keys may have changed the slice. Slices in between were never on show and stay as they are.
     const isInSlice =
       from?.plane === plane && (plane === -1 || plane === 3 || from.x[plane] === x[plane]);
-    const way = isInSlice ? x.map((index, axis) => index - from.x[axis]) : [0, 0, 0];
-    const steps = Math.max(1, ...way.map(Math.abs));
+    const move = isInSlice ? x.map((index, axis) => index - from.x[axis]) : [0, 0, 0];
+    const steps = Math.max(1, ...move.map(Math.abs));
     this.change(() => {
       let painted = nowhere;
       for (let step = 1; step <= steps; step++) {
-        const left = (steps - step) / steps;
-        const dab = x.map((index, axis) => Math.round(index - left * way[axis])) as Vec3;
+        const rest = (steps - step) / steps;
+        const dab = x.map((index, axis) => Math.round(index - rest * move[axis])) as Vec3;
         painted = this.dobrushoperation(dab, plane, painted);
       }
     });

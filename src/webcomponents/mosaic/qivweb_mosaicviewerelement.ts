@@ -22,7 +22,7 @@ import {
   viewportInGrid,
   widthOfView,
 } from "./mosaiclayout.js";
-import { carrySlices, gridOf, type KeptGrid } from "../../dataobjects/keptgrid.js";
+import { carrySlices, gridOf, type VoxelGrid } from "../../dataobjects/voxelgrid.js";
 import { BaseViewerElement } from "../viewer/qivweb_baseviewerelement.js";
 import { writeLabels, type ViewLabel } from "../viewer/viewlabel.js";
 import type { ViewerScenes } from "../viewer/viewerscenes.js";
@@ -309,7 +309,10 @@ export class MosaicViewerElement extends BaseViewerElement {
     buildMosaicControls(this);
   }
 
-  protected override restoreControls(record: Record<string, unknown>, grid: KeptGrid | null): void {
+  protected override restoreControls(
+    record: Record<string, unknown>,
+    grid: VoxelGrid | null,
+  ): void {
     const { internal } = this;
     const { image } = this.shown;
     if (!image) return;

@@ -17,7 +17,7 @@ import * as webutil from "../../coreweb/qiv_webutil.js";
 import { disposeMeshes } from "../../coreweb/sceneparts.js";
 import type { Viewer3DElement } from "../../coreweb/viewer3delement.js";
 import type { SurfaceSize } from "../../coreweb/viewgeometry.js";
-import { carryVoxel, gridOf, isGuess, type KeptGrid } from "../../dataobjects/keptgrid.js";
+import { carryVoxel, gridOf, isGuess, type VoxelGrid } from "../../dataobjects/voxelgrid.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxelOnVoxel, mapVoxels, type VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import type { DragListeners, DragMode } from "../page/draggableline.js";
@@ -542,7 +542,10 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
 
   // Controls and state
 
-  protected override restoreControls(stored: Record<string, unknown>, grid: KeptGrid | null): void {
+  protected override restoreControls(
+    stored: Record<string, unknown>,
+    grid: VoxelGrid | null,
+  ): void {
     const { internal } = this;
     const { image } = this.shown;
     if (!image) return;
@@ -559,7 +562,7 @@ export class OrthogonalViewerElement extends BaseViewerElement implements Cursor
     this.updateDatGUIControllers();
   }
 
-  private placeStored(voxel: readonly number[], grid: KeptGrid, present: KeptGrid): number[] {
+  private placeStored(voxel: readonly number[], grid: VoxelGrid, present: VoxelGrid): number[] {
     if (isGuess(voxel, grid, present)) {
       webutil.createAlert(
         "The headers don't tell where the stored cross-hairs belong in this image. They are shown as " +

@@ -270,7 +270,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   /** Registers the scans with each other and with the template, and shows how well that went. */
   protected async registerAll(): Promise<void> {
     const { patient, spectModule } = this;
-    const wayBefore = patient.does_have_mri;
+    const usedMri = patient.does_have_mri;
     let message = "";
     try {
       patient.does_have_mri = patient.mri !== null;
@@ -280,8 +280,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
         async () => (message = await spectModule.computeAllRegistrations()),
       );
     } finally {
-      // The earlier registration stays, and so does the way in which it was made.
-      if (!message) patient.does_have_mri = wayBefore;
+      // The earlier registration stays, which was made with or without the MRI.
+      if (!message) patient.does_have_mri = usedMri;
     }
     if (!message) return;
     this.resultsToolsDiv.replaceChildren(noResults);

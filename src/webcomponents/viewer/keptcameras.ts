@@ -1,12 +1,17 @@
 import type { Plane } from "../../core/types.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { CameraRecord } from "../../coreweb/viewgeometry.js";
-import { axisAlong, fromCentre, isSameGrid, type KeptGrid } from "../../dataobjects/keptgrid.js";
+import {
+  parallelAxis,
+  fromCentre,
+  isSameGrid,
+  type VoxelGrid,
+} from "../../dataobjects/voxelgrid.js";
 
 /** The cameras of a stored state, and the grid of the image they belong to. Older states have no grid. */
 export interface KeptCameras {
   cameras: (CameraRecord | null)[];
-  grid: KeptGrid | null;
+  grid: VoxelGrid | null;
 }
 
 /** Moves and zooms a camera, which keeps its direction. `pan` is in millimetres. */
@@ -36,7 +41,7 @@ function areAlike(one: CameraRecord, other: CameraRecord, plane: Plane): boolean
 export function restoreCameras(
   views: readonly (Qiv_SubViewer | null)[],
   { cameras, grid }: KeptCameras,
-  present: KeptGrid,
+  present: VoxelGrid,
   ismosaic: boolean,
 ): void {
   const isSame = grid
@@ -55,7 +60,7 @@ export function restoreCameras(
       return;
     }
     if (plane === 3) return;
-    const kept = cameras[ismosaic || !grid ? i : axisAlong(plane, present, grid)];
+    const kept = cameras[ismosaic || !grid ? i : parallelAxis(plane, present, grid)];
     if (!kept) return;
     const { x, y, z } = kept.target;
     const pan = grid ? fromCentre([x, y, z], grid, present) : [0, 0, 0];

@@ -40,6 +40,6 @@ export function followCursor(
 export function followPlane(plane: CursorPlane, { matrix, to }: VoxelMapping): CursorPlane {
   if (plane === -1 || plane === 3) return plane;
   const spacing = to.getSpacing();
-  const ways = matrix.map((row, axis) => Math.abs(row[plane] * spacing[axis]));
-  return ways.indexOf(Math.max(...ways)) as CursorPlane;
+  const lengths = matrix.map((row, axis) => Math.abs(row[plane] * spacing[axis]));
+  return lengths.indexOf(Math.max(...lengths)) as CursorPlane;
 }

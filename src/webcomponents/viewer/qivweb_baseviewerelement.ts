@@ -22,7 +22,7 @@ import { warnOfGuess, warnOfPlace } from "./placewarning.js";
 import { ShownFiles } from "./shownfiles.js";
 import { foldComponents, ShownImages } from "./shownimages.js";
 import { restoreCameras } from "./keptcameras.js";
-import { gridOf, type KeptGrid } from "../../dataobjects/keptgrid.js";
+import { gridOf, type VoxelGrid } from "../../dataobjects/voxelgrid.js";
 import { showInformation } from "./viewerinformation.js";
 import { ViewerLinks } from "./viewerlinks.js";
 import type {
@@ -83,7 +83,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   /** Builds the objects that show the overlay. */
   protected abstract showOverlay(mapping: VoxelMapping): void;
   /** Restores the controls from a state. `grid` is the grid to which stored voxel indices refer. */
-  protected abstract restoreControls(stored: Record<string, unknown>, grid: KeptGrid | null): void;
+  protected abstract restoreControls(stored: Record<string, unknown>, grid: VoxelGrid | null): void;
   /** Builds the viewer's controls. With `sameSize`, only adapts those for colours. */
   abstract createdatgui(sameSize?: boolean): void;
   abstract setframe(frame: number): void;

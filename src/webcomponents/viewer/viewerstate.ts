@@ -3,7 +3,7 @@ import { readCameraRecord, type CameraRecord } from "../../coreweb/viewgeometry.
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ColormapSettings } from "../colors/colormapsettings.js";
 import type { KeptCameras } from "./keptcameras.js";
-import { readGrid, type KeptGrid } from "../../dataobjects/keptgrid.js";
+import { readGrid, type VoxelGrid } from "../../dataobjects/voxelgrid.js";
 
 /** The state of a viewer, as it is kept in state files and on the clipboard. */
 export interface ViewerElementState {
@@ -17,7 +17,7 @@ export interface ViewerElementState {
   snapshotcontroller?: object;
   subviewers?: CameraRecord[];
   /** The grid of the image. The stored places and cameras refer to it. */
-  grid?: KeptGrid;
+  grid?: VoxelGrid;
   /** Whether there was an overlay. If not, the stored colours of overlays mean nothing. */
   hasOverlay?: boolean;
   /** The values of the viewer's own controls. */
@@ -37,7 +37,7 @@ export interface RestoredState {
   snapshotcontroller: unknown;
   data: Record<string, unknown>;
   /** The grid of the image; null in older states. */
-  grid: KeptGrid | null;
+  grid: VoxelGrid | null;
 }
 
 function readImage(text: unknown): QivWebImage | null {

@@ -8,7 +8,7 @@ import { apply, combine, invert, isVoxelMatrix, type VoxelMatrix } from "./voxel
  * Describes how the voxels of an image lie. Viewer states and transformations store it with their
  * coordinates, which depend on it.
  */
-export interface KeptGrid {
+export interface VoxelGrid {
   /** The directions of the voxel axes in the patient, such as "LPS". */
   orientation: string;
   /** The number of voxels along each axis, and their size in millimetres. */
@@ -18,7 +18,7 @@ export interface KeptGrid {
   place: VoxelMatrix | null;
 }
 
-export function gridOf(image: QivWebImage): KeptGrid {
+export function gridOf(image: QivWebImage): VoxelGrid {
   const [dimensions, spacing] = [image.getDimensions(), image.getSpacing()].map(
     (values) => values.slice(0, 3) as Vec3,
   );
@@ -27,7 +27,7 @@ export function gridOf(image: QivWebImage): KeptGrid {
 }
 
 /** Reads and checks a record, which may come from a file. */
-export function readGrid(value: unknown): KeptGrid | null {
+export function readGrid(value: unknown): VoxelGrid | null {
   const { orientation, dimensions, spacing, place } = (value ?? {}) as Record<string, unknown>;
   const isVector = (numbers: unknown) =>
     Array.isArray(numbers) && numbers.length === 3 && numbers.every((number) => number > 0);
@@ -38,18 +38,18 @@ export function readGrid(value: unknown): KeptGrid | null {
     dimensions,
     spacing,
     place: isVoxelMatrix(place) ? place : null,
-  } as KeptGrid;
+  } as VoxelGrid;
 }
 
 /**
  * The matrix between the voxels of two grids that lie at the same place in the scanner. Null unless
  * both places are known.
  */
-export function leadByPlaces(from: KeptGrid, to: KeptGrid): VoxelMatrix | null {
+export function matrixByPlaces(from: VoxelGrid, to: VoxelGrid): VoxelMatrix | null {
   return from.place && to.place && combine(invert(to.place), from.place);
 }
 
-export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
+export function isSameGrid(one: VoxelGrid, other: VoxelGrid): boolean {
   return (
     one.orientation === other.orientation &&
     one.dimensions.every((count, axis) => count === other.dimensions[axis]) &&
@@ -58,7 +58,7 @@ export function isSameGrid(one: KeptGrid, other: KeptGrid): boolean {
 }
 
 /** The outer corners of a grid. With a `margin` of 0, the centres of the voxels in the corners. */
-export function cornersOf({ dimensions }: KeptGrid, margin = 0.5): Vec3[] {
+export function cornersOf({ dimensions }: VoxelGrid, margin = 0.5): Vec3[] {
   return Array.from({ length: 8 }, (_, corner) => {
     return dimensions.map((count, axis) =>
       (corner >> axis) & 1 ? count - 1 + margin : -margin,
@@ -67,9 +67,9 @@ export function cornersOf({ dimensions }: KeptGrid, margin = 0.5): Vec3[] {
 }
 
 /** Whether two grids overlap when `matrix` maps the voxels of the first to those of the second. */
-export function doGridsMeet(from: KeptGrid, to: KeptGrid, matrix: VoxelMatrix): boolean {
-  const isApart = (one: KeptGrid, other: KeptGrid, way: VoxelMatrix) => {
-    const corners = cornersOf(one).map((corner) => apply(way, corner));
+export function doGridsMeet(from: VoxelGrid, to: VoxelGrid, matrix: VoxelMatrix): boolean {
+  const isApart = (one: VoxelGrid, other: VoxelGrid, toOther: VoxelMatrix) => {
+    const corners = cornersOf(one).map((corner) => apply(toOther, corner));
     return other.dimensions.some((count, axis) => {
       const places = corners.map((corner) => corner[axis]);
       return Math.max(...places) <= -0.5 || Math.min(...places) >= count - 0.5;
@@ -78,22 +78,22 @@ export function doGridsMeet(from: KeptGrid, to: KeptGrid, matrix: VoxelMatrix): 
   return !isApart(from, to, matrix) && !isApart(to, from, invert(matrix));
 }
 
-/** Finds the axis of `inGrid` that runs along an axis of `of`, forwards or backwards. */
-export function axisAlong(axis: number, of: KeptGrid, inGrid: KeptGrid): number {
-  return [...inGrid.orientation].map(axisOf).indexOf(axisOf(of.orientation[axis]));
+/** Finds the axis of `other` that runs along an axis of `grid`, forwards or backwards. */
+export function parallelAxis(axis: number, grid: VoxelGrid, other: VoxelGrid): number {
+  return [...other.orientation].map(axisOf).indexOf(axisOf(grid.orientation[axis]));
 }
 
 /**
  * The matrix that maps voxels between two grids, centre on centre. The axes correspond in their
  * order, or with `byOrientation` by their directions in the patient.
  */
-export function bringCentresTogether(
-  from: KeptGrid,
-  to: KeptGrid,
+export function matrixByCentres(
+  from: VoxelGrid,
+  to: VoxelGrid,
   byOrientation: boolean,
 ): VoxelMatrix {
   return [0, 1, 2].map((axis) => {
-    const along = byOrientation ? axisAlong(axis, to, from) : axis;
+    const along = byOrientation ? parallelAxis(axis, to, from) : axis;
     const isBackwards = byOrientation && from.orientation[along] !== to.orientation[axis];
     const row = [0, 0, 0, 0];
     row[along] = ((isBackwards ? -1 : 1) * from.spacing[along]) / to.spacing[axis];
@@ -107,29 +107,28 @@ export function bringCentresTogether(
  * the same size. If only one of them has a place, both must also have the same orientation:
  * otherwise left and right would be a guess.
  */
-export function fillSameBox(one: KeptGrid, other: KeptGrid): boolean {
+export function fillSameBox(one: VoxelGrid, other: VoxelGrid): boolean {
   const isOnePlaced = (one.place === null) !== (other.place === null);
   if (isOnePlaced && one.orientation !== other.orientation) return false;
   return [0, 1, 2].every((axis) => {
-    const along = axisAlong(axis, other, one);
+    const along = parallelAxis(axis, other, one);
     const [count, otherCount] = [one.dimensions[along], other.dimensions[axis]];
     const difference = count * one.spacing[along] - otherCount * other.spacing[axis];
-    // Whether two grids have the same size, give or take a hundredth of a millimetre for each
-    // voxel.
+    // Rounded voxel sizes may be wrong by a hundredth of a millimetre.
     return Math.abs(difference) <= 0.01 * Math.max(count, otherCount);
   });
 }
 
 /** The centre of a grid, in millimetres from its first voxel. */
-function centreOf({ dimensions, spacing }: KeptGrid): number[] {
+function centreOf({ dimensions, spacing }: VoxelGrid): number[] {
   return dimensions.map((count, axis) => 0.5 * (count - 1) * spacing[axis]);
 }
 
 /** The vector from a grid's centre to a place, along the axes of another grid. */
-export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: KeptGrid): number[] {
+export function fromCentre(placeInMm: ArrayLike<number>, from: VoxelGrid, to: VoxelGrid): number[] {
   const centre = centreOf(from);
   return [0, 1, 2].map((axis) => {
-    const other = axisAlong(axis, to, from);
+    const other = parallelAxis(axis, to, from);
     const isSameWay = from.orientation[other] === to.orientation[axis];
     return (isSameWay ? 1 : -1) * (placeInMm[other] - centre[other]);
   });
@@ -139,8 +138,8 @@ export function fromCentre(placeInMm: ArrayLike<number>, from: KeptGrid, to: Kep
  * Finds the voxel at the same place in the scanner. Null if a place is unknown, or if it lies
  * outside the other grid.
  */
-function carryInScanner(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] | null {
-  const matrix = leadByPlaces(from, to);
+function carryInScanner(voxel: readonly number[], from: VoxelGrid, to: VoxelGrid): number[] | null {
+  const matrix = matrixByPlaces(from, to);
   const placed = matrix && apply(matrix, voxel).map(Math.round);
   return placed?.every((index, axis) => index >= 0 && index < to.dimensions[axis]) ? placed : null;
 }
@@ -148,9 +147,9 @@ function carryInScanner(voxel: readonly number[], from: KeptGrid, to: KeptGrid):
 /**
  * Whether `carryVoxel` can only guess, by laying the centres of two different boxes on each other.
  */
-export function isGuess(voxel: readonly number[], from: KeptGrid, to: KeptGrid): boolean {
+export function isGuess(voxel: readonly number[], from: VoxelGrid, to: VoxelGrid): boolean {
   if (carryInScanner(voxel, from, to)) return false;
-  return !fillSameBox(from, to) || leadByPlaces(from, to) !== null;
+  return !fillSameBox(from, to) || matrixByPlaces(from, to) !== null;
 }
 
 /**
@@ -158,8 +157,8 @@ export function isGuess(voxel: readonly number[], from: KeptGrid, to: KeptGrid):
  * the scanner are unknown, or the place lies outside, the centres of both grids are laid on each
  * other.
  */
-export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGrid): number[] {
-  const centred = () => apply(bringCentresTogether(from, to, true), voxel).map(Math.round);
+export function carryVoxel(voxel: readonly number[], from: VoxelGrid, to: VoxelGrid): number[] {
+  const centred = () => apply(matrixByCentres(from, to, true), voxel).map(Math.round);
   return carryInScanner(voxel, from, to) ?? centred();
 }
 
@@ -170,10 +169,10 @@ export function carryVoxel(voxel: readonly number[], from: KeptGrid, to: KeptGri
 export function carrySlices(
   { first, increment }: { first: number; increment: number },
   axis: number,
-  from: KeptGrid,
-  to: KeptGrid,
+  from: VoxelGrid,
+  to: VoxelGrid,
 ): { first: number; increment: number } {
-  const across = axisAlong(axis, to, from);
+  const across = parallelAxis(axis, to, from);
   const voxel = from.dimensions.map((count, other) =>
     other === across ? first : 0.5 * (count - 1),
   );

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import {
-  axisAlong,
+  parallelAxis,
   carrySlices,
   carryVoxel,
   isGuess,
   readGrid,
-  type KeptGrid,
-} from "./keptgrid.js";
+  type VoxelGrid,
+} from "./voxelgrid.js";
 
-const ras: KeptGrid = {
+const ras: VoxelGrid = {
   orientation: "RAS",
   dimensions: [20, 24, 30],
   spacing: [2, 1.5, 1],
@@ -22,25 +22,25 @@ test.each([
   // Voxels of half the size in the same head.
   { orientation: "RAS", dimensions: [40, 48, 60], spacing: [1, 0.75, 0.5], voxel: [7, 11, 15] },
 ])("a voxel stays at its place in a head that is stored as $orientation", (grid) => {
-  const other = { ...grid, place: null } as KeptGrid & { voxel: number[] };
+  const other = { ...grid, place: null } as VoxelGrid & { voxel: number[] };
   expect(carryVoxel([3, 5, 7], ras, other)).toEqual(other.voxel);
   expect(carryVoxel(other.voxel, other, ras)).toEqual([3, 5, 7]);
   expect(isGuess(other.voxel, other, ras)).toBe(false);
   expect(isGuess(other.voxel, { ...other, dimensions: [9, 9, 9] }, ras)).toBe(true);
-  expect(other.orientation[axisAlong(0, ras, other)]).toMatch(/[RL]/);
+  expect(other.orientation[parallelAxis(0, ras, other)]).toMatch(/[RL]/);
 });
 
 test("slices show the same half of a head in the same order, however it is stored", () => {
   const fine = { ...ras, orientation: "ASL", dimensions: [24, 30, 40], spacing: [1.5, 1, 1] };
   const slices = { first: 3, increment: 4 };
   expect(carrySlices(slices, 0, ras, ras)).toEqual(slices);
-  expect(carrySlices(slices, 2, ras, fine as KeptGrid)).toEqual({ first: 33, increment: -8 });
+  expect(carrySlices(slices, 2, ras, fine as VoxelGrid)).toEqual({ first: 33, increment: -8 });
 });
 
 test("a voxel stays at its place in the scanner, as long as both grids have it", () => {
-  const placed = { ...ras, place: [[2, 0, 0, 5], [0, 1.5, 0, 0], [0, 0, 1, 0]] } as KeptGrid; // prettier-ignore
+  const placed = { ...ras, place: [[2, 0, 0, 5], [0, 1.5, 0, 0], [0, 0, 1, 0]] } as VoxelGrid; // prettier-ignore
   // A quarter turn around the patient's long axis, with other slices.
-  const turned = { ...ras, place: [[0, -1.5, 0, 35], [2, 0, 0, 0], [0, 0, 1, -4]] } as KeptGrid; // prettier-ignore
+  const turned = { ...ras, place: [[0, -1.5, 0, 35], [2, 0, 0, 0], [0, 0, 1, -4]] } as VoxelGrid; // prettier-ignore
   expect(carryVoxel([10, 8, 7], placed, turned)).toEqual([6, 7, 11]);
   expect(carryVoxel([6, 7, 11], turned, placed)).toEqual([10, 8, 7]);
   expect(isGuess([10, 8, 7], placed, turned)).toBe(false);
