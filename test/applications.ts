@@ -43,3 +43,10 @@ export async function chooseFile(
 export function alertOf(page: Page, kind: "info" | "danger") {
   return page.locator(`.alert-${kind}`).last();
 }
+
+/** Whether the page would ask before it closes, since something on it isn't saved. */
+export function asksBeforeClosing(page: Page): Promise<boolean> {
+  return page.evaluate(
+    () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })),
+  );
+}

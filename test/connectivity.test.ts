@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { chooseFile, dropFiles, startReturningUser } from "./applications.js";
+import { asksBeforeClosing, chooseFile, dropFiles, startReturningUser } from "./applications.js";
 import { openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 
@@ -177,8 +177,6 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   const page = await openConnections();
   await choose(page, "Help", "Load Sample Matrices");
   await says(page, "Sample connectivity matrices loaded.");
-  const asksBeforeClosing = () =>
-    page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const create = page.getByRole("button", { name: "Create Lines" });
   await create.click();
   await page.locator("select").filter({ hasText: "Single Lobe" }).selectOption("Single Lobe");
@@ -187,7 +185,7 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
 
   // The page asks before drawn lines are lost, but not before samples are, which one click brings
   // back.
-  expect(await asksBeforeClosing()).toBe(true);
+  expect(await asksBeforeClosing(page)).toBe(true);
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
   for (const [menu, entry] of [
     ["File", "Clear Matrices"],
@@ -200,7 +198,7 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   }
 
   await choose(page, "Edit", "Undo");
-  expect(await asksBeforeClosing()).toBe(false);
+  expect(await asksBeforeClosing(page)).toBe(false);
   const before = await stateOf(page);
   expect(before.linestack).toHaveLength(1);
   expect(before.parameters.mode).toBe("Single Node");
@@ -215,7 +213,7 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   await page.evaluate(() =>
     document.querySelector("qivweb-connectivityapplication")!.stateFiles.retrieve(),
   );
-  expect([await asksBeforeClosing(), await stateOf(page)]).toEqual([true, other]);
+  expect([await asksBeforeClosing(page), await stateOf(page)]).toEqual([true, other]);
   await page.keyboard.press("p");
 
   const small = textFile("small.csv", "1,2\n3,4");

@@ -2,7 +2,13 @@ import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
 import { QivWebImage } from "../src/dataobjects/qivweb_image.js";
-import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
+import {
+  alertOf,
+  asksBeforeClosing,
+  chooseFile,
+  dropFiles,
+  startReturningUser,
+} from "./applications.js";
 import { openImages, panelOf, press } from "./dock.js";
 import { colorAt, drag, labelsOf, openEditor, placeOf } from "./editor.js";
 import { choose } from "./gallery.js";
@@ -191,10 +197,7 @@ test("regions go with the head to the next scan, but not to one that is pasted",
   await question.getByRole("button", { name: "Go on without saving" }).click();
   await alertOf(page, "info").filter({ hasText: "loaded from moved80.nii" }).waitFor();
   await expect.poll(() => labelsAround(0)).toEqual([0, 0, 0, 0, 0]);
-  const asksBeforeClosing = await page.evaluate(
-    () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })),
-  );
-  expect(asksBeforeClosing).toBe(false);
+  expect(await asksBeforeClosing(page)).toBe(false);
   await page.close();
 });
 

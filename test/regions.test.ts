@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { alertOf, chooseFile, startReturningUser } from "./applications.js";
+import { alertOf, asksBeforeClosing, chooseFile, startReturningUser } from "./applications.js";
 import { openImages, panelOf } from "./dock.js";
 import { choose } from "./gallery.js";
 
@@ -157,5 +157,7 @@ test("clusters are found in a frame of a series of maps", async () => {
   await size.locator("input").press("Enter");
   const table = panel.locator(".qivtbody tr");
   await expect.poll(() => table.allInnerTexts()).toEqual([expect.stringMatching(/\t12\t-4.000$/)]);
+  // One click makes the frame again.
+  expect(await asksBeforeClosing(page)).toBe(false);
   await page.close();
 });

@@ -4,7 +4,13 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startLibrary } from "../dovozavadi/test/library.js";
-import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
+import {
+  alertOf,
+  asksBeforeClosing,
+  chooseFile,
+  dropFiles,
+  startReturningUser,
+} from "./applications.js";
 import { openPage } from "./browser.js";
 import { choose } from "./gallery.js";
 import { createScan, loadTemplate, type Focus } from "./spectpatient.js";
@@ -72,9 +78,6 @@ const onShow = (page: Page) =>
       results: document.querySelector("qivweb-diffspectelementtwo")!.resultsToolsDiv.innerText,
     };
   });
-
-const asksBeforeClosing = (page: Page) =>
-  page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
 /** Saves the case, and gives its file. */
 async function saveCase(page: Page, filename: string) {

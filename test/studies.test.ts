@@ -3,7 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
-import { alertOf } from "./applications.js";
+import { alertOf, asksBeforeClosing } from "./applications.js";
 import { copyPages } from "./browser.js";
 import { Desktop } from "./desktop/desktop.js";
 import { press } from "./dock.js";
@@ -32,9 +32,6 @@ async function open(name: string): Promise<Page> {
   await page.getByRole("button", { name: "Do not show this next time" }).click();
   return page;
 }
-
-const asksBeforeClosing = (page: Page) =>
-  page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
 /** The dimensions of the image in a viewer, counted from 0. */
 function dimensions(page: Page, viewer: number): Promise<number[] | undefined> {

@@ -1,7 +1,13 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { alertOf, chooseFile, dropFiles, startReturningUser } from "./applications.js";
+import {
+  alertOf,
+  asksBeforeClosing,
+  chooseFile,
+  dropFiles,
+  startReturningUser,
+} from "./applications.js";
 import { openPage } from "./browser.js";
 import { buttonOf, controlOf, openImages, panelOf, press } from "./dock.js";
 import { drag, labelsOf, openEditor } from "./editor.js";
@@ -12,9 +18,6 @@ const coarse = "images/MNI_T1_2mm_stripped_ras.nii.gz";
 const atlas = "images/velmor_broadmann_2mm_ras.nii.gz";
 
 const { user } = await startReturningUser();
-
-const asksBeforeClosing = (page: Page) =>
-  page.evaluate(() => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
 const shownIn = (page: Page) =>
   page.evaluate(() => document.querySelector("qivweb-orthogonalviewer")!.getimage()!.getFilename());

@@ -8,7 +8,7 @@ import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { savedPlace } from "../../coreweb/qivweb_apputilities.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
-import { markAsUnsaved, replaceWork } from "../../coreweb/unsavedwork.js";
+import { copyMarks, replaceWork } from "../../coreweb/unsavedwork.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { ClusterRecord } from "../../algorithms/filters/clusters.js";
 import { getModule } from "../../modules/moduleindex.js";
@@ -177,7 +177,8 @@ export class BlobAnalyzerElement
       const module = getModule("extractFrame")!;
       await module.execute({ input }, place);
       const frame = module.getOutputObject() as QivWebImage;
-      markAsUnsaved(frame);
+      // One click makes the frame again, so it only needs saving if its series does.
+      copyMarks(input, frame);
       await replaceWork(
         () => [viewer.getobjectmap()],
         () => viewer.setobjectmap(frame, false, "Overlay"),
