@@ -10,6 +10,12 @@ import { emptyState, setVoxels, type ImageState } from "./imagestate.js";
 export const pairReason =
   "This is one file of a pair, .hdr and .img. Please convert the pair to a single .nii file.";
 
+/**
+ * The most bytes of a header with its extensions. These hold comments, so longer ones are wrong. In a
+ * packed file a few bytes could claim gigabytes.
+ */
+const longestHead = 2 ** 26;
+
 interface HeadLayout {
   /** The size of the header with its extensions, in bytes. The voxels follow. */
   length: number;
@@ -46,7 +52,7 @@ function readLayout(start: Uint8Array): HeadLayout {
   const littleEndian = Math.floor(view.getFloat32(108, true));
   const swapped = littleEndian < 300;
   const length = swapped ? Math.floor(view.getFloat32(108, false)) : littleEndian;
-  if (!(length >= headerBytes && length < Infinity)) {
+  if (!(length >= headerBytes && length <= longestHead)) {
     throw new Error("The header does not say where the voxels begin.");
   }
   return { length, swapped };

@@ -128,6 +128,7 @@ describe("files that can't be right", () => {
     ["six axes.nii", field(40, 6, 5, 2, 3, 1, 1, 4), "more than five dimensions"],
     ["voxels at NaN.nii", field(108, 0, 0x7fc0), "where the voxels begin"],
     ["voxels at 0.nii", field(108, 0, 0), "where the voxels begin"],
+    ["voxels behind a gigabyte.nii", field(108, 0, 0x4e80), "where the voxels begin"],
     ["no slices.nii", field(46, 0), "no voxels along axis 3"],
     ["endless spacing.nii", field(80, 0, 0x7f80), "spacing of Infinity"],
     ["lies nowhere.nii", field(282, 0x7fc0), "where the voxels lie"],
