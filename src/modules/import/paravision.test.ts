@@ -204,11 +204,8 @@ function frames(...kinds: string[]): Record<string, string> {
 
 it("converts what it can, in the order of the scans, and names the rest", async () => {
   const voxels = counting(24);
-  const diffusion = {
-    PVM_DwNDiffDir: "2000000000",
-    PVM_DwNDiffExpEach: "1",
-    PVM_DwAoImages: "1",
-  };
+  const impossible = "2000000000";
+  const diffusion = { PVM_DwNDiffDir: "1", PVM_DwNDiffExpEach: "1", PVM_DwAoImages: "1" };
   const maps = {
     VisuFGElemId: list("<DTI_FA>", "<DTI_TRACE>"),
     VisuCoreDataSlope: list(1, 1, 1, 1),
@@ -223,7 +220,8 @@ it("converts what it can, in the order of the scans, and names the rest", async 
       { scan: 5, voxels: counting(20) },
       { scan: 6, voxels, visu: { VisuCoreExtent: null } },
       { scan: 7, voxels: counting(48), visu: frames("FG_MOVIE", "FG_SLICE") },
-      { scan: 8, voxels: counting(48), hasReco: true, method: diffusion, visu: maps },
+      { scan: 8, voxels: counting(48), hasReco: true, method: { ...diffusion, PVM_DwNDiffDir: impossible }, visu: maps }, // prettier-ignore
+      { scan: 9, voxels: counting(48), hasReco: true, method: { ...diffusion, PVM_NRepetitions: impossible } }, // prettier-ignore
       { scan: 11, voxels: counting(48), visu: frames("FG_SLICE", "FG_MOVIE") },
     ],
     "LPS",
@@ -236,6 +234,7 @@ it("converts what it can, in the order of the scans, and names the rest", async 
     "study1/6/pdata/1/2dseq: visu_pars does not tell VisuCoreExtent",
     "study1/7/pdata/1/2dseq: unknown frames between the slices: FG_MOVIE",
     "study1/8/pdata/1/2dseq: The method file gives an impossible PVM_DwNDiffDir: 2000000000",
+    "study1/9/pdata/1/2dseq: The method file gives an impossible PVM_NRepetitions: 2000000000",
   ]);
   const job = JSON.parse(readFileSync(join(output, "paravisionconvert_LPS.json"), "utf8"));
   expect(job).toEqual({

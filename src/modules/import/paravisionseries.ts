@@ -90,6 +90,9 @@ export function withoutBlanks(name: string): string {
   return name.replace(/[ \t]/g, "_").replace(/[()]/g, "");
 }
 
+/** The most frames that an image can hold. */
+const mostFrames = 32767;
+
 const isList = (value: unknown): value is string[] => Array.isArray(value);
 
 /** Reads values of the needed kind from a parameter record. */
@@ -114,6 +117,13 @@ class Parameters {
   integer(name: string): number | undefined {
     const value = parseInt(this.list(name)?.[0] ?? "", 10);
     return Number.isNaN(value) ? undefined : value;
+  }
+
+  /** Reads a number of frames, such as that of repetitions. Fails if no image can hold so many. */
+  count(name: string): number | undefined {
+    const value = this.integer(name);
+    if (value === undefined || value <= mostFrames) return value;
+    throw new Error(`The ${this.filename} file gives an impossible ${name}: ${value}`);
   }
 
   need<T>(name: string, value: T | undefined): T {
@@ -168,20 +178,12 @@ function readGrid(series: SeriesRecord, visual: Parameters, method: Parameters, 
   Object.assign(series, { twod, ...slab });
 }
 
-/** The most frames that an image can hold. No series can have more directions. */
-const mostFrames = 32767;
-
 function readDiffusion(series: SeriesRecord, method: Parameters): void {
   Object.assign(series, { ndir: -1, nbval: 0, nb0: 1 });
   if (!series.havereco) return;
   series.diffdir = method.text("PVM_DwNDiffDir") ?? false;
   if (series.diffdir === false) return;
-  const count = (name: string) => {
-    const value = method.need(name, method.integer(name));
-    if (value > mostFrames)
-      throw new Error(`The method file gives an impossible ${name}: ${value}`);
-    return value;
-  };
+  const count = (name: string) => method.need(name, method.count(name));
   series.ndir = count("PVM_DwNDiffDir");
   series.nbval = count("PVM_DwNDiffExpEach");
   series.nb0 = count("PVM_DwAoImages");
@@ -261,7 +263,7 @@ export async function parseTextFiles(
   series.wordtype = visual.text("VisuCoreWordType") ?? "";
   readGrid(series, visual, method, scan);
   series.axis = method.list("PVM_SPackArrReadOrient");
-  series.repeats = method.integer("PVM_NRepetitions") ?? 1;
+  series.repeats = method.count("PVM_NRepetitions") ?? 1;
   series.bitpix = Object.hasOwn(wordBits, series.wordtype) ? wordBits[series.wordtype] : 0;
   if (series.bitpix === 0) fail(`unknown wordtype: ${series.wordtype}`);
   const unknown = findUnknownFrames(series, visual);
