@@ -460,7 +460,9 @@ const turn: Act = async (page) => {
 };
 
 const [volume, series, other] = [cube("a.nii", 20), cube("b.nii", 20, 2), cube("c.nii", 16)];
+const next = cube("d.nii", 20);
 const atlasFile = { ...cube("atlas.nii", 20), mimeType: "" };
+const segmentation = run("Segmentation", "Segment Image", "Segment");
 const smoothing = run("Image Processing", "Smooth Image", "Smooth");
 
 test.each<[name: string, page: string, acts: Act[], lost: string]>([
@@ -496,7 +498,7 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
   [
     "regions that a turned image has swept away",
     "viewer",
-    [show(volume), run("Segmentation", "Segment Image", "Segment"), turn, save("File", "Image")],
+    [show(volume), segmentation, turn, save("File", "Image")],
     "a__sgm.nii.gz",
   ],
   [
@@ -504,6 +506,12 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
     "viewer",
     [show(volume), smoothing, undo("Smooth Image")],
     "a__sm.nii.gz",
+  ],
+  [
+    "the result of an earlier patient, in whose place stands the next one",
+    "viewer",
+    [show(volume), segmentation, show(next), segmentation, save("Overlay", "Overlay")],
+    "a__sgm.nii.gz",
   ],
   [
     "a result of which another one was made",

@@ -50,12 +50,12 @@ export function markAsUnsaved(work: object): void {
   revisions.set(work, { isByHand: false });
 }
 
-/** Marks work that the user has changed by hand, which no program can make again. */
+/** Marks work that no program can make again, such as what the user has changed by hand. */
 export function markAsEdited(work: object): void {
   revisions.set(work, { isByHand: true });
 }
 
-/** Whether the last change of this work was made by hand and isn't saved. */
+/** Whether this work is unsaved and no program can make it again. */
 export function isHandwork(work: Work): boolean {
   if (!work || !isUnsaved(work)) return false;
   const revision = revisionOf(work);

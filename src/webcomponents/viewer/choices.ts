@@ -4,7 +4,7 @@ import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { replaceWork } from "../../coreweb/unsavedwork.js";
+import { isUnsaved, markAsEdited, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type { Viewer } from "./viewer.js";
 
@@ -74,7 +74,12 @@ export async function showImage(
     asked,
     [viewer],
     () => viewer.getImagesReplacedBy(image),
-    () => viewer.setimage(image),
+    () => {
+      // The overlay may stay, but without its image no module can make it again.
+      const overlay = viewer.getobjectmap();
+      if (overlay && isUnsaved(overlay)) markAsEdited(overlay);
+      viewer.setimage(image);
+    },
   );
   const kept = viewer.getobjectmap()?.getFilename();
   const rest = kept === undefined ? "" : `. The overlay ${kept} is still shown on it.`;
