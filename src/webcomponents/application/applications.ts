@@ -1,3 +1,5 @@
+import type { SideTool } from "../viewer/pagetools.js";
+
 /**
  * The features that only some applications have. This doesn't include their viewers and tools, which
  * each page names in the attributes of its application element.
@@ -40,8 +42,13 @@ export function findApplication(name: string): Application {
   return Object.hasOwn(applications, name) ? applications[name] : {};
 }
 
+type Elements = HTMLElementTagNameMap;
+
 interface ToolBeside {
-  element: keyof HTMLElementTagNameMap;
+  /** The tag of the tool, which must be a `SideTool`. */
+  element: {
+    [Tag in keyof Elements]: Elements[Tag] extends SideTool ? Tag : never;
+  }[keyof Elements];
   /** The attribute by which the application element names the tool. */
   attribute: `qiv-${string}`;
   /** The tool's name in the states of applications. */
