@@ -4,7 +4,7 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 export * from "./colormapping.js";
 export * from "./colortables.js";
 
-/** `t`, or the limit that it passes; a value that is not a number comes back as it is. */
+/** Limits a number to a range. NaN stays NaN. */
 export function range(t: number, minv: number, maxv: number): number {
   if (t < minv) return minv;
   return t > maxv ? maxv : t;

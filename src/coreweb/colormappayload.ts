@@ -27,7 +27,7 @@ export interface FunctionalParameters {
   /** The smallest cluster that is shown, in voxels; 0 shows all. */
   clustersize?: number;
   /**
-   * Gives a value's colour wherever it stands, for the colour scale: `objectmap` may leave out
+   * Gives the colour of a value for the colour scale. `objectmap` can't do that while it hides
    * small clusters.
    */
   mapfunction?: ColorMapperFunction;

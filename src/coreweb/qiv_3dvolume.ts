@@ -255,7 +255,7 @@ export class Qiv3DVolume implements Viewer3DElement {
     const color = [0, 0, 0, 0];
     const colorOf = (byte: number): Iterable<number> => {
       if (this.showsLabels) return palette.subarray(4 * byte, 4 * byte + 3);
-      // Index -1 asks for the colour of a value wherever it stands.
+      // Index -1 asks for the colour of a value itself, even if small clusters are hidden.
       transferfunction([byte / intensityscale + minintensity], -1, color);
       return color;
     };

@@ -177,7 +177,7 @@ export function isTransformIdentityOrNULL(
   return Matrix.sub(transformation.getMatrix(), Matrix.eye(4)).norm() < 0.01;
 }
 
-/** Leads back exactly; fails for a matrix that has no inverse. */
+/** The exact inverse of a linear transformation. Fails if its matrix has none. */
 export function invertLinear(
   transformation: QivWebLinearTransformation,
 ): QivWebLinearTransformation {

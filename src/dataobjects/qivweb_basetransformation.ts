@@ -57,7 +57,7 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
   /** The file extension of the older text form, without the dot. */
   legacyextension = "";
   override extension = ".qivxform";
-  /** Null if unknown, as with older files. `chainTransformations` uses this. */
+  /** The grids between which the transformation was found. Null if unknown, as with older files. */
   joinedGrids: JoinedGrids | null = null;
 
   override getObjectType(): "transform" {
@@ -161,7 +161,7 @@ export abstract class QivWebBaseTransformation extends QivWebDataObject {
     return new (this.constructor as new () => this)();
   }
 
-  /** Whether a file of this name holds the older text form, which tells nothing of `joinedGrids`. */
+  /** Whether a file of this name has the older text form, which can't store `joinedGrids`. */
   hasLegacyName(file: FileHandle): boolean {
     return util.fileExtension(nameOf(file)) === this.legacyextension;
   }

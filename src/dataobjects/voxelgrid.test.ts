@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import {
-  parallelAxis,
   carrySlices,
   carryVoxel,
   isGuess,
+  parallelAxis,
   readGrid,
   type VoxelGrid,
 } from "./voxelgrid.js";

@@ -11,7 +11,11 @@ import { showDialog } from "../coreweb/toolkit/modals.js";
 import { qivdate } from "../wasm/qivdate.js";
 import "../coreweb/qivweb.css";
 import "./index.css";
-import { listApplications, openApplication } from "./launcher/applicationlinks.js";
+import {
+  listApplications,
+  openApplication,
+  type ApplicationLink,
+} from "./launcher/applicationlinks.js";
 import { acceptStates } from "./launcher/droppedstate.js";
 import { inform } from "./launcher/inform.js";
 import { OfflineControls } from "./launcher/offlinecontrols.js";
@@ -146,14 +150,17 @@ function createOutsideSlides(): Slide[] {
     }));
 }
 
-async function start(): Promise<void> {
-  colormode.setAutoColorMode();
-  const menubar = find("#menubar");
-  const applications = listApplications(isDesktop);
+function createApplicationsMenu(menubar: HTMLElement, applications: ApplicationLink[]): void {
   const menu = createTopMenuBarMenu("Applications", menubar);
   for (const application of applications) {
     createMenuItem(menu, application.title, () => openApplication(application));
   }
+  const opener = menu.parentElement!.querySelector<HTMLElement>('[data-bs-toggle="dropdown"]')!;
+  // Wait until the click has ended, or it closes the menu again.
+  find("#openapplications").addEventListener("click", () => setTimeout(() => opener.click(), 10));
+}
+
+function createLinkMenus(menubar: HTMLElement): void {
   addLinks(menubar, "Download", [
     ["Download Desktop Apps", "./binaries.html"],
     null,
@@ -180,7 +187,10 @@ async function start(): Promise<void> {
     ["Run Display Regression Tests", "./qivwebdisplaytest.html"],
     ["Run Display Regression Tests 2", "./qivwebdisplaytest2.html"],
   ]);
+}
 
+/** Creates the menu "Help". Gives the controls for offline use, which are partly in this menu. */
+function createHelpMenu(menubar: HTMLElement): OfflineControls {
   const help = createTopMenuBarMenu("Help", menubar);
   const buttons = [...document.querySelectorAll<HTMLButtonElement>("#network button")];
   const controls = new OfflineControls(help, buttons);
@@ -196,8 +206,11 @@ async function start(): Promise<void> {
   createMenuItem(help, "Example Image Overlay", () =>
     openPage(`./overlayviewer.html?${new URLSearchParams({ load: sample })}`),
   );
+  return controls;
+}
 
-  const slides = applications
+function createSlides(applications: ApplicationLink[]): Slide[] {
+  return applications
     .filter(({ picture }) => picture)
     .map((application, i) => ({
       picture: `./${application.picture}`,
@@ -205,10 +218,17 @@ async function start(): Promise<void> {
       caption: `${i + 1}. ${application.description}`,
       open: () => openApplication(application),
     }));
-  createCarousel(find("#carousel"), [...createOutsideSlides(), ...slides], slideTime);
-  const opener = menu.parentElement!.querySelector<HTMLElement>('[data-bs-toggle="dropdown"]')!;
-  // Wait until the click has ended, or it closes the menu again.
-  find("#openapplications").addEventListener("click", () => setTimeout(() => opener.click(), 10));
+}
+
+async function start(): Promise<void> {
+  colormode.setAutoColorMode();
+  const menubar = find("#menubar");
+  const applications = listApplications(isDesktop);
+  createApplicationsMenu(menubar, applications);
+  createLinkMenus(menubar);
+  const controls = createHelpMenu(menubar);
+  const slides = [...createOutsideSlides(), ...createSlides(applications)];
+  createCarousel(find("#carousel"), slides, slideTime);
   acceptStates();
   void controls.start();
   void showVersion();

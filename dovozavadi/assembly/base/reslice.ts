@@ -16,10 +16,11 @@ const PLACES_BYTES: i32 = 1 << 28;
 const BAND: i32 = 32;
 
 /**
- * Fills every volume of `output` with `input` as seen through `map`. For a series, as many rows at
- * a time are done as have room for their places.
+ * Reslices every volume of `input` into `output`, whose voxels `map` leads to their places. These
+ * places are the same for all volumes of a series, so they are computed once, for many rows at a
+ * time.
  */
-export function fillThrough(
+export function resliceVolumes(
   map: VoxelMap,
   input: ImageBlock,
   output: ImageBlock,
@@ -61,7 +62,7 @@ export function fillThrough(
   }
 }
 
-/** Height of the band that holds the n-th row to be done. */
+/** The number of rows in the band to which the n-th row belongs, in the order of the work. */
 function bandHeight(n: i32, image: ImageBlock): i32 {
   const first = (n / (BAND * image.nz)) * BAND;
   return min(BAND, image.ny - first);

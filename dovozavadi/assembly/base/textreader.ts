@@ -4,9 +4,9 @@ const MINUS: u8 = 45;
 const POINT: u8 = 46;
 
 /**
- * Reads a short decimal number without making a string, since long files hold millions of them. NaN
- * means that this was not enough to read it. Both parts of the quotient are exact, so the result is
- * the double nearest to the number.
+ * Reads a short decimal number without making a string, since long files hold millions of them.
+ * Gives NaN for any other text, also for a number with an exponent or many digits. Both parts of the
+ * quotient are exact, so the result is the double nearest to the number.
  */
 function readPlainNumber(start: usize, end: usize): f64 {
   const isNegative = start < end && load<u8>(start) === MINUS;

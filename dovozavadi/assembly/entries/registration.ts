@@ -76,8 +76,8 @@ function samples(size: i32, step: f64): StaticArray<i32> {
 }
 
 /**
- * Reads the displacements from an image with three frames. With `inverse`, reads those of the way
- * back.
+ * Reads the displacements from an image with three frames. With `inverse`, reads those of the
+ * inverse mapping.
  */
 function readField(image: ImageBlock, step: f64, spacing: f64, inverse: bool): Displacements {
   const columns = samples(image.nx, max(step, spacing / (DENSITY * image.sx)));

@@ -5,7 +5,7 @@
 import { FLOAT32 } from "../base/elements";
 import { ImageBlock, createImage } from "../base/image";
 import { Parameters } from "../base/parameters";
-import { fillThrough, mapBetween } from "../base/reslice";
+import { resliceVolumes, mapBetween } from "../base/reslice";
 import { Transformation, VoxelMap } from "../base/transform";
 
 /**
@@ -45,7 +45,7 @@ export function resliceImageWASM(
   chain.addBlock(transformation);
   const interpolation = options.integer("interpolation", 3);
   const outside = options.number("backgroundValue", 0);
-  fillThrough(mapBetween(output, input, chain), input, output, interpolation, outside);
+  resliceVolumes(mapBetween(output, input, chain), input, output, interpolation, outside);
   return output.address;
 }
 
@@ -81,7 +81,7 @@ export function resampleImageWASM(image: usize, parameters: usize, _debug: i32):
   const interpolation = options.integer("interpolation", 1);
   const outside = options.number("backgroundValue", 0);
   const map = mapBetween(output, input, new Transformation());
-  fillThrough(map, input, output, interpolation, outside);
+  resliceVolumes(map, input, output, interpolation, outside);
   return output.address;
 }
 

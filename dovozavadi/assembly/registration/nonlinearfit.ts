@@ -7,7 +7,7 @@ import { Grid } from "../base/grid";
 import { ImageBlock, createLike } from "../base/image";
 import { MATRIX_BYTES, halfway } from "../base/linear";
 import { allocate, blockBytes, release } from "../base/memory";
-import { fillThrough, mapBetween } from "../base/reslice";
+import { resliceVolumes, mapBetween } from "../base/reslice";
 import { Transformation } from "../base/transform";
 import { Content, MARGIN } from "./content";
 import { spreadCrowded } from "./contrast";
@@ -61,7 +61,7 @@ export function fitNonlinear(
       coarser.addGrid(grids.pop());
       fitMapping(coarser, grid, LOW, high);
     }
-    const seen = seeThrough(combo, from, to);
+    const seen = resliceTarget(combo, from, to);
     const objective = new NonlinearObjective(grid, from, seen, shown, options);
     const cost = moveGrid(objective, shading, from, options);
     if (options.debug) console.log(`Level ${level}, ${grid.points} points: cost ${cost}`);
@@ -122,15 +122,15 @@ function takeOver(initial: usize, high: StaticArray<f64>, spacing: f64): Combo {
 }
 
 /**
- * The target on the reference's voxels, as seen through the transformation found so far. NaN
- * outside the target.
+ * The target on the reference's voxels, by the transformation found so far. NaN outside the
+ * target.
  */
-function seeThrough(combo: Combo, reference: ImageBlock, target: ImageBlock): ImageBlock {
+function resliceTarget(combo: Combo, reference: ImageBlock, target: ImageBlock): ImageBlock {
   const chain = new Transformation();
   for (let n = combo.grids.length - 1; n >= 0; n--) chain.addGrid(combo.grids[n]);
   chain.addMatrix(combo.matrix);
   const seen = createLike(reference, FLOAT32);
-  fillThrough(mapBetween(seen, target, chain), target, seen, CUBIC, NaN);
+  resliceVolumes(mapBetween(seen, target, chain), target, seen, CUBIC, NaN);
   // Cubic interpolation goes below 0 beside edges, where a joint histogram has no bins.
   for (let at = seen.data, end = at + 4 * seen.volume; at < end; at += 4) {
     if (load<f32>(at) < 0) store<f32>(at, 0);

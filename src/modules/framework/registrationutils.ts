@@ -153,8 +153,8 @@ const optimisationDefaults = {
 };
 
 /**
- * Parameters of the optimisation. `defaults` replaces the usual defaults, and gets those that it
- * lacks.
+ * Parameters of the optimisation. `defaults` replaces some of the usual defaults; the others are
+ * added to it.
  */
 export function getOptParams(defaults: Partial<typeof optimisationDefaults> = {}): ParameterItem[] {
   for (const [name, value] of Object.entries(optimisationDefaults))

@@ -34,7 +34,7 @@ export interface ColormapSettings {
   volcropkmax: number;
 }
 
-/** The settings for a new image. The last argument keeps those that outlast images. */
+/** The settings for a new image. The last argument has those that stay when the image changes. */
 export function createColormapSettings(
   [x, y, z]: readonly number[] = [1, 1, 1],
   opacity = 0.8,

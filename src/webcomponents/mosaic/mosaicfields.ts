@@ -26,7 +26,7 @@ export class MosaicFields extends ViewerFields {
   /** The number of slices from one view to the next. */
   increment = 4;
   frame = 0;
-  /** The frame of which other viewers were last told. */
+  /** The frame that other viewers were last told to show. */
   toldFrame = 0;
   /** The names of planes 0, 1 and 2. */
   displaymodes: string[] = [];

@@ -2,9 +2,9 @@ import type { Plane } from "../../core/types.js";
 import type { Qiv_SubViewer } from "../../coreweb/qiv_3dorthogonalslice.js";
 import type { CameraRecord } from "../../coreweb/viewgeometry.js";
 import {
-  parallelAxis,
   fromCentre,
   isSameGrid,
+  parallelAxis,
   type VoxelGrid,
 } from "../../dataobjects/voxelgrid.js";
 
@@ -33,8 +33,8 @@ function areAlike(one: CameraRecord, other: CameraRecord, plane: Plane): boolean
 }
 
 /**
- * Restores the cameras of a state. The views must have been reset before. The present image may have
- * another grid than the stored one, so that its slices are seen from other sides. Then only zoom and pan
+ * Restores the cameras of a state. The views must have been reset before. If the present image has
+ * another grid than the stored one, its slices may be seen from other sides. Then only zoom and pan
  * are restored, and 3D views stay as they are. In a mosaic all views show the same plane, in other
  * viewers each view has its own.
  */
