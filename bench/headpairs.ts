@@ -52,8 +52,11 @@ function readHead(name: string): Promise<Head> {
 }
 
 function turn({ scan, parts }: Head): Head {
-  const way = invertLinear(aboutCentre(scan, [8, -6, 5, 12, -8, 20]));
-  return { scan: resliceBrain(library, scan, way), parts: resliceBrain(library, parts, way, 0) };
+  const transformation = invertLinear(aboutCentre(scan, [8, -6, 5, 12, -8, 20]));
+  return {
+    scan: resliceBrain(library, scan, transformation),
+    parts: resliceBrain(library, parts, transformation, 0),
+  };
 }
 
 /** Removes the neck, the lower third of the head, and a little of the front. */

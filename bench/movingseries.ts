@@ -29,7 +29,7 @@ function createNoise(): () => number {
 interface MovingSeries {
   series: QivWebImage;
   /** For each frame, the transformation from its millimetres to those of the head. */
-  ways: QivWebLinearTransformation[];
+  transformations: QivWebLinearTransformation[];
 }
 
 /**
@@ -44,24 +44,27 @@ async function makeMovingSeries(frames: number): Promise<MovingSeries> {
   series.createImage({ dimensions, spacing, numframes: frames, type: "short" });
   still.createImage({ dimensions, spacing, type: "float" });
   const noise = createNoise();
-  const ways = Array.from({ length: frames }, (_, frame) => {
-    const way = createLinearTransformation();
-    way.setShifts(dimensions, spacing, head.getDimensions(), head.getSpacing());
+  const transformations = Array.from({ length: frames }, (_, frame) => {
+    const transformation = createLinearTransformation();
+    transformation.setShifts(dimensions, spacing, head.getDimensions(), head.getSpacing());
     const move = [0, 1, 2, 3, 4, 5].map((n) => 3 * Math.sin(0.37 * frame * (n + 1) ** 0.7 + n));
-    way.setParameterVector(frame === 0 ? [] : move);
-    resliceImage(head, still, way, 3);
+    transformation.setParameterVector(frame === 0 ? [] : move);
+    resliceImage(head, still, transformation, 3);
     const gain = 10 * (1 + 0.05 * Math.sin(frame / 40));
     const voxels = series.voxels.subarray(frame * volume, (frame + 1) * volume);
     for (let n = 0; n < volume; n++) voxels[n] = gain * still.voxels[n] + 20 * noise();
-    return way;
+    return transformation;
   });
-  return { series, ways };
+  return { series, transformations };
 }
 
 /**
  * The mean distance in millimetres between places of the head and where the correction finds them.
  */
-function meanError({ series, ways }: MovingSeries, found: QivWebLinearTransformation[]): number {
+function meanError(
+  { series, transformations }: MovingSeries,
+  found: QivWebLinearTransformation[],
+): number {
   let sum = 0;
   let count = 0;
   for (let n = 0; n < volume; n += 97) {
@@ -70,11 +73,11 @@ function meanError({ series, ways }: MovingSeries, found: QivWebLinearTransforma
       (index, axis) => index * spacing[axis],
     );
     const wanted: Vec3 = [0, 0, 0];
-    ways[0].transformPoint(place, wanted);
-    for (const [frame, way] of ways.entries()) {
+    transformations[0].transformPoint(place, wanted);
+    for (const [frame, transformation] of transformations.entries()) {
       const at: Vec3 = [0, 0, 0];
       found[frame].transformPoint(place, at);
-      way.transformPoint(at, at);
+      transformation.transformPoint(at, at);
       sum += Math.hypot(...at.map((value, axis) => value - wanted[axis]));
       count++;
     }

@@ -101,9 +101,9 @@ interface Head {
 }
 
 /**
- * Stores one of the heads as a file. With `moves` its box begins so many voxels further out at the
- * left ear, and `order` turns its voxels. Without `isPlaced` the header only tells how this program
- * has turned them.
+ * Stores one of the heads as a file. `moves` voxels are added on the side of the left ear and cut off
+ * on the opposite side; `order` reorders the voxels. Without `isPlaced` the header only says how this
+ * program has reordered them.
  */
 function storeHead(name: string, { moves = 0, order = "None", isPlaced = true } = {}): Head {
   const bytes = new Uint8Array(gunzipSync(readFileSync(`test/fixtures/heads/${name}.nii.gz`)));
@@ -360,10 +360,7 @@ const directions: Record<string, string> = {
   coronal: "LSA",
 };
 
-/**
- * What the 3D view can show of a patient, by the arguments of `set3dview`, and the directions that are
- * then on the right and on top of the screen.
- */
+/** Arguments of `set3dview`, and the patient's directions that are then right and up on the screen. */
 const sides = [
   { plane: 1, back: true, screen: "LS" },
   { plane: 1, back: false, screen: "RS" },
@@ -407,11 +404,11 @@ test.each(["cards", "volume"])(
           const view = viewer.scenes.views[3]!;
           const middle = [0, 1, 2].map((axis) => 0.5 * (counts[axis] - 1));
           /** Millimetres from the middle in a direction of the patient. */
-          const wayTo = (direction: string, voxel: number[]) => {
+          const distanceTowards = (direction: string, voxel: number[]) => {
             const ends = ["RL", "AP", "SI"].find((pair) => pair.includes(direction))!;
             const axis = [...axes].findIndex((letter) => ends.includes(letter));
-            const way = (voxel[axis] - middle[axis]) * size[axis];
-            return axes[axis] === direction ? way : -way;
+            const distance = (voxel[axis] - middle[axis]) * size[axis];
+            return axes[axis] === direction ? distance : -distance;
           };
           const distances: [string, number | null][] = [];
           const look = (side: string, [right, top]: string) => {
@@ -424,8 +421,8 @@ test.each(["cards", "volume"])(
               const [x, y] = pixelOf(view, middle.map((index, axis) => index * size[axis]) as Vec3);
               const scale = pixelsPerMm(view);
               const pixel: [number, number] = [
-                x + scale * wayTo(right, voxel),
-                y - scale * wayTo(top, voxel),
+                x + scale * distanceTowards(right, voxel),
+                y - scale * distanceTowards(top, voxel),
               ];
               distances.push([`${mark} ${side}`, distanceToSpot(layout.renderer, view, pixel)]);
             }
@@ -437,7 +434,7 @@ test.each(["cards", "volume"])(
           }
           const letterSides = viewer.internal.letters.map(({ position }, i) => {
             const voxel = position.toArray().map((mm, axis) => mm / size[axis]);
-            return wayTo(letters[i], voxel) > 0;
+            return distanceTowards(letters[i], voxel) > 0;
           });
 
           // Magnified, the sides of the image lie beyond the view.

@@ -71,10 +71,10 @@ export async function createScan(
     .slice(0, 3)
     .map((size, axis) => Math.round((size * grid[axis]) / spacing) + 4);
   const scan = deriveImage(source, { dimensions, spacing: [spacing, spacing, spacing] });
-  const way = createLinearTransformation();
-  way.setShifts(dimensions, scan.getSpacing(), source.getDimensions(), grid);
-  way.setParameterVector(move);
-  resliceImage(source, scan, way, 1);
+  const transformation = createLinearTransformation();
+  transformation.setShifts(dimensions, scan.getSpacing(), source.getDimensions(), grid);
+  transformation.setParameterVector(move);
+  resliceImage(source, scan, transformation, 1);
   const reorient = getModule("reorientImage")!;
   await reorient.execute({ input: scan }, { orient: orientation });
   return reorient.getOutputObject() as QivWebImage;

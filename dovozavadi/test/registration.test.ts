@@ -65,9 +65,9 @@ describe("linear registration", () => {
       [0.4, 0.2, -0.3, 0.3, -0.2, 0.4],
       [1, -1, 0.5, 2, 0, -1],
     ].map((pose) => {
-      const way = aboutCentre(still, pose);
-      const moved = resliceBrain(library, still, invertLinear(way), 1);
-      const back = mappingOf(invertLinear(way));
+      const transformation = aboutCentre(still, pose);
+      const moved = resliceBrain(library, still, invertLinear(transformation), 1);
+      const back = mappingOf(invertLinear(transformation));
       moved.data.forEach((_, n, data) => {
         const voxel = [n % 60, Math.floor(n / 60) % 72, Math.floor(n / 60 / 72)];
         const [, , height] = back(voxel.map((index, axis) => index * grid.spacing[axis]) as Point);
@@ -75,7 +75,7 @@ describe("linear registration", () => {
       });
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, still, moved, 0, motion);
-      return meanDistance(pointsOf(still), mappingOf(result), mappingOf(way));
+      return meanDistance(pointsOf(still), mappingOf(result), mappingOf(transformation));
     });
     expect(Math.max(...errors)).toBeLessThan(0.2);
   });
@@ -103,10 +103,14 @@ describe("linear registration", () => {
     const head = { data: Float32Array.from(data, otherContrast), dimensions, spacing };
     const truth = aboutCentre(head, [0, 0, 20, 15, 10, -10, 0.9, 0.9, 0.9, 0, 0, 0]);
     const target = worsen(resliceBrain(library, head, invertLinear(truth)));
-    const errorOf = (reference: Brain, image: Brain, way: QivWebLinearTransformation) => {
+    const errorOf = (
+      reference: Brain,
+      image: Brain,
+      transformation: QivWebLinearTransformation,
+    ) => {
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, reference, image, 0, { mode: 3 });
-      return meanDistance(pointsOf(brain), mappingOf(result), mappingOf(way));
+      return meanDistance(pointsOf(brain), mappingOf(result), mappingOf(transformation));
     };
     expect(errorOf(brain, target, truth)).toBeLessThan(0.5);
     expect(errorOf(target, brain, invertLinear(truth))).toBeLessThan(0.5);
@@ -181,8 +185,8 @@ describe("linear registration", () => {
       const target = worsen({ data: slices, dimensions: [nx, ny, count], spacing });
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, whole, target, 0, {});
-      const way = (point: Point): Point => [point[0], point[1], point[2] - voxel * first];
-      return meanDistance(pointsOf(whole), mappingOf(result), way);
+      const expected = (point: Point): Point => [point[0], point[1], point[2] - voxel * first];
+      return meanDistance(pointsOf(whole), mappingOf(result), expected);
     });
     expect(Math.max(...errors)).toBeLessThan(0.5 * voxel);
   });
@@ -205,12 +209,12 @@ describe("linear registration", () => {
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, head, target, 0, {});
       const [whole, height] = [mappingOf(truth), thickness * first];
-      const way = (point: Point) => {
+      const expected = (point: Point) => {
         const [x, y, z] = whole(point);
         return [x, y, z - height] as Point;
       };
-      const isShown = (point: Point) => Math.abs(way(point)[2] - 18) < 18;
-      return meanDistance(pointsOf(brain).filter(isShown), mappingOf(result), way);
+      const isShown = (point: Point) => Math.abs(expected(point)[2] - 18) < 18;
+      return meanDistance(pointsOf(brain).filter(isShown), mappingOf(result), expected);
     });
     expect(Math.max(...errors)).toBeLessThan(0.5);
   });
@@ -229,8 +233,8 @@ describe("linear registration", () => {
           centeronrefonly: true,
         }),
       );
-      const way = ([x, y]: Point): Point => [x, y, 52];
-      return meanDistance(pointsOf({ ...slice, data }), mappingOf(result), way);
+      const expected = ([x, y]: Point): Point => [x, y, 52];
+      return meanDistance(pointsOf({ ...slice, data }), mappingOf(result), expected);
     };
     // Without the place this one is found 40 mm away.
     expect(errorOf((value) => (value > 0 ? 140 - value : 0), 4)).toBeLessThan(1);
@@ -260,8 +264,8 @@ describe("linear registration", () => {
     const result = new QivWebLinearTransformation();
     const target = showBalls(4);
     register(library, "runLinearRegistrationWASM", result, reference, target, 0, { mode: 3 });
-    const way = ([x, y, z]: Point): Point => [x + 4, y, z];
-    expect(meanDistance(pointsOf(shown), mappingOf(result), way)).toBeLessThan(1);
+    const expected = ([x, y, z]: Point): Point => [x + 4, y, z];
+    expect(meanDistance(pointsOf(shown), mappingOf(result), expected)).toBeLessThan(1);
   });
 
   test("looks half a turn away when a side is unknown, and refuses what looks alike there", async () => {
@@ -274,11 +278,13 @@ describe("linear registration", () => {
       [6, -3, 188],
       [180, 4, 5],
     ]) {
-      const way = aboutCentre(head, [4, 3, -5, ...turns]);
-      const target = worsen(resliceBrain(library, head, invertLinear(way), 1));
+      const transformation = aboutCentre(head, [4, 3, -5, ...turns]);
+      const target = worsen(resliceBrain(library, head, invertLinear(transformation), 1));
       const result = new QivWebLinearTransformation();
       register(library, "runLinearRegistrationWASM", result, brain, target, 0, options);
-      expect(meanDistance(pointsOf(brain), mappingOf(result), mappingOf(way))).toBeLessThan(0.5);
+      expect(
+        meanDistance(pointsOf(brain), mappingOf(result), mappingOf(transformation)),
+      ).toBeLessThan(0.5);
     }
     const alike = { ...head, data: head.data.map((value, n) => value + head.data.at(-1 - n)!) };
     const run = () => call(library, "runLinearRegistrationWASM", brain, alike, 0, options, 0);

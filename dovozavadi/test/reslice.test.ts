@@ -163,10 +163,10 @@ test("an image ends half a voxel beyond its outermost centres, whatever lies bet
         for (const axis of [0, 1, 2]) {
           const image = imageOf((...place) => 5 ** place[axis], dimensions, [1, 1, 1], type);
           const ends = [-0.501, -0.499, -0.3, 0.3, 0.499, 0.501].map((shift) => {
-            const way = new QivWebLinearTransformation();
-            way.setParameterVector([0, 0, 0].with(axis, shift));
+            const transformation = new QivWebLinearTransformation();
+            transformation.setParameterVector([0, 0, 0].with(axis, shift));
             const { data } = withBlock(
-              isBent ? collection(way, unbent) : way,
+              isBent ? collection(transformation, unbent) : transformation,
               (block) =>
               call(library, "resliceImageWASM", image, block, { interpolation, backgroundValue: -1 }, 0), // prettier-ignore
             );

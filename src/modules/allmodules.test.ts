@@ -189,14 +189,14 @@ function otherValues({ default: value, fields, low = 0, high = 1, step = 1 }: Pa
 it.each(moduleindex.getModuleNames().filter((name) => !leftOut.test(name)))(
   "each parameter of %s has an effect",
   async (name) => {
-    const way = createLinearTransformation();
-    way.setParameterVector([3, -2, 4, 5]);
+    const transformation = createLinearTransformation();
+    transformation.setParameterVector([3, -2, 4, 5]);
     const { params } = moduleindex.getModule(name)!.getDescription();
     const run = async (image: QivWebImage, parameters: ParameterValues) => {
       const module = moduleindex.getModule(name)!;
       const { inputs, outputs } = module.getDescription();
       const objects = inputs.map(({ varname, type }) => {
-        return [varname, type.startsWith("transform") ? way : sample(type, image)];
+        return [varname, type.startsWith("transform") ? transformation : sample(type, image)];
       });
       await module.execute(Object.fromEntries(objects), parameters);
       return outputs

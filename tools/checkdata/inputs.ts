@@ -147,7 +147,7 @@ function makeBrains(template: QivWebImage, save: Save): void {
   const calm = fillImage(series, (i, j, k) => sample(placeOf(i, j, k)));
   save("motion/still.nii.gz", packImage(calm));
 
-  const ways = new QivWebDataObjectCollection();
+  const transformations = new QivWebDataObjectCollection();
   for (const motion of frames) {
     // The inverse transformation: finds where a place of the still brain is now.
     const find = (place: number[]) => {
@@ -161,11 +161,11 @@ function makeBrains(template: QivWebImage, save: Save): void {
       ...columns.map((column) => column[row] - offset),
       offset,
     ]);
-    const way = transformationutil.createLinearTransformation();
-    way.setMatrix([...rows, [0, 0, 0, 1]]);
-    ways.addItem(way, { frame: ways.getNumberOfItems() });
+    const transformation = transformationutil.createLinearTransformation();
+    transformation.setMatrix([...rows, [0, 0, 0, 1]]);
+    transformations.addItem(transformation, { frame: transformations.getNumberOfItems() });
   }
-  save("motion/motion.json", ways.serializeToJSON());
+  save("motion/motion.json", transformations.serializeToJSON());
 }
 
 /**
@@ -245,12 +245,12 @@ function makeSeries(save: Save): void {
 }
 
 function makeTransformations(save: Save): void {
-  const way = transformationutil.createLinearTransformation();
-  way.setShifts([12, 11, 10], [2, 2.5, 3], [12, 11, 10], [2, 2.5, 3]);
-  way.setParameterVector([1.5, -2, 1, 6, -4, 9]);
-  save("turn.matr", way.legacySerialize());
-  way.setParameterVector([-2, 1, 0.5, 0, 5, 0]);
-  save("shift.matr", way.legacySerialize());
+  const transformation = transformationutil.createLinearTransformation();
+  transformation.setShifts([12, 11, 10], [2, 2.5, 3], [12, 11, 10], [2, 2.5, 3]);
+  transformation.setParameterVector([1.5, -2, 1, 6, -4, 9]);
+  save("turn.matr", transformation.legacySerialize());
+  transformation.setParameterVector([-2, 1, 0.5, 0, 5, 0]);
+  save("shift.matr", transformation.legacySerialize());
 
   const grid = new QivWebGridTransformation([5, 5, 5], [8, 9, 10], [-4, -4, -5]);
   const count = 125;

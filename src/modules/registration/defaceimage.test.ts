@@ -44,13 +44,13 @@ function turnBlindly(image: QivWebImage): QivWebImage {
 
 it("removes the face of a turned head from all its frames, and nothing else", async () => {
   const [template, facemask] = [await load("mean_reg2mean.nii.gz"), await load("facemask_char.nii.gz")]; // prettier-ignore
-  const way = createLinearTransformation();
+  const transformation = createLinearTransformation();
   const [dimensions, spacing] = [[64, 78, 66], [3, 3, 3]]; // prettier-ignore
-  way.setShifts(dimensions, spacing, template.getDimensions(), template.getSpacing());
-  way.setParameterVector([5, -4, 6, 8, 3, -6]);
+  transformation.setShifts(dimensions, spacing, template.getDimensions(), template.getSpacing());
+  transformation.setParameterVector([5, -4, 6, 8, 3, -6]);
   const moveAndTurn = async (image: QivWebImage) => {
     const moved = deriveImage(image, { dimensions, spacing, numframes: 1 });
-    resliceImage(image, moved, way, 1);
+    resliceImage(image, moved, transformation, 1);
     return run("reorientImage", moved, { orient: "LPS" });
   };
   const scan = await moveAndTurn(template);

@@ -34,11 +34,11 @@ beforeEach(() => {
 async function scanAgain(): Promise<[QivWebImage, (positionInMm: number[]) => number[]]> {
   const dimensions: Dimensions = [80, 100, 70, 1, 1];
   const spacing = [2.2, 2.1, 2.6];
-  const way = transformationutil.createLinearTransformation();
-  way.setShifts(dimensions, spacing, brain.getDimensions(), brain.getSpacing());
-  way.setParameterVector([4, -3, 5, 6, -4, 8]);
+  const transformation = transformationutil.createLinearTransformation();
+  transformation.setShifts(dimensions, spacing, brain.getDimensions(), brain.getSpacing());
+  transformation.setParameterVector([4, -3, 5, 6, -4, 8]);
   const moved = deriveImage(brain, { dimensions, spacing });
-  resliceImage(brain, moved, way, 3);
+  resliceImage(brain, moved, transformation, 3);
   const reoriented = await run("reorientImage", { input: moved }, { orient: "LPS" });
   const scan = reoriented.getOutputObject() as QivWebImage;
   // Scanners often write a quaternion only.
@@ -47,7 +47,7 @@ async function scanAgain(): Promise<[QivWebImage, (positionInMm: number[]) => nu
   Object.assign(header, { sform_code: 0, srow_x: [0, 0, 0, 0], srow_y: [0, 0, 0, 0] });
   const toBrain = ([x, y, z]: number[]) => {
     const position = [79 * 2.2 - x, 99 * 2.1 - y, z];
-    way.transformPoint(position, position);
+    transformation.transformPoint(position, position);
     return position;
   };
   return [scan, toBrain];

@@ -15,9 +15,9 @@ async function run(name: string, inputs: NamedObjects, parameters: ParameterValu
   return module;
 }
 
-const transform = (way: QivWebBaseTransformation, place: number[]) => {
+const transform = (transformation: QivWebBaseTransformation, place: number[]) => {
   const result = [0, 0, 0];
-  way.transformPoint(place, result);
+  transformation.transformPoint(place, result);
   return result;
 };
 
@@ -55,7 +55,7 @@ it("samples a chain of transformations, and finds the way back from it", async (
   });
 
   const combined = new QivWebTransformationCollection();
-  for (const way of Object.values(chain)) combined.addTransformation(way);
+  for (const transformation of Object.values(chain)) combined.addTransformation(transformation);
   const inputs = { input: combined, ref: grid };
   const inverted = await run("invertTransformation", inputs, { spacing: 12, lambda: 0.001 });
   const back = inverted.getOutputObject() as QivWebBaseTransformation;
@@ -72,9 +72,12 @@ it("samples a chain of transformations, and finds the way back from it", async (
 });
 
 it("inverts matrices exactly, and refuses one that has no inverse", async () => {
-  const way = move(5, 6, 7, 30, -20, 10);
-  const back = (await run("invertTransformation", { input: way })).getOutputObject();
-  const place = transform(back as QivWebLinearTransformation, transform(way, [10, 20, 30]));
+  const transformation = move(5, 6, 7, 30, -20, 10);
+  const back = (await run("invertTransformation", { input: transformation })).getOutputObject();
+  const place = transform(
+    back as QivWebLinearTransformation,
+    transform(transformation, [10, 20, 30]),
+  );
   place.forEach((position, axis) => expect(position).toBeCloseTo([10, 20, 30][axis], 8));
   const flat = transformationutil.createLinearTransformation();
   flat.setMatrix([[1, 0, 0, 0], [0, 1, 0, 0], [1, 1, 0, 0], [0, 0, 0, 1]]); // prettier-ignore

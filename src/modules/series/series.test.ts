@@ -174,22 +174,22 @@ async function movingBrain(
     type: "short",
   });
   const still = deriveImage(result, { numframes: 1, type: "short" });
-  const ways = moves.map((move) => {
-    const way = transformationutil.createLinearTransformation();
-    way.setShifts(dimensions, spacing, brain.getDimensions(), brain.getSpacing());
-    way.setParameterVector(move ?? []);
-    return way;
+  const transformations = moves.map((move) => {
+    const transformation = transformationutil.createLinearTransformation();
+    transformation.setShifts(dimensions, spacing, brain.getDimensions(), brain.getSpacing());
+    transformation.setParameterVector(move ?? []);
+    return transformation;
   });
-  ways.forEach((way, frame) => {
+  transformations.forEach((transformation, frame) => {
     if (!moves[frame]) return;
-    resliceImage(smooth, still, way, 3);
+    resliceImage(smooth, still, transformation, 3);
     result.voxels.set(still.voxels, frame * still.voxels.length);
   });
-  return [result, ways];
+  return [result, transformations];
 }
 
 it("finds how a head moves, also across frames without a head, and holds it still", async () => {
-  const [target, ways] = await movingBrain(moves, [50, 60, 45], [4, 4, 4]);
+  const [target, transformations] = await movingBrain(moves, [50, 60, 45], [4, 4, 4]);
   const [blank, noisy] = blankFrames;
   const volume = target.voxels.length / moves.length;
   const noise = target.voxels.subarray(noisy * volume, (noisy + 1) * volume);
@@ -217,8 +217,8 @@ it("finds how a head moves, also across frames without a head, and holds it stil
       // A place in the first frame and its place in this one are the same place in the brain.
       const [inBrain, wanted] = [[0, 0, 0], [0, 0, 0]]; // prettier-ignore
       found[frame].transformPoint(place, inBrain);
-      ways[frame].transformPoint(inBrain, inBrain);
-      ways[0].transformPoint(place, wanted);
+      transformations[frame].transformPoint(inBrain, inBrain);
+      transformations[0].transformPoint(place, wanted);
       expect(Math.hypot(...inBrain.map((at, axis) => at - wanted[axis]))).toBeLessThan(0.1);
     }
 
