@@ -251,15 +251,16 @@ function findWrongReadout(viewer: AnyViewer): string[] {
     ({ text, x }) => text.includes(" Img ") && x >= start * width && x <= (start + share) * width,
   );
   if (lines.length !== 1) return [`there are ${lines.length} read-outs`];
-  const numbers = lines[0].text.match(/-?[\d.]+(e-?\d+)?/g)!.map(Number);
+  // Before "Img" the names of viewers have numbers, too.
+  const readings = lines[0].text.slice(lines[0].text.indexOf("Img "));
+  const numbers = readings.match(/-?[\d.]+(e-?\d+)?/g)!.map(Number);
   const frames = image.getDimensions()[3] * image.getDimensions()[4];
   const frame = Math.min(cursor[3], frames - 1);
   const place = [...cursor.slice(0, 3), ...(frames > 1 ? [frame] : [])];
-  const own = lines[0].text.startsWith("V") ? 1 : 0;
   const expected = [...place, image.getVoxel([...cursor.slice(0, 3), frame])];
   const overlay = viewer.getobjectmap();
   const over = overlay && viewer.getOverlayMapping()!.voxelAt(cursor.slice(0, 3));
-  const found = numbers.slice(own, own + expected.length);
+  const found = numbers.slice(0, expected.length);
   if (over) {
     const last = overlay.getDimensions()[3] * overlay.getDimensions()[4] - 1;
     expected.push(overlay.getVoxel([...over, Math.min(cursor[3], last)]));

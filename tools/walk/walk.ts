@@ -135,13 +135,18 @@ export async function walk(
     await page.evaluate(`globalThis.walked = JSON.stringify(${app}.getElementState(true))`);
     const before = await look();
     const window = page.viewportSize()!;
-    const isDark = () => page.locator('html[data-bs-theme="dark"]').count();
-    const wasDark = await isDark();
+    const getThemeAndDocks = () =>
+      page.evaluate(() => {
+        const docks = [...document.querySelectorAll<HTMLElement>(".qivlayoutdock")];
+        const widths = docks.map(({ offsetWidth }) => offsetWidth);
+        return [document.documentElement.dataset.bsTheme, ...widths].join();
+      });
+    const themeAndDocks = await getThemeAndDocks();
     await change();
     await settle(page, choose);
-    // The window's size and the colour theme don't belong to the state.
+    // The window's size, the colour theme and the width of the dock don't belong to the state.
     await page.setViewportSize(window);
-    if ((await isDark()) !== wasDark) return [];
+    if ((await getThemeAndDocks()) !== themeAndDocks) return [];
     await page.evaluate(`void ${app}.restoreState(JSON.parse(globalThis.walked))`);
     await settle(page, choose);
     return differs(before, await look(), "the state, brought back,");
