@@ -1,5 +1,5 @@
 /** Applies transformations to images that may have changed since they were registered. */
-import type { QivWebBaseTransformation } from "./qivweb_basetransformation.js";
+import type { JoinedGrids, QivWebBaseTransformation } from "./qivweb_basetransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
 import { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
 import { QivWebTransformationCollection } from "./qivweb_transformationcollection.js";
@@ -10,6 +10,7 @@ import {
   gridOf,
   matrixByCentres,
   matrixByPlaces,
+  shareVoxels,
   type VoxelGrid,
 } from "./voxelgrid.js";
 import { identity, type VoxelMatrix } from "./voxelmatrix.js";
@@ -95,6 +96,23 @@ function membersOf(transformation: QivWebBaseTransformation | null): QivWebBaseT
 }
 
 /**
+ * Fails if a transformation was found between these two images, but in the other direction, as
+ * after the viewers were swapped.
+ */
+function refuseOppositeDirection(
+  { reference, target }: JoinedGrids,
+  from: VoxelGrid,
+  to: VoxelGrid,
+): void {
+  if (shareVoxels(reference, target)) return;
+  if (!shareVoxels(from, target) || !shareVoxels(to, reference)) return;
+  throw new Error(
+    "This transformation was found with the two images the other way round. Please invert it " +
+      "first, or swap the images.",
+  );
+}
+
+/**
  * Joins transformations into one that leads from the millimetres of a reference to those of a
  * target. The first transformation acts first. Without a target, the result ends where the last
  * one leads.
@@ -118,13 +136,17 @@ export function chainTransformations(
     if (step) steps.push(step);
     present = grid;
   };
-  for (const transformation of transformations.flatMap(membersOf)) {
-    if (isPlaceholder(transformation)) continue;
-    if (transformation.joinedGrids) changeTo(transformation.joinedGrids.reference);
+  const end = target && gridOf(target);
+  const members = transformations.flatMap(membersOf).filter((member) => !isPlaceholder(member));
+  for (const [i, transformation] of members.entries()) {
+    const { joinedGrids } = transformation;
+    const next = i + 1 < members.length ? members[i + 1].joinedGrids?.reference : end;
+    if (joinedGrids && present && next) refuseOppositeDirection(joinedGrids, present, next);
+    if (joinedGrids) changeTo(joinedGrids.reference);
     steps.push(transformation);
-    present = transformation.joinedGrids?.target ?? null;
+    present = joinedGrids?.target ?? null;
   }
-  if (target) changeTo(gridOf(target));
+  if (end) changeTo(end);
   if (steps.length === 0) return transformationBetween(start, start, identity);
   if (steps.length === 1) return steps[0];
   const chain = new QivWebTransformationCollection();

@@ -57,6 +57,16 @@ export function isSameGrid(one: VoxelGrid, other: VoxelGrid): boolean {
   );
 }
 
+/**
+ * Whether the voxels of two grids stand at the same places in the scanner, as in a scan and its
+ * turned or cropped copies.
+ */
+export function shareVoxels(one: VoxelGrid, other: VoxelGrid): boolean {
+  const matrix = matrixByPlaces(one, other);
+  if (!matrix) return !one.place && !other.place && isSameGrid(one, other);
+  return matrix.flat().every((value) => Math.abs(value - Math.round(value)) < 0.001);
+}
+
 /** The outer corners of a grid. With a `margin` of 0, the centres of the voxels in the corners. */
 export function cornersOf({ dimensions }: VoxelGrid, margin = 0.5): Vec3[] {
   return Array.from({ length: 8 }, (_, corner) => {

@@ -219,3 +219,12 @@ it("refuses images that can't be brought to the place of the first, and tells of
     expect(console.log).toHaveBeenCalledWith(told);
   }
 });
+
+it("refuses to carry a scan back through a transformation that leads the other way", async () => {
+  const [input, scan] = [loadHead("ras"), move(loadHead("las"))];
+  const cropped = (await run("cropImage", { input: scan }, { i0: 3, j0: 4 })) as QivWebImage;
+  for (const reference of [scan, cropped]) {
+    const xform = combine(registered);
+    await expect(run("resliceImage", { input, reference, xform })).rejects.toThrow("invert it");
+  }
+});
