@@ -483,6 +483,17 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
     ],
     "objectmap.nii.gz",
   ],
+  [
+    "painted regions of which a module made those that were saved",
+    "editor",
+    [
+      show(volume),
+      paint,
+      run("Tools", "Regularize Objectmap", "Smooth"),
+      save("Objectmap", "Objectmap"),
+    ],
+    "",
+  ],
   ["nothing painted, nothing undone", "editor", [show(volume), undo("Paint Tool")], ""],
   [
     "an atlas that nobody has changed",

@@ -25,7 +25,7 @@ import * as webparser from "./qivweb_webparser.js";
 import * as webutil from "./qiv_webutil.js";
 import { offerResult } from "./resultoffer.js";
 import { showReport } from "./reportdialog.js";
-import { finishBeforeLeaving } from "./unsavedwork.js";
+import { finishBeforeLeaving, markAsContinued, revisionOf, type Revision } from "./unsavedwork.js";
 import "./modulepanel.css";
 
 export interface CustomModuleOptions {
@@ -67,6 +67,8 @@ export class CustomModule {
   private dirtyInputs = true;
   /** What each viewer showed at the start of the run. */
   private before: Record<string, Glance> = {};
+  /** The first input of the run, as it was at the start. */
+  private source: { work: QivWebDataObject; revision: Revision } | null = null;
 
   constructor(
     layout: PanelLayout,
@@ -347,6 +349,8 @@ export class CustomModule {
     const inputs = this.getCurrentInputObjects(this.dirtyInputs || this.autoupdate);
     this.dirtyInputs = false;
     for (const name of ["viewer1", "viewer2"]) this.before[name] = this.algocontroller.lookAt(name);
+    const work = inputs[this.getDescription().inputs[0].varname];
+    this.source = work ? { work, revision: revisionOf(work) } : null;
     return inputs;
   }
 
@@ -405,6 +409,8 @@ export class CustomModule {
           saveinput: false,
           inputinfo,
         };
+        const { source } = this;
+        if (source) markAsContinued(source.work, source.revision, output);
         const send = () => {
           const isShown = this.sendOutput(output, options);
           if (caution && options.viewersource === "overlay")

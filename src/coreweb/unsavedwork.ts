@@ -32,6 +32,8 @@ interface Holder {
 const unchanged: Revision = { isByHand: false };
 const revisions = new WeakMap<object, Revision>();
 const savedRevisions = new WeakMap<object, Revision>();
+/** For work that a module went on with: the revision that it took, and its result. */
+const continuations = new WeakMap<object, { revision: Revision; result: object }>();
 const holders = new Set<Holder>();
 let tasksUnderWay = 0;
 let hasAgreedToLeave = false;
@@ -55,9 +57,24 @@ export function markAsEdited(work: object): void {
   revisions.set(work, { isByHand: true });
 }
 
-/** Whether this work is unsaved and no program can make it again. */
+/**
+ * Notes that a module went on with a piece of work, as when it smooths painted regions. Whoever
+ * saves the result has saved the work.
+ */
+export function markAsContinued(work: object, revision: Revision, result: object): void {
+  continuations.set(work, { revision, result });
+}
+
+function isSavedInResult(work: object): boolean {
+  const next = continuations.get(work);
+  if (!next || next.revision !== revisionOf(work)) return false;
+  const saved = savedRevisions.get(next.result) ?? unchanged;
+  return saved !== unchanged || isSavedInResult(next.result);
+}
+
+/** Whether this work is in no file and no program can make it again. */
 export function isHandwork(work: Work): boolean {
-  if (!work || !isUnsaved(work)) return false;
+  if (!work || !isUnsaved(work) || isSavedInResult(work)) return false;
   const revision = revisionOf(work);
   return typeof revision === "string" || revision.isByHand;
 }
@@ -81,6 +98,8 @@ export function startWork(filename: string, getContent: () => string): MadeObjec
 export function copyMarks(work: object, copy: object): void {
   revisions.set(copy, revisionOf(work));
   savedRevisions.set(copy, savedRevisions.get(work) ?? unchanged);
+  const continuation = continuations.get(work);
+  if (continuation) continuations.set(copy, continuation);
 }
 
 /** Whether the content of this work differs from what was saved last. */
