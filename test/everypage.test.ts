@@ -229,6 +229,16 @@ test.each<[name: string, address: string, color: number[], show: Act]>([
       });
     },
   ],
+  [
+    "letters in the 3D view",
+    `viewer.html?${image}`,
+    [204, 102, 0],
+    async (page) => {
+      await alertOf(page, "info").filter({ hasText: "Image loaded" }).waitFor();
+      const mode = page.locator(".lil-controller", { hasText: "Mode" }).locator("select");
+      await mode.selectOption("3D Only");
+    },
+  ],
 ])("%s grow with the snapshot", async (_, address, color, show) => {
   const page = await openPage(user, address);
   await show(page);

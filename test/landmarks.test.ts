@@ -30,6 +30,13 @@ test("points are set, named, moved, saved, and found again", async () => {
   await drag(page, 2, [[30, 60, 45]]);
   expect(await namesOf(page)).toEqual(["None"]);
   await controlOf(page, editor, "Enable Mouse").locator("input").check();
+  // A cursor that moves without the mouse has only its own lines, which are a little darker.
+  await page.evaluate(() =>
+    document.querySelector("qivweb-orthogonalviewer")!.setcoordinates([60, 30, 45]),
+  );
+  const [left, top] = (await placeOf(page, 2, [60, 30, 45])).map((place) => Math.round(place) - 10);
+  const around = await colorsIn(page, { x: left, y: top, width: 20, height: 20 });
+  expect(around.filter((color) => color.join() === "255,0,0")).toEqual([]);
   await drag(page, 2, [
     [40, 60, 45],
     [30, 60, 45],

@@ -111,6 +111,25 @@ test("two images of other sizes and directions show the same place", async () =>
   await choose(page, "Display", "Both Viewers");
   await page.evaluate(() => document.querySelector("qivweb-viewerapplication")!.restoreState());
   await expect.poll(width).toBe(0);
+
+  // A pasted viewer doesn't bring the division of the page from which it was copied.
+  await choose(page, "Edit", "Copy Viewer 2");
+  await alertOf(page, "info").filter({ hasText: "Viewer copied" }).waitFor();
+  await choose(page, "Display", "Both Viewers");
+  const copied = (await viewersOf(page))[1];
+  await page.evaluate(() => {
+    const viewers = document.querySelectorAll("qivweb-orthogonalviewer");
+    viewers[1].setcoordinates([3, 4, 5]);
+  });
+  expect((await viewersOf(page))[1]).not.toEqual(copied);
+  await choose(page, "Edit", "Paste Viewer 2");
+  await expect.poll(async () => (await viewersOf(page))[1]).toEqual(copied);
+  await page.evaluate(() => {
+    const application = document.querySelector("qivweb-viewerapplication")!;
+    application.storeState();
+    application.restoreState();
+  });
+  await expect.poll(width).toBe(0.5);
   await page.close();
 });
 
