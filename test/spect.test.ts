@@ -152,6 +152,10 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
     expect((await onShow(page)).results).toBe(results.replace("Jane Doe", name));
     expect(await asksBeforeClosing(page)).toBe(name !== "Jane Doe");
   }
+  // The next patient's name and scan take the place of a saved case without a question.
+  await enterPatient(page, "Ann Poe", "14");
+  await chooseFile(page, menu, "Load Patient Ictal Image", scan("ictal"));
+  await expect.poll(async () => (await onShow(page)).results).toBe("No results yet.");
 
   await dropFiles(page, [scans]);
   await expect.poll(() => onShow(page)).toEqual(nothing);

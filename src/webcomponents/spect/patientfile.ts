@@ -73,8 +73,7 @@ export function describeContent(
   patient: Patient,
   slots: readonly (typeof savedSlots)[number][],
 ): string {
-  const parts = slots.map((slot) => numberOf(patient[slot]));
-  return JSON.stringify([patient.patient_name, patient.patient_number, ...parts]);
+  return slots.map((slot) => numberOf(patient[slot])).join();
 }
 
 /** Makes the record for a state file. Without images all of its entries are empty. */

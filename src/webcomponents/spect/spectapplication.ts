@@ -5,7 +5,12 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webfileutil from "../../coreweb/qiv_webfileutil.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { savedPlace } from "../../coreweb/qivweb_apputilities.js";
-import { finishBeforeLeaving, holdWork, replaceWork } from "../../coreweb/unsavedwork.js";
+import {
+  finishBeforeLeaving,
+  holdWork,
+  isUnsaved,
+  replaceWork,
+} from "../../coreweb/unsavedwork.js";
 import { QivWebPanel } from "../../coreweb/qivweb_panel.js";
 import type { ImageStorage } from "../../coreweb/stateimages.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -78,8 +83,14 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   patientInfoModal: PatientDialog | null = null;
 
   private readonly registration = this.createWork("The registration", this.spectModule.xformList);
-  /** Known by its tables. A new scan removes these, and leaves a map that nobody needs to save. */
+  /** The map and its tables, which are made and removed together. */
   private readonly results = this.createWork("The diff SPECT map", resultSlots);
+  /** A correction in a saved case. A new scan leaves the name as it is. */
+  private readonly correctedName = {
+    filename: "The patient's name or ID",
+    getContent: () => JSON.stringify([this.patient.patient_name, this.patient.patient_number]),
+    isEmpty: () => this.registration.isEmpty() || isUnsaved(this.registration),
+  };
   protected viewer!: CursorViewer;
   private readonly workers = createPageWorkers();
   /** The line above the tree that names the patient. */
@@ -101,14 +112,15 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   override connectedCallback(): void {
     super.connectedCallback();
-    holdWork(() => [this.registration, this.results], this.connection.signal);
+    holdWork(() => this.getCase(), this.connection.signal);
     this.getViewer(0).collapseCore();
   }
 
-  /**
-   * Makes a piece of work for computed data. Names and scans don't count, since they are quickly
-   * entered again.
-   */
+  private getCase() {
+    return [this.registration, this.results, this.correctedName];
+  }
+
+  /** Makes a piece of work for computed data. Scans don't count, since they are in their files. */
   private createWork(filename: string, slots: readonly (XformSlot | ResultSlot)[]) {
     return {
       filename,
@@ -142,7 +154,6 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     });
     this.spectToolsDiv = this.dataPanel.getWidget();
     this.resultsToolsDiv = this.resultsPanel.getWidget();
-    this.resultsToolsDiv.append(noResults);
     this.connection.signal.addEventListener("abort", () => {
       this.dataPanel.remove();
       this.resultsPanel.remove();
@@ -206,10 +217,11 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     this.refreshData();
   }
 
-  /** Shows the patient's name, and which data there are. */
+  /** Shows the patient's name, which data there are, and the results. */
   private refreshData(): void {
     this.patientLine.textContent = `Patient ${this.describePatient()}`;
     this.tree.refresh();
+    this.generateCharts();
   }
 
   private describePatient(): string {
@@ -284,7 +296,6 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       if (!message) patient.does_have_mri = usedMri;
     }
     if (!message) return;
-    this.resultsToolsDiv.replaceChildren(noResults);
     webutil.createAlert(message);
     await spectModule.resliceImages("ictal2Atlas");
     this.dataPanel.show();
@@ -295,7 +306,6 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   protected async compare(): Promise<void> {
     await this.spectModule.computeSpect();
     this.showTmapImage();
-    this.generateCharts();
     this.resultsPanel.show();
   }
 
@@ -308,24 +318,17 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
   }
 
   override getOtherWork(): { filename: string }[] {
-    return [...super.getOtherWork(), this.registration, this.results];
+    return [...super.getOtherWork(), ...this.getCase()];
   }
 
   /** Each state has a patient of its own, so all work of the present one would be lost. */
   override getWorkReplacedBy(state: Partial<ApplicationState>): ({ filename: string } | null)[] {
-    return [...super.getWorkReplacedBy(state), this.registration, this.results];
+    return [...super.getWorkReplacedBy(state), ...this.getCase()];
   }
 
   /** Changes the patient's name and number, also above the results. */
   private setPatient(facts: PatientFacts): void {
     Object.assign(this.patient, facts);
-    this.refreshData();
-    this.generateCharts();
-  }
-
-  private showNoResults(): void {
-    this.resultsToolsDiv.replaceChildren(noResults);
-    this.showTemplate();
     this.refreshData();
   }
 
@@ -345,7 +348,8 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
         () => [this.registration, this.results],
         () => {
           this.patient[name] = image;
-          this.spectModule.clearSlots(this.spectModule.clearList);
+          // The scan may be another person's, to whom neither the map nor its tables belong.
+          this.spectModule.clearSlots([...this.spectModule.clearList, "tmap"]);
           this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
         },
       );
@@ -445,7 +449,7 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
 
   generateCharts(): void {
     const { hyper, hypo } = this.patient;
-    if (!hyper) return;
+    if (!hyper) return this.resultsToolsDiv.replaceChildren(noResults);
     const heading = html`<h4>Results for ${this.describePatient()}</h4>`;
     this.resultsToolsDiv.replaceChildren(webutil.contentNode(heading));
     this.generateChart(this.resultsToolsDiv, hyper, "Hyper");
@@ -526,15 +530,13 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
     const unreadable = spectModule.saveList.filter((slot) => stored[slot] && !patient[slot]);
     // If the scans were registered without the MRI, go on in that way.
     patient.does_have_mri = patient.mri !== null && patient.atlastointer_xform === null;
-    this.showNoResults();
+    this.showTemplate();
+    this.refreshData();
     const isRestored = super.setElementState(state, name);
     // Show the map again: the stored colours may belong to a scan.
     if (patient.tmap) this.showTmapImage();
     else this.showTemplate();
-    if (patient.hyper) {
-      this.generateCharts();
-      this.resultsPanel.show();
-    }
+    if (patient.hyper) this.resultsPanel.show();
     if (unreadable.length === 0) return isRestored;
     this.showFailure(`These parts of the case can't be read: ${unreadable.join(", ")}`);
     return false;
