@@ -75,7 +75,7 @@ test("known voxels have the colours of the transfer functions, and left is on th
     return expected.some((value, part) => Math.abs(value - seen[part]) > 1.5);
   });
   expect(wrong).toEqual([]);
-  // Whatever lies behind an image can be seen beside the head, in the 3D view as well.
+  // Beside the head the page can be seen, also in the 3D view.
   const beside = samples.filter(({ colors }) => colors.every(([, , , alpha]) => alpha === 0));
   expect(new Set(beside.map(({ view }) => view)).size).toBe(4);
   expect(beside.filter(({ seen: [, , , alpha] }) => alpha > 0)).toEqual([]);
@@ -99,6 +99,30 @@ test("known voxels have the colours of the transfer functions, and left is on th
     grows(sagittal, 1, toTheRight),
     grows(sagittal, 2, downwards),
   ]).toEqual(Array(6).fill(false));
+});
+
+test("a slice in the 3D view hides what stands behind it, also where it is empty", async () => {
+  const seen = await page.evaluate(() => {
+    const { Stage, QivWebImage, util } = scenes;
+    const image = new QivWebImage();
+    image.createImage({ type: "uchar", dimensions: [20, 20, 20] });
+    // Only the slice that faces the camera holds anything.
+    image.voxels.forEach((_, n, voxels) => {
+      if (Math.floor(n / 20) % 20 === 10) voxels[n] = 200;
+    });
+    const stage = new Stage(image);
+    stage.show([10, 10, 10], util.mapstepcolormapfactory(1, 200));
+    const { camera } = stage.views[3];
+    const distance = Math.abs(camera.position.y - 10);
+    camera.position.z += distance;
+    camera.lookAt(9.5, 10, 9.5);
+    return stage.colorsAt([16, 4].map((k) => stage.placeOf(3, [5, 10, k])));
+  });
+  // From above, the lower half lies behind the empty axial slice.
+  expect(seen).toEqual([
+    [255, 255, 255, 255],
+    [0, 0, 0, 0],
+  ]);
 });
 
 test("a volume shows its values from front to back and its overlay in colour", async () => {

@@ -125,6 +125,7 @@ export class Qiv2DImageSlice {
     picture.onBeforeRender = ({ capabilities }) => {
       this.paint(capabilities.maxTextureSize);
       if (isBlended) material.color.setScalar(this.getOpacity());
+      else material.opacity = 1 / this.getOpacity();
     };
     return picture;
   }

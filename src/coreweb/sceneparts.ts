@@ -3,6 +3,7 @@ import {
   CustomBlending,
   Mesh,
   MeshBasicMaterial,
+  NoBlending,
   OneFactor,
   OneMinusSrcAlphaFactor,
   ShaderMaterial,
@@ -18,12 +19,14 @@ import { qiv3dimageslicegeometry } from "./qiv_3dimageslicegeometry.js";
 import { keepWide } from "./scenerenderer.js";
 
 /**
- * Makes a material that shows a picture without light. Things behind the picture's transparent pixels
- * can be seen. If it is blended, set `color` to the opacity of the other pixels: their edges then fade
- * out without a dark rim, which the black of the transparent pixels would add.
+ * Makes a material that shows a picture without light. If it is blended, things behind the picture's
+ * transparent pixels can be seen; set `color` to the opacity of the other pixels. Their edges then
+ * fade out without a dark rim, which the black of the transparent pixels would add. Otherwise the
+ * picture hides what stands behind it, and its transparent pixels show the page; divide `opacity` by
+ * that of the other pixels.
  */
 export function createPictureMaterial(map: Texture, isBlended: boolean): MeshBasicMaterial {
-  const material = new MeshBasicMaterial({ map, alphaTest: isBlended ? 0 : 0.5 });
+  const material = new MeshBasicMaterial({ map, blending: NoBlending });
   material.onBeforeCompile = (shader) => {
     shader.fragmentShader = shader.fragmentShader.replace(
       "#include <map_fragment>",
