@@ -79,6 +79,11 @@ test("known voxels have the colours of the transfer functions, and left is on th
   const beside = samples.filter(({ colors }) => colors.every(([, , , alpha]) => alpha === 0));
   expect(new Set(beside.map(({ view }) => view)).size).toBe(4);
   expect(beside.filter(({ seen: [, , , alpha] }) => alpha > 0)).toEqual([]);
+  // The page doesn't shine through the head.
+  const pale = samples.filter(
+    ({ view, seen, colors: [under] }) => view === 3 && under[3] > 0 && seen[3] < 255,
+  );
+  expect(pale).toEqual([]);
   const labelled = samples.filter(({ colors: [, over] }) => over[3] > 0);
   expect(labelled.length).toBeGreaterThan(50);
 
