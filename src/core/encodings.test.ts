@@ -35,8 +35,16 @@ test("several members unpack as one, and damage of any kind is told", () => {
   const packed = gzipSync(sample);
   const wrongSum = Buffer.from(packed);
   wrongSum[packed.length - 6] ^= 1;
+  const hasName = 8;
+  const endlessName = Buffer.concat([
+    Buffer.from(packed.subarray(0, 10)).fill(hasName, 3, 4),
+    Buffer.alloc(2 ** 21, "a"),
+    Buffer.alloc(1),
+    packed.subarray(10),
+  ]);
   const damaged = {
     wrongSum,
+    endlessName,
     cutInside: packed.subarray(0, 900),
     cutTrailer: packed.subarray(0, -4),
     empty: Buffer.alloc(0),

@@ -14,6 +14,14 @@ export function gzip(bytes: Uint8Array): Bytes {
 const pieceSize = 1 << 12;
 
 /**
+ * The most packed bytes in a row that may hold no data, such as the file's name. The unpacker copies
+ * all of them for each new piece, so longer ones would take minutes.
+ */
+const mostWithoutData = 1 << 20;
+
+const damage = "The packed data are damaged or incomplete.";
+
+/**
  * Unpacks gzip data, which may have several members, and checks each against its checksum. It
  * unpacks only as much as the caller asks for, as a few packed bytes can hold gigabytes.
  */
@@ -29,7 +37,7 @@ export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
     view.getInt32(end - 8, true) === ~member.crc &&
     view.getUint32(end - 4, true) === member.size % 2 ** 32;
   const closeMember = (...ends: number[]) => {
-    if (!ends.some(isEnd)) throw new Error("The packed data are damaged or incomplete.");
+    if (!ends.some(isEnd)) throw new Error(damage);
     member = { crc: -1, size: 0 };
   };
   const unpacker = new Gunzip((piece) => {
@@ -42,9 +50,12 @@ export function* gunzipPieces(packed: Uint8Array): Generator<Bytes> {
   // unpacker doesn't need them, and would take more than three as a damaged member.
   const filled = packed.findLastIndex((byte) => byte !== 0) + 1;
   const used = packed.subarray(0, filled + 3);
+  let lastData = 0;
   for (let start = 0; start < used.length; start += pieceSize) {
     const end = start + pieceSize;
     unpacker.push(used.subarray(start, end), end >= used.length);
+    if (pieces.length > 0) lastData = end;
+    else if (end - lastData > mostWithoutData) throw new Error(damage);
     yield* pieces as Bytes[];
     pieces = [];
   }
