@@ -2,7 +2,6 @@ import { createHash } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -23,9 +22,10 @@ const log = vi.spyOn(console, "log").mockImplementation(() => {});
 const terminal = vi.spyOn(process.stdout, "write").mockImplementation(() => true);
 afterAll(() => [log, terminal].forEach((spy) => spy.mockRestore()));
 
-let folder = "";
-// A blank, an apostrophe and a semicolon: names that a shell would take apart.
-beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), "my 'study'; "))));
+// A shell would take this name apart. It holds no random letters, since images in a folder with "3d"
+// in its name get another tag.
+const folder = join(tmpdir(), `my 'study'; ${process.pid}`);
+beforeEach(() => void mkdirSync(folder));
 afterEach(() => rmSync(folder, { recursive: true }));
 
 describe("running other programs", () => {
