@@ -212,10 +212,12 @@ function updateCounts(state: ImageState): void {
   state.volsize = x * y * z * frames * components;
 }
 
-/** Rounds a spacing to thousandths of a millimetre, unless that gives 0. */
-function roundedSpacing(pixdim: number): number {
-  const spacing = usableSpacing(pixdim);
-  return util.scaledround(spacing, 1000) || spacing;
+/**
+ * Rounds a voxel size to thousandths of a millimetre. Those of microscopes would become another size
+ * by that, so they keep four digits.
+ */
+export function roundSpacing(spacing: number): number {
+  return spacing < 0.05 ? Number(spacing.toPrecision(4)) : util.scaledround(spacing, 1000);
 }
 
 /** Takes dimensions, spacing and orientation from the header. */
@@ -229,7 +231,7 @@ export function parseHeaderAndComputeOrientation(state: ImageState): void {
   for (let i = 2; i <= 5; i++) dim[i] ||= 1;
   pixdim[5] ||= 1;
   state.dimensions = dim.slice(1, 6) as Dimensions;
-  state.spacing = [...pixdim.slice(1, 4).map(roundedSpacing), pixdim[4], pixdim[5]] as Spacing;
+  state.spacing = [...exactSpacing(state).map(roundSpacing), pixdim[4], pixdim[5]] as Spacing;
   updateCounts(state);
   state.orient = { IJKToRAS: toMatrix(rows), ...matchAxes(rows, state.spacing) };
 }

@@ -231,8 +231,8 @@ describe("new images", () => {
       639936,
     ],
     [
-      { type: "rubbish", dimensions: [2, 1, 1], spacing: [1e-4, 0.9375, 1] },
-      "dim=2,1,1,1,1, sp=0,0.938,1,1,1 orient=RAS type=uchar",
+      { type: "rubbish", dimensions: [2, 1, 1], spacing: [0.0024, 0.9375, 1] },
+      "dim=2,1,1,1,1, sp=0.0024,0.938,1,1,1 orient=RAS type=uchar",
       2,
     ],
   ])("are made as asked: %j", (options, description, bytes) => {
@@ -241,7 +241,7 @@ describe("new images", () => {
     expect(image.getDescription()).toBe(` ${description}`);
     expect(image.getMemorySize()).toBe(bytes);
     expect(image.getIntensityRange()).toEqual([0, 0]);
-    expect(image.getSpacing()[0]).toBeGreaterThan(0);
+    expect(image.getSpacing()[0]).toBeGreaterThan(0.002);
     expect(() => image.createImage({ dimensions: [1, 2] })).toThrow("dimensions to 1,2 bad array");
   });
 

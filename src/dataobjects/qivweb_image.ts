@@ -85,7 +85,7 @@ export class QivWebImage extends QivWebDataObject {
 
   override getDescription(): string {
     const { dimensions, orient, imginfo } = this.internal;
-    const spacing = this.internal.spacing.map((value) => util.scaledround(value, 1000));
+    const spacing = this.internal.spacing.map(orientation.roundSpacing);
     return (
       `${this.filename} dim=${dimensions.join(",")}, sp=${spacing.join(",")}` +
       ` orient=${orient.name} type=${imginfo.name}`

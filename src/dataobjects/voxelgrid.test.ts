@@ -30,6 +30,14 @@ test.each([
   expect(other.orientation[parallelAxis(0, ras, other)]).toMatch(/[RL]/);
 });
 
+test("small boxes of different sizes are not taken for the same one", () => {
+  const stack = { ...ras, dimensions: [120, 160, 60], spacing: [0.0024, 0.0024, 0.005] } as VoxelGrid; // prettier-ignore
+  const coarse = { ...stack, dimensions: [60, 80, 30], spacing: [0.0048, 0.0048, 0.01] } as VoxelGrid; // prettier-ignore
+  const cropped = { ...stack, dimensions: [80, 100, 40] } as VoxelGrid;
+  const areGuesses = [coarse, cropped].map((grid) => isGuess([30, 30, 10], grid, stack));
+  expect(areGuesses).toEqual([false, true]);
+});
+
 test("slices show the same half of a head in the same order, however it is stored", () => {
   const fine = { ...ras, orientation: "ASL", dimensions: [24, 30, 40], spacing: [1.5, 1, 1] };
   const slices = { first: 3, increment: 4 };

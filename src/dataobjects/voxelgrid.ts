@@ -49,11 +49,19 @@ export function matrixByPlaces(from: VoxelGrid, to: VoxelGrid): VoxelMatrix | nu
   return from.place && to.place && combine(invert(to.place), from.place);
 }
 
+/**
+ * The error, in millimetres, that rounding can leave in a voxel size: a hundredth of a millimetre,
+ * and less in the small voxels of animals and microscopes.
+ */
+function roundingOf(size: number): number {
+  return 0.01 * Math.min(1, size);
+}
+
 export function isSameGrid(one: VoxelGrid, other: VoxelGrid): boolean {
   return (
     one.orientation === other.orientation &&
     one.dimensions.every((count, axis) => count === other.dimensions[axis]) &&
-    one.spacing.every((size, axis) => Math.abs(size - other.spacing[axis]) < 0.01)
+    one.spacing.every((size, axis) => Math.abs(size - other.spacing[axis]) < roundingOf(size))
   );
 }
 
@@ -123,9 +131,9 @@ export function fillSameBox(one: VoxelGrid, other: VoxelGrid): boolean {
   return [0, 1, 2].every((axis) => {
     const along = parallelAxis(axis, other, one);
     const [count, otherCount] = [one.dimensions[along], other.dimensions[axis]];
-    const difference = count * one.spacing[along] - otherCount * other.spacing[axis];
-    // Rounded voxel sizes may be wrong by a hundredth of a millimetre.
-    return Math.abs(difference) <= 0.01 * Math.max(count, otherCount);
+    const [size, otherSize] = [one.spacing[along], other.spacing[axis]];
+    const rounding = Math.max(count * roundingOf(size), otherCount * roundingOf(otherSize));
+    return Math.abs(count * size - otherCount * otherSize) <= rounding;
   });
 }
 

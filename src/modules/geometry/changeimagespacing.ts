@@ -1,5 +1,5 @@
-import * as util from "../../core/qiv_util.js";
 import { deriveImage } from "../../dataobjects/derivedimage.js";
+import { roundSpacing } from "../../dataobjects/imageorientation.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
@@ -35,9 +35,9 @@ export class ChangeImageSpacingModule extends SpacingModule {
 
   protected override getRange(spacing: number): ParameterChange {
     return {
-      low: util.scaledround(0.2 * spacing, 1000),
+      low: roundSpacing(0.2 * spacing),
       high: 5.0 * spacing,
-      step: util.scaledround(0.1 * spacing, 1000),
+      step: roundSpacing(0.1 * spacing),
     };
   }
 

@@ -40,7 +40,9 @@ export abstract class SpacingModule extends BaseModule {
 
   protected override isNewInput(inputs: NamedObjects | null): boolean {
     const spacing = this.findInput(QivWebImage, "input", inputs)?.getSpacing();
-    if (!spacing || this.compareArrays(spacing, this.lastInputSpacing, 0, 2) < 0.01) return false;
+    if (!spacing) return false;
+    const difference = this.compareArrays(spacing, this.lastInputSpacing, 0, 2);
+    if (difference < 0.01 * Math.min(1, ...spacing.slice(0, 3))) return false;
     this.lastInputSpacing = spacing;
     return true;
   }
