@@ -1,4 +1,5 @@
 import { axisOf, isOrientation } from "../core/orientationname.js";
+import * as util from "../core/qiv_util.js";
 import type { Vec3 } from "../core/types.js";
 import { placeInScanner } from "./imageorientation.js";
 import type { QivWebImage } from "./qivweb_image.js";
@@ -47,6 +48,15 @@ export function readGrid(value: unknown): VoxelGrid | null {
  */
 export function matrixByPlaces(from: VoxelGrid, to: VoxelGrid): VoxelMatrix | null {
   return from.place && to.place && combine(invert(to.place), from.place);
+}
+
+/**
+ * Rounds a position to thousandths of a millimetre, and between the small voxels of microscopes to
+ * less than a hundredth of a voxel.
+ */
+export function roundPosition(positionInMm: number, voxelSize: number): number {
+  const decimals = Math.ceil(2 - Math.log10(Math.min(0.1, voxelSize)));
+  return util.scaledround(positionInMm, 10 ** decimals);
 }
 
 /**

@@ -2,6 +2,7 @@ import * as util from "../../core/qiv_util.js";
 import type { ColorMapperFunction } from "../../core/qiv_util.js";
 import type { Plane, Vec3, VoxelArray } from "../../core/types.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { roundPosition } from "../../dataobjects/voxelgrid.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { OverlaySampler } from "./overlaysampler.js";
 import { colorSlice } from "./slicecoloring.js";
@@ -246,7 +247,7 @@ export class QivImageSlicer {
   }
 
   getsliceoffset(): Vec3 {
-    return this.place(0, 0, util.scaledround(this.getNormalPosition(), 1000));
+    return this.place(0, 0, roundPosition(this.getNormalPosition(), this.imagespa[this.plane]));
   }
 
   getslicecenter(): Vec3 {

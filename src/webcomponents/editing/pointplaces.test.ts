@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
 import { expect, test } from "vitest";
+import { QivImageSlicer } from "../../algorithms/slices/qiv_imageslicer.js";
 import type { Vec3 } from "../../core/types.js";
 import { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
@@ -87,4 +88,18 @@ test("a saved set finds its marks in every file of the head, and in the same one
       }
     }
   }
+});
+
+test("points and slices keep their places between voxels of less than a micrometre", () => {
+  const stack = new QivWebImage();
+  stack.createImage({ dimensions: [30, 20, 10], spacing: [0.0003, 0.0003, 0.0007] });
+  const turned = new QivWebImage();
+  turned.parseNII(stack.serializeToNII(), "LPS");
+  const set = new LandmarkSet();
+  set.addpoint([0.0003, 0.0006, 0.0021]);
+  followHead(set, mapVoxels(stack, turned));
+  set.points[0].forEach((mm, axis) => expect(mm).toBeCloseTo([0.0084, 0.0051, 0.0021][axis], 5));
+  const slicer = new QivImageSlicer(turned);
+  slicer.getslice(3);
+  expect(slicer.getsliceoffset()[2]).toBeCloseTo(0.0021, 5);
 });

@@ -1,12 +1,15 @@
-import * as util from "../../core/qiv_util.js";
 import type { Vec3 } from "../../core/types.js";
 import { placeInScanner } from "../../dataobjects/imageorientation.js";
 import type { LandmarkSet } from "../../dataobjects/qiv_landmarks.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { roundPosition } from "../../dataobjects/voxelgrid.js";
 import type { VoxelMapping } from "../../dataobjects/voxelmapping.js";
 import { apply, combine, invert, type VoxelMatrix } from "../../dataobjects/voxelmatrix.js";
 
-const round = (point: readonly number[]) => point.map((mm) => util.scaledround(mm, 1000)) as Vec3;
+function round(point: readonly number[], image: QivWebImage): Vec3 {
+  const spacing = image.getSpacing();
+  return point.map((mm, axis) => roundPosition(mm, spacing[axis])) as Vec3;
+}
 
 /**
  * The matrix that turns points, in millimetres from an image's first voxel, into millimetres in the
@@ -38,7 +41,7 @@ export function placeInImage(set: LandmarkSet, image: QivWebImage): void {
     set.reorient(image.getOrientationName(), lengths);
   } else if (JSON.stringify(from) !== JSON.stringify(to)) {
     const matrix = combine(invert(to), from);
-    set.remeasure((point) => round(apply(matrix, point)));
+    set.remeasure((point) => round(apply(matrix, point), image));
   }
   noteImage(set, image);
 }
@@ -50,7 +53,7 @@ export function followHead(set: LandmarkSet, mapping: VoxelMapping): void {
     set.remeasure((point) => {
       const place: Vec3 = [0, 0, 0];
       transformation.transformPoint(point, place);
-      return round(place);
+      return round(place, mapping.to);
     });
   }
   noteImage(set, mapping.to);
