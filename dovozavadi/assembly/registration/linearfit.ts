@@ -292,7 +292,10 @@ function choose(fits: Candidate[]): i32 {
   for (let n = 0; n < fits.length; n++) {
     const isSameSide = fits[n].placement === fits[best].placement;
     if (isSameSide || fits[n].cost > OTHER_SIDE * fits[best].cost) continue;
-    throw new Error("The images fit equally well when one of them is turned by half a turn.");
+    throw new Error(
+      "The images fit equally well when one of them is turned by half a turn. Please check the " +
+        "sizes of their voxels, or give an initial transformation.",
+    );
   }
   return best;
 }
