@@ -45,8 +45,9 @@ async function settle(page: Page, choose: Choice): Promise<void> {
   }
   await page.evaluate(() => {
     for (const alert of document.querySelectorAll(".alert")) alert.remove();
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   });
-  // The pointer is moved away, so that nothing is highlighted.
+  // Neither the focus nor the pointer may highlight anything.
   await page.mouse.move(3, page.viewportSize()!.height - 3);
   await page.locator(".tooltip").first().waitFor({ state: "detached" });
   await page.waitForTimeout(100);
