@@ -171,6 +171,8 @@ test("regions go with the head to the next scan, but not to one that is pasted",
       return overlay && [-2, -1, 0, 1, 2].map((step) => overlay.getVoxel([i + step, 50, 45]));
     }, i);
   await load(10);
+  // The next scan may be another person's.
+  await page.getByText("The overlay objectmap.nii.gz is still shown on it.").waitFor();
   await expect.poll(() => labelsAround(30)).toEqual([0, 1, 1, 1, 0]);
   expect(await labelsOf(page)).toEqual({ 1: 9 });
 

@@ -22,7 +22,12 @@ import type { ViewerLayoutElement } from "../page/qivweb_viewerlayoutelement.js"
 import type { PaintTool } from "../viewer/pagetools.js";
 import { warnOfGuess } from "../viewer/placewarning.js";
 import { loadOverlay } from "../viewer/choices.js";
-import { carryRegions, createObjectmap, hasRoomForRegions } from "../viewer/regionplaces.js";
+import {
+  carryRegions,
+  createObjectmap,
+  hasRegions,
+  hasRoomForRegions,
+} from "../viewer/regionplaces.js";
 import type { CursorViewer, ImageChangedObserver } from "../viewer/viewer.js";
 import type {
   CursorInMm,
@@ -82,7 +87,7 @@ function bringRegions(objectmap: QivWebImage, mapping: VoxelMapping): QivWebImag
   if (mapping.isVoxelOnVoxel()) return objectmap;
   const carried = carryRegions(objectmap, mapping);
   // Without any region left there is nothing to save.
-  if (carried.voxels.some(Boolean)) copyMarks(objectmap, carried);
+  if (hasRegions(carried)) copyMarks(objectmap, carried);
   return carried;
 }
 
@@ -208,7 +213,7 @@ export class PaintToolElement
     const carried = bringRegions(objectmap, mapping);
     if (carried === objectmap) painter.setimage(mapping.to);
     else this.setnewobjectmap(carried);
-    if (mapping.basis === "centres" && objectmap.voxels.some(Boolean)) announceGuess(mapping);
+    if (mapping.basis === "centres" && hasRegions(objectmap)) announceGuess(mapping);
   }
 
   /** Starts again with an empty objectmap. */

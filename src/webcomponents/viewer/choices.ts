@@ -6,6 +6,7 @@ import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
 import { isUnsaved, markAsEdited, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { hasRegions } from "./regionplaces.js";
 import type { Viewer } from "./viewer.js";
 
 /**
@@ -70,19 +71,22 @@ export async function showImage(
   image: QivWebImage,
   asked = performance.now(),
 ): Promise<void> {
+  let rest = "";
   await showChoice(
     asked,
     [viewer],
     () => viewer.getImagesReplacedBy(image),
     () => {
-      // The overlay may stay, but without its image no module can make it again.
       const overlay = viewer.getobjectmap();
+      // The overlay may stay, but without its image no module can make it again.
       if (overlay && isUnsaved(overlay)) markAsEdited(overlay);
+      // A tool that owns the overlay brings it to the new image a moment later.
+      const stays = overlay && !viewer.getImagesReplacedBy(image).includes(overlay);
+      if (stays && hasRegions(overlay))
+        rest = `. The overlay ${overlay.getFilename()} is still shown on it.`;
       viewer.setimage(image);
     },
   );
-  const kept = viewer.getobjectmap()?.getFilename();
-  const rest = kept === undefined ? "" : `. The overlay ${kept} is still shown on it.`;
   webutil.createAlert(`Image loaded from ${image.getDescription()}${rest}`);
 }
 

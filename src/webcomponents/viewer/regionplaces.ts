@@ -17,6 +17,13 @@ function volumesOf(objectmap: QivWebImage): VoxelArray[] {
   );
 }
 
+/** Whether anything is painted in an objectmap. */
+export function hasRegions({ voxels }: QivWebImage): boolean {
+  // On a large image the array's own `some` takes half a second.
+  for (let i = 0; i < voxels.length; i++) if (voxels[i] !== 0) return true;
+  return false;
+}
+
 /** The index of the voxel in which voxel i, j, k of the other image lies; -1 if it lies outside. */
 function findVoxel(mapping: VoxelMapping, counts: number[], i: number, j: number, k: number) {
   const [x, y, z] = mapping.matrix;
