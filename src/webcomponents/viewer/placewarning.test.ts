@@ -31,6 +31,12 @@ test.each([
     warning: /^The header of the image doesn't/,
   },
   {
+    of: "an image and its result, both without a place",
+    image: makeBox(noPlace),
+    overlay: makeBox(noPlace),
+    warning: /^$/,
+  },
+  {
     of: "an overlay elsewhere",
     overlay: makeBox({ srow_x: [1, 0, 0, 40] }),
     warning: /^According to their headers.* different places/,

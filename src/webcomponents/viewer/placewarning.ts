@@ -11,11 +11,26 @@ function warnOfDirections(name: string, image: QivWebImage): string {
   );
 }
 
+const isPlaced = (image: QivWebImage) => placeInScanner(image.internal) !== null;
+
+/**
+ * Whether only the images' centres tell how they lie to each other. This is no guess for two images
+ * without a place that fill the same box, such as a microscope's stack and what was made of it.
+ */
+function isGuess(mapping: VoxelMapping): boolean {
+  const { basis, from, to } = mapping;
+  if (basis !== "centres") return false;
+  const counts = to.getDimensions();
+  const isSameBox = mapping
+    .map([0, 0, 0])
+    .every((index, axis) => Math.min(Math.abs(index), Math.abs(index - counts[axis] + 1)) <= 0.5);
+  return !isSameBox || isPlaced(from) || isPlaced(to);
+}
+
 function warnOfFit(mapping: VoxelMapping): string {
-  if (mapping.basis === "centres") {
-    const isPlaced = placeInScanner(mapping.to.internal) !== null;
+  if (isGuess(mapping)) {
     return (
-      `The header of the ${isPlaced ? "image" : "overlay"} doesn't tell where it lies. The overlay ` +
+      `The header of the ${isPlaced(mapping.to) ? "image" : "overlay"} doesn't tell where it lies. The overlay ` +
       "is centred on the image, and which of its sides is left is unknown."
     );
   }
@@ -39,16 +54,8 @@ export function warnOfPlace(image: QivWebImage, mapping: VoxelMapping | null): s
  * Empty if the headers tell it, or if neither header does but both images fill the same box.
  */
 export function warnOfGuess(things: string, mapping: VoxelMapping): string {
-  if (mapping.basis !== "centres") return "";
-  const [isFromPlaced, isToPlaced] = [mapping.from, mapping.to].map(
-    (image) => placeInScanner(image.internal) !== null,
-  );
-  const counts = mapping.to.getDimensions();
-  const isSameBox = mapping
-    .map([0, 0, 0])
-    .every((index, axis) => Math.min(Math.abs(index), Math.abs(index - counts[axis] + 1)) <= 0.5);
-  if (isSameBox && !isFromPlaced && !isToPlaced) return "";
-  const { filename } = isToPlaced ? mapping.from : mapping.to;
+  if (!isGuess(mapping)) return "";
+  const { filename } = isPlaced(mapping.to) ? mapping.from : mapping.to;
   return (
     `The header of ${filename} doesn't tell where it lies. ${things} are placed as if both images had ` +
     "the same centre. Check where they are, and on which side."

@@ -70,8 +70,8 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   /** Where this viewer's part of the layout starts and how wide it is, both from 0 to 1. */
   cleararea: [start: number, width: number] = [0, 1];
   private showsColorScale = true;
-  /** The last warning about sides and places that was shown to the user. */
-  private placeWarning = "";
+  /** The warnings about sides and places that hold for what is shown, and that the user has seen. */
+  private placeWarnings: string[] = [];
 
   /** The opacity of a new overlay, from 0 to 1. */
   protected abstract getOverlayOpacity(): number;
@@ -341,22 +341,20 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
 
   /**
    * Tells observers of a new image or overlay. Also warns the user if headers leave sides or places in
-   * doubt, unless the last warning was the same.
+   * doubt, but not again of what the last warning said.
    */
   private announce(change: ImageChange): void {
     const { shown, links } = this;
     const image = shown.image!;
     const other = links.partner?.getimage();
-    const warning = [
+    const warnings = [
       warnOfPlace(image, shown.getOverlayMapping()),
       other ? warnOfGuess("The cross-hairs", mapVoxels(other, image)) : "",
-    ]
-      .filter(Boolean)
-      .join(" ");
-    const isNew = warning !== "" && warning !== this.placeWarning;
-    this.placeWarning = warning;
+    ];
+    const news = warnings.filter((warning) => warning && !this.placeWarnings.includes(warning));
+    this.placeWarnings = warnings;
     // If this viewer follows another one, that one has shown the warning.
-    if (isNew && !links.images.isClosed) webutil.createAlert(warning, true);
+    if (news.length > 0 && !links.images.isClosed) webutil.createAlert(news.join(" "), true);
     this.updateImageChangedObservers(change);
   }
 
