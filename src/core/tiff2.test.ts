@@ -84,7 +84,7 @@ describe("TIFF decoder", () => {
     [{ 262: [0] }, "Unsupported image type: 0"],
     [{ 258: [8, 16, 8] }, "Unsupported bit depth: 8,16,8"],
     [{ 258: [12], 259: [5] }, "Unsupported bit depth / sample format: 12 / 1"],
-    [{ 256: [5000], 259: [5] }, "Unsupported Compression: 5"],
+    [{ 256: [5000], 259: [5] }, "save the image uncompressed"],
     [{ 259: [7] }, "invalid compression: 7"],
     [{ 277: [0] }, "can't have 0 samples per pixel"],
     [{ 277: [60000] }, "can't have 60000 samples per pixel"],

@@ -24,8 +24,10 @@ function sampleArray(depth: number, format: number): new (length: number) => Tif
 }
 
 function checkCompression(compression: number): void {
-  const known = [2, 5, 32773];
-  if (known.includes(compression)) throw unsupported("Compression", compression);
+  if (compression === 5) {
+    throw new Error("Compressed TIFF files can't be read. Please save the image uncompressed.");
+  }
+  if ([2, 32773].includes(compression)) throw unsupported("Compression", compression);
   if (compression !== 1) throw new Error(`invalid compression: ${compression}`);
 }
 
