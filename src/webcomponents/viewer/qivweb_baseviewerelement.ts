@@ -346,7 +346,7 @@ export abstract class BaseViewerElement extends HTMLElement implements Viewer {
   private announce(change: ImageChange): void {
     const { shown, links } = this;
     const image = shown.image!;
-    const other = links.partner?.getimage();
+    const other = change === "image" ? links.partner?.getimage() : null;
     const warnings = [
       warnOfPlace(image, shown.getOverlayMapping()),
       other ? warnOfGuess("The cross-hairs", mapVoxels(other, image)) : "",
