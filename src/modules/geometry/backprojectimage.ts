@@ -144,6 +144,9 @@ export class BackProjectImageModule extends ProjectionModule {
     let flat = this.getInput(QivWebImage);
     const target = this.getInput(QivWebImage, "target");
     let volume = target;
+    const [slices, targetSlices] = [flat, target].map((image) => image.getDimensions()[2]);
+    if (slices > 1 && targetSlices === 1)
+      throw new Error("The 2D image and the 3D one are the wrong way round. Please swap them.");
     console.log("des=", flat.getDescription(), volume.getDescription());
     const sampling = { interpolation: this.parseInteger(vals.interpolation), backgroundValue: 0.0 };
 

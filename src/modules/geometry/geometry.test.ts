@@ -249,6 +249,8 @@ describe("projections", () => {
     for (const xform of [createLinearTransformation(), registered])
       expect((await back(xform, "1")).voxels).toEqual(Float32Array.from(surface.voxels));
     expect((await back(null, "2")).getDimensions()).toEqual([6, 7, 5, 1, 1]);
+    const swapped = module.execute({ input: ball, target: shown }, { axis: "y" });
+    await expect(swapped).rejects.toThrow("wrong way round");
     // The header's scaling stays, by which other programs show the same intensities as before.
     shown.getHeader().struct.scl_slope = 0.5;
     expect((await back(null, "2")).getHeader().struct.scl_slope).toBe(0.5);
