@@ -96,19 +96,20 @@ function membersOf(transformation: QivWebBaseTransformation | null): QivWebBaseT
 }
 
 /**
- * Fails if a transformation was found between these two images, but in the other direction, as
- * after the viewers were swapped.
+ * Fails if a transformation ends at the image where it would have to begin, as after the viewers
+ * were swapped, or when an atlas is carried back to a scan. If the scan lies on the voxels of its
+ * template, nobody can tell.
  */
 function refuseOppositeDirection(
   { reference, target }: JoinedGrids,
   from: VoxelGrid,
   to: VoxelGrid,
 ): void {
-  if (shareVoxels(reference, target)) return;
-  if (!shareVoxels(from, target) || !shareVoxels(to, reference)) return;
+  if (shareVoxels(reference, target) || shareVoxels(target, reference)) return;
+  if (!shareVoxels(from, target) || shareVoxels(to, target)) return;
   throw new Error(
-    "This transformation was found with the two images the other way round. Please invert it " +
-      "first, or swap the images.",
+    "This transformation leads the other way: it ends at the image where it would have to begin. " +
+      "Please invert it first, or swap the images.",
   );
 }
 

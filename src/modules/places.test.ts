@@ -223,8 +223,14 @@ it("refuses images that can't be brought to the place of the first, and tells of
 it("refuses to carry a scan back through a transformation that leads the other way", async () => {
   const [input, scan] = [loadHead("ras"), move(loadHead("las"))];
   const cropped = (await run("cropImage", { input: scan }, { i0: 3, j0: 4 })) as QivWebImage;
-  for (const reference of [scan, cropped]) {
-    const xform = combine(registered);
-    await expect(run("resliceImage", { input, reference, xform })).rejects.toThrow("invert it");
+  // An atlas often has other voxels than the template to which the scan was registered.
+  const atlas = (await run("resampleImage", { input }, { xsp: 7, ysp: 7, zsp: 7 })) as QivWebImage;
+  for (const [reference, carried] of [
+    [scan, input],
+    [cropped, input],
+    [scan, atlas],
+  ]) {
+    const carry = run("resliceImage", { input: carried, reference, xform: combine(registered) });
+    await expect(carry).rejects.toThrow("invert it");
   }
 });
