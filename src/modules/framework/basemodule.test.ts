@@ -101,6 +101,10 @@ describe("running a module", () => {
     );
     const unnamed = module.execute(inputs().input as never);
     await expect(unnamed).rejects.toThrow("takes its inputs by their names: { input, weights }.");
+    const unloaded = module.execute({ ...inputs(), input: "brain.nii.gz" as never });
+    await expect(unloaded).rejects.toThrow(
+      "can't take a file name as input: load it by loadObject",
+    );
     expect(module.seen).toEqual({});
     const failure = module.execute(inputs(), { offset: 13 });
     await expect(failure).rejects.toThrow(/^No such offset\.$/);
@@ -121,6 +125,11 @@ it.each([
   ["/a/back\\slash.nii", "/b/back\\slash.matr", "/a/back\\slash__back\\slash__off"],
   ["x", "/b/w.v2.matr", "w.v2__off"],
   ["/data.v2/brain", "", "__off"],
+  [
+    `/a/${"sub-01_".repeat(20)}.nii`,
+    `/b/${"run-1_".repeat(20)}.matr`,
+    `/a/${"sub-01_".repeat(8)}sub-__ba25450b__off`,
+  ],
 ])("names the result of %s and %s", (input, weights, expected) => {
   const module = new OffsetModule();
   module.inputs = inputs(input, weights);
@@ -158,6 +167,14 @@ it("works on files, and keeps parameters in files of its own", async () => {
     return file.voxels[0];
   });
   expect(await Promise.all(firstVoxels)).toEqual([4, 5, 5]);
+
+  const { outputs } = module.getDescription();
+  outputs.push({ ...outputs[0], varname: "mask" });
+  for (const output of outputs) output.required = false;
+  module.outputs.mask = saved;
+  expect(await module.saveOutputs({ masks: "mask.nii.gz" })).toHaveLength(1);
+  for (const text of ["takes file names for output", "has also made mask"])
+    expect(console.log).toHaveBeenCalledWith(expect.stringContaining(text));
 
   const file = join(folder, "my.param");
   const values = { offSet: 3, debug: true };

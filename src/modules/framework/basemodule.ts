@@ -89,6 +89,9 @@ export abstract class BaseModule {
   ): Promise<unknown> {
     const missing: string[] = [];
     const given = this.findInputNames(inputs);
+    for (const [name, value] of Object.entries<unknown>(given))
+      if (typeof value === "string")
+        throw new Error(`${this.name} can't take a file name as ${name}: load it by loadObject first.`); // prettier-ignore
     for (const { varname, name, required } of this.getDescription().inputs) {
       this.inputs[varname] = given[varname] ?? null;
       if (required && !this.inputs[varname]) missing.push(`No/empty ${name} specified.`);
@@ -446,24 +449,33 @@ export abstract class BaseModule {
   }
 
   /**
-   * Saves the outputs under the given file names. Required outputs without one get a derived name,
-   * which never replaces a file that the run has read.
+   * Saves the outputs under the given file names. The result itself, `output`, and required outputs
+   * get a derived name without one, which never replaces a file that the run has read. The log tells
+   * of what was not saved.
    * @public
    */
   async saveOutputs(
     inputparameters: Record<string, string | null | undefined> = {},
   ): Promise<unknown[]> {
     const read = Object.values(this.inputs).flatMap((input) => input?.getFilename() ?? []);
+    const { outputs } = this.getDescription();
+    const known = outputs.map(({ varname }) => varname);
+    if (Object.keys(inputparameters).some((name) => !known.includes(name)))
+      console.log(`---- saveOutputs of ${this.name} takes file names for ${known.join(", ")}, as in { ${known[0]}: "result" }. All others are left out.`); // prettier-ignore
     const save = async ({ varname, type, required }: OutputItem): Promise<unknown[]> => {
       const output = this.getOutputObject(varname);
       if (!output) return [];
       const derive = () => nameBeside(this.getOutputFilename(varname), read, output.getExtension());
-      const filename = inputparameters[varname] || (required && (await derive()));
-      if (!filename) return [];
+      const isExpected = required || varname === "output";
+      const filename = inputparameters[varname] || (isExpected && (await derive()));
+      if (!filename) {
+        console.log(`---- ${this.name} has also made ${varname}, which is only saved under a name: saveOutputs({ ${varname}: "result" }).`); // prettier-ignore
+        return [];
+      }
       console.log(`.... Queuing writing of ${type} ${varname} from: ${filename}`);
       return [await this.saveSingleOutput(varname, filename)];
     };
-    return (await Promise.all(this.getDescription().outputs.map(save))).flat();
+    return (await Promise.all(outputs.map(save))).flat();
   }
 
   /** Names the outputs, and notes in each of them how it was made. */

@@ -1,4 +1,11 @@
 import * as genericio from "../../core/qiv_genericio.js";
+import { SHA256 } from "../../core/qiv_util.js";
+
+/**
+ * The most letters of a name without its extension. Disks take 255 bytes, and names grow with each
+ * step of an analysis.
+ */
+const longestName = 180;
 
 /**
  * The part of a file name before its extension, such as ".nii.gz"; empty for a name without one.
@@ -31,7 +38,8 @@ export async function nameBeside(name: string, read: string[], extension: string
 
 /**
  * File name without extension for the result of a module. With the tag "lrg" the inputs
- * /a/ref.nii.gz and /b/tgt.nii.gz give /a/ref__tgt__lrg.
+ * /a/ref.nii.gz and /b/tgt.nii.gz give /a/ref__tgt__lrg. Of a name that is too long for a disk, only
+ * the beginning and the tag stay, with a checksum between them that tells it from others.
  */
 export function derivedName(inputs: string[], tag: string): string {
   const parts = inputs.flatMap((name, i) => {
@@ -42,5 +50,9 @@ export function derivedName(inputs: string[], tag: string): string {
   });
   const suffix = `__${tag.toLowerCase()}`;
   // A second run on a module's own result doesn't repeat the tag.
-  return (parts.join("__") + suffix).replace(suffix + suffix, suffix);
+  const name = (parts.join("__") + suffix).replace(suffix + suffix, suffix);
+  const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
+  const file = name.slice(start);
+  if (file.length <= longestName) return name;
+  return `${name.slice(0, start + longestName / 3)}__${SHA256(file).slice(0, 8)}${suffix}`;
 }
