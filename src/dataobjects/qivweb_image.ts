@@ -234,6 +234,12 @@ export class QivWebImage extends QivWebDataObject {
     struct.pixdim.splice(0, 4, handedness, spacingX, spacingY, spacingZ);
   }
 
+  /** The scale in the header: each stored value stands for value × slope + inter. */
+  getIntensityScale(): { slope: number; inter: number } {
+    const { scl_slope, scl_inter } = this.internal.header.struct;
+    return scl_slope ? { slope: scl_slope, inter: scl_inter } : { slope: 1, inter: 0 };
+  }
+
   /**
    * Loads a NIfTI-1, TIFF or NRRD file, which its name tells. If that fails, the image stays as it
    * was.
@@ -264,6 +270,9 @@ export class QivWebImage extends QivWebDataObject {
       `++++\t loaded image from ${source}. Dim=${dimensions.join(",")} ${orient.name}` +
         ` spa=${spacing.join(",")} type=${imginfo.name}`,
     );
+    const { slope, inter } = this.getIntensityScale();
+    if (slope !== 1 || inter !== 0)
+      console.log(`---- The header of ${source} scales its values: other programs show ${slope} × value + ${inter}. All numbers here are the stored values.`); // prettier-ignore
     if (forcedorientationchange) {
       console.log(`++++ \t **** forced image orientation to ${request} to match user preferences`);
       this.addComment({

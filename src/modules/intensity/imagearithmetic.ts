@@ -51,12 +51,6 @@ function requireSameFrames(first: QivWebImage, second: QivWebImage): void {
   if (!fits) throw new Error("Images have different sizes: their frames don't belong together.");
 }
 
-/** Scale of the stored values in the header: each stands for value × slope + inter. */
-function scaleOf(image: QivWebImage): { slope: number; inter: number } {
-  const { scl_slope, scl_inter } = image.getHeader().struct;
-  return scl_slope ? { slope: scl_slope, inter: scl_inter } : { slope: 1, inter: 0 };
-}
-
 /**
  * Combines two images on the same grid, each times its weight. Division by 0, or nearly 0, gives 0.
  */
@@ -94,7 +88,7 @@ export function appendImages(
     throw new Error(`An image can't hold ${numframes} volumes, only ${mostVolumes}.`);
   const result = deriveImage(first, { type: "float", numframes, numcomponents: 1 });
   if (weights.some((weight) => weight !== 1)) forgetIntensities(result);
-  const [{ slope, inter }, other] = [scaleOf(first), scaleOf(second)];
+  const [{ slope, inter }, other] = [first.getIntensityScale(), second.getIntensityScale()];
   const factors = [weights[0], (weights[1] * other.slope) / slope];
   const shifts = [0, (weights[1] * (other.inter - inter)) / slope];
   let end = 0;

@@ -47,7 +47,7 @@ export function getBandParams(): ParameterItem[] {
 }
 
 /** Refuses a cut-off that would make the filter unstable. */
-export function checkCutoff(type: "low" | "high", cutoff: number, tr: number): void {
+function checkCutoff(type: "low" | "high", cutoff: number, tr: number): void {
   if (!(tr > 0)) throw new Error(`The time between two frames must be above 0 s, not ${tr}.`);
   const highest = 0.5 / tr;
   // A high-pass filter at 0 Hz lets everything pass.
@@ -56,6 +56,17 @@ export function checkCutoff(type: "low" | "high", cutoff: number, tr: number): v
     throw new Error(
       `The ${type}-pass cut-off of ${cutoff} Hz must lie between 0 and ${highest} Hz, which is half the frame rate.`,
     );
+}
+
+/**
+ * Refuses cut-offs that would make a filter unstable. Tells in the log when a band is empty: people
+ * often take `low` for the lower end of the band.
+ */
+export function checkBand(low: number, high: number, tr: number): void {
+  checkCutoff("low", low, tr);
+  checkCutoff("high", high, tr);
+  if (low <= high)
+    console.log(`---- Hardly any signal is left: only frequencies below low (${low} Hz) and above high (${high} Hz) pass. Please exchange the two.`); // prettier-ignore
 }
 
 /**

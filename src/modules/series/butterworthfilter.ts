@@ -5,7 +5,7 @@ import {
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { filterSeries, getBandParams } from "./bandfilter.js";
+import { checkBand, filterSeries, getBandParams } from "./bandfilter.js";
 
 export class ButterworthFilterModule extends BaseModule {
   override name = "butterworthFilter";
@@ -42,6 +42,7 @@ export class ButterworthFilterModule extends BaseModule {
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {
     const [low, high, tr] = [vals.low, vals.high, vals.tr].map((value) => this.parseNumber(value));
+    if (vals.type === "band") checkBand(low, high, tr);
     return this.makeOutput(vals, (library) => {
       let series = this.getInput(QivWebMatrix);
       if (vals.type === "low" || vals.type === "band")

@@ -68,10 +68,12 @@ export class ComputeGLMModule extends BaseModule {
     const wanted = this.parseInteger(vals.numtasks);
     const numtasks = wanted > 0 && wanted < columns ? wanted : columns;
     const parameters = { numtasks, usemask: mask !== null };
-    await this.makeOutput(vals, (library) =>
-      forgetIntensities(
-        library.computeGLMWASM(series, mask ?? 0, regressor, parameters, vals.debug),
-      ),
-    );
+    await this.makeOutput(vals, (library) => {
+      const betas = library.computeGLMWASM(series, mask ?? 0, regressor, parameters, vals.debug);
+      forgetIntensities(betas);
+      // Betas are differences of intensities, so the header scales them alike, but adds nothing.
+      betas.getHeader().struct.scl_slope = series.getIntensityScale().slope;
+      return betas;
+    });
   }
 }

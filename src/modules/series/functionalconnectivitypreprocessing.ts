@@ -8,7 +8,7 @@ import {
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { bringToGrid } from "../framework/secondimage.js";
-import { checkCutoff, filterSeries, getBandParams } from "./bandfilter.js";
+import { checkBand, filterSeries, getBandParams } from "./bandfilter.js";
 import { removeRegressors } from "./regression.js";
 
 /** Series by name, such as "signal" or "motion", in the order in which they were computed. */
@@ -122,8 +122,7 @@ export class functionalConnectivityPreprocessingModule extends BaseModule {
     if (motion && motion.getDimensions()[0] !== frames)
       throw new Error("Motion matrix does not have the same number of rows as timeseries frames");
     // Check the filters before a long series is averaged for nothing.
-    checkCutoff("low", low, tr);
-    checkCutoff("high", high, tr);
+    checkBand(low, high, tr);
     const parcellation = await bringToGrid(input, givenRegions, "parcellation");
     const nuisance = givenNuisance && (await bringToGrid(input, givenNuisance, "nuisance mask"));
 

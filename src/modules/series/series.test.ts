@@ -103,6 +103,10 @@ it("lets the wanted frequencies pass, and refuses cut-offs that make a filter un
   expectSame(await filter({ ...band, type: "high", low: 99 }), high(motion));
   expectSame(await filter(band), high(low(motion)));
   expectSame(await filter({ type: "high", high: 0 }), motion);
+  const told = expect.stringContaining("Please exchange the two");
+  expect(console.log).not.toHaveBeenCalledWith(told);
+  await filter({ low: 0.05, high: 0.2, tr: 2 });
+  expect(console.log).toHaveBeenCalledWith(told);
   await expect(filter({ ...band, low: 0.25 })).rejects.toThrow("between 0 and 0.25 Hz");
   await expect(filter({ ...band, low: 0 })).rejects.toThrow("low-pass cut-off of 0 Hz");
   await expect(filter({ ...band, tr: 0 })).rejects.toThrow("time between two frames");
@@ -138,6 +142,17 @@ it.each([
   const regressor = new QivWebMatrix("matrix", rows(3, (t, n) => [Math.sin(t), t, 1][n]));
   const module = await run("computeGLM", { input: series, regressor }, { numtasks });
   expect((module.getOutputObject() as QivWebImage).getDimensions()).toEqual([5, 4, 3, maps, 1]);
+});
+
+it("scales betas in the header like the series, so that those of several people can be compared", async () => {
+  const input = deriveImage(series);
+  Object.assign(input.getHeader().struct, { scl_slope: 0.5, scl_inter: 200 });
+  const regressor = new QivWebMatrix(
+    "matrix",
+    rows(2, (t, n) => [Math.sin(t), 1][n]),
+  );
+  const betas = (await run("computeGLM", { input, regressor })).getOutputObject() as QivWebImage;
+  expect(betas.getHeader().struct).toMatchObject({ scl_slope: 0.5, scl_inter: 0 });
 });
 
 it("says that betas hold the baseline when no regressor is constant", async () => {
