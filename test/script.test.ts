@@ -115,6 +115,7 @@ it("knows files by their names, says which module is meant, and reaches jobs and
   const job = JSON.stringify({ qivformat: "ParavisionJob", job: [entry] });
   writeFileSync(join(folder, "job.json"), job);
   writeFileSync(join(folder, "design.csv"), "1, 2, 3\n4, 5, 6");
+  writeFileSync(join(folder, "motion.txt"), "0.1  0.2\n0.3  0.4\n0.5  0.6\n");
   await new QivWebMatrix("matrix", [[7, 8]]).save(join(folder, "series.matr"));
   await createLinearTransformation().save(join(folder, "turn.matr"));
   const server = await startFileServer(folder, { password: "secret" });
@@ -123,7 +124,7 @@ it("knows files by their names, says which module is meant, and reaches jobs and
     import * as library from "./library/qivaraweb.mjs";
     const { createModule, listModules, loadObject, misacUtil, QivFileServerClient } = library;
 
-    for (const name of ["design.csv", "series.matr", "turn.matr"])
+    for (const name of ["design.csv", "motion.txt", "series.matr", "turn.matr"])
       console.log((await loadObject(name)).getDescription());
     console.log(createModule("smoothimages"), listModules().butterworthFilter.parameters.type);
     console.log(await misacUtil.mainFunction("job.json", "still", "motion"));
@@ -134,6 +135,7 @@ it("knows files by their names, says which module is meant, and reaches jobs and
   `).finally(() => server.stop());
   for (const expected of [
     "Matrix: [2*3]",
+    "Matrix: [3*2]",
     "Matrix: [1*2]",
     "1.000 0.000 0.000 0.000; 0.000 1.000",
     "There is no module smoothimages. The nearest is smoothImage",

@@ -48,6 +48,7 @@ export function createModule(modulename: string): BaseModule | null {
 /** Kind of object for each extension of a file name. All other files are taken for images. */
 const typesByExtension = new Map([
   ["csv", "matrix"],
+  ["txt", "matrix"],
   ["qivmatr", "matrix"],
   ["qivxform", "transformation"],
   ["grd", "transformation"],
