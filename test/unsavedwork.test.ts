@@ -452,6 +452,15 @@ const paint: Act = async (page) => {
   expect(await labelsOf(page)).not.toEqual({});
 };
 
+const dilate: Act = async (page) => {
+  await choose(page, "Tools", "Morphology Operations");
+  const operation = controlOf(page, "Morphology Operations", "Operation").locator("select");
+  await operation.selectOption("dilate");
+  const [painted] = Object.values(await labelsOf(page));
+  await press(page, "Morphology Operations", "Execute");
+  await expect.poll(async () => Object.values(await labelsOf(page))[0]).toBeGreaterThan(painted);
+};
+
 const turn: Act = async (page) => {
   await choose(page, "Image Processing", "Reorient Image");
   await controlOf(page, "Reorient Image", "Orientation").locator("select").selectOption("LPS");
@@ -486,13 +495,19 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
   [
     "painted regions of which a module made those that were saved",
     "editor",
+    [show(volume), paint, dilate, save("Objectmap", "Objectmap")],
+    "",
+  ],
+  [
+    "painted regions of which a module left nothing",
+    "editor",
     [
       show(volume),
       paint,
       run("Tools", "Regularize Objectmap", "Smooth"),
       save("Objectmap", "Objectmap"),
     ],
-    "",
+    "objectmap.nii.gz",
   ],
   ["nothing painted, nothing undone", "editor", [show(volume), undo("Paint Tool")], ""],
   [
@@ -605,11 +620,7 @@ test("undoing brings back what was painted on a series, step by step", async () 
   await show(series)(page);
   await paint(page);
   const painted = await labelsOf(page);
-  await choose(page, "Tools", "Morphology Operations");
-  const operation = controlOf(page, "Morphology Operations", "Operation").locator("select");
-  await operation.selectOption("dilate");
-  await press(page, "Morphology Operations", "Execute");
-  await expect.poll(async () => (await labelsOf(page))[1]).toBeGreaterThan(painted[1]);
+  await dilate(page);
   await run("Tools", "Mask Image", "Mask")(page);
   await expect.poll(() => labelsOf(page)).toEqual({});
   await undo("Mask Image")(page);

@@ -410,7 +410,9 @@ export class CustomModule {
           inputinfo,
         };
         const { source } = this;
-        if (source) markAsContinued(source.work, source.revision, output);
+        // Nothing of the input is kept in an empty result, such as that of smoothing a thin line.
+        const isBlank = output.getIntensityRange().every((value) => value === 0);
+        if (source && !isBlank) markAsContinued(source.work, source.revision, output);
         const send = () => {
           const isShown = this.sendOutput(output, options);
           if (caution && options.viewersource === "overlay")
