@@ -83,6 +83,11 @@ describe("two images", () => {
     const { scl_slope, scl_inter } = output.getHeader().struct;
     const meant = Array.from(output.voxels, (value) => scl_slope * value + scl_inter);
     expect(meant).toEqual([120, 60, 160, 180, -2, -17, 8, 13]);
+    const told = expect.stringContaining("scale their values differently");
+    await run("combineImages", { ...inputs, second: scaled(2, 100) }, { mode: "subtract" });
+    expect(console.log).not.toHaveBeenCalledWith(told);
+    await run("combineImages", inputs, { mode: "subtract" });
+    expect(console.log).toHaveBeenCalledWith(told);
   });
 });
 

@@ -80,6 +80,10 @@ export class CombineImageModule extends BaseModule {
     const first = this.getInput(QivWebImage);
     const given = this.getInput(QivWebImage, "second");
     const second = await bringToGrid(first, given, "second image", suitableInterpolation(given));
+    const [one, other] = [first, second].map((image) => image.getIntensityScale());
+    const isSum = vals.mode === "add" || vals.mode === "subtract";
+    if (isSum && (one.slope !== other.slope || one.inter !== other.inter))
+      console.log("---- The headers of the two images scale their values differently. Their stored values are combined, as they are: only the mode append brings them to one scale."); // prettier-ignore
     const weights = [this.parseNumber(vals.weight1), this.parseNumber(vals.weight2)] as const;
     if (vals.mode === "append") this.outputs.output = appendImages(first, second);
     else if (vals.mode === "scaledappend")
