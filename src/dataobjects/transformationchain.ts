@@ -105,11 +105,24 @@ function refuseOppositeDirection(
   from: VoxelGrid,
   to: VoxelGrid,
 ): void {
-  if (shareVoxels(reference, target) || shareVoxels(target, reference)) return;
+  if (shareVoxels(reference, target)) return;
   if (!shareVoxels(from, target) || shareVoxels(to, target)) return;
   throw new Error(
     "This transformation leads the other way: it ends at the image where it would have to begin. " +
       "Please invert it first, or swap the images.",
+  );
+}
+
+/**
+ * Fails if two transformations would lead on from the grid `from` without a gap, had they been given
+ * in the other order.
+ */
+function refuseOppositeOrder(first: JoinedGrids, second: JoinedGrids, from: VoxelGrid): void {
+  if (shareVoxels(from, first.reference) || !shareVoxels(from, second.reference)) return;
+  if (!shareVoxels(second.target, first.reference)) return;
+  throw new Error(
+    "The transformations are in the wrong order: the second one ends where the first one begins. " +
+      "Please exchange them.",
   );
 }
 
@@ -141,7 +154,9 @@ export function chainTransformations(
   const members = transformations.flatMap(membersOf).filter((member) => !isPlaceholder(member));
   for (const [i, transformation] of members.entries()) {
     const { joinedGrids } = transformation;
-    const next = i + 1 < members.length ? members[i + 1].joinedGrids?.reference : end;
+    const following = members.at(i + 1)?.joinedGrids;
+    const next = i + 1 < members.length ? following?.reference : end;
+    if (joinedGrids && present && following) refuseOppositeOrder(joinedGrids, following, present);
     if (joinedGrids && present && next) refuseOppositeDirection(joinedGrids, present, next);
     if (joinedGrids) changeTo(joinedGrids.reference);
     steps.push(transformation);

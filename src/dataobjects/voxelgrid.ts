@@ -76,13 +76,15 @@ export function isSameGrid(one: VoxelGrid, other: VoxelGrid): boolean {
 }
 
 /**
- * Whether the voxels of two grids stand at the same places in the scanner, as in a scan and its
- * turned or cropped copies.
+ * Whether all voxels of one grid stand at the places of voxels of the other, as in a scan and its
+ * turned or cropped copies, or in a template of 2 mm and one of 1 mm.
  */
 export function shareVoxels(one: VoxelGrid, other: VoxelGrid): boolean {
-  const matrix = matrixByPlaces(one, other);
-  if (!matrix) return !one.place && !other.place && isSameGrid(one, other);
-  return matrix.flat().every((value) => Math.abs(value - Math.round(value)) < 0.001);
+  const matrices = [matrixByPlaces(one, other), matrixByPlaces(other, one)];
+  if (!matrices[0]) return !one.place && !other.place && isSameGrid(one, other);
+  return matrices.some((matrix) =>
+    matrix?.flat().every((value) => Math.abs(value - Math.round(value)) < 0.001),
+  );
 }
 
 /** The outer corners of a grid. With a `margin` of 0, the centres of the voxels in the corners. */

@@ -234,3 +234,12 @@ it("refuses to carry a scan back through a transformation that leads the other w
     await expect(carry).rejects.toThrow("invert it");
   }
 });
+
+it("refuses transformations in the wrong order", async () => {
+  const [xform, xform2] = [registered, register("las", "lps")];
+  xform2.joinedGrids = joinGrids(move(loadHead("las")), loadHead("lps"));
+  const inputs = { reference: loadHead("ras"), input: loadHead("lps") };
+  await run("resliceImage", { ...inputs, xform, xform2 });
+  const swapped = run("resliceImage", { ...inputs, xform: xform2, xform2: xform });
+  await expect(swapped).rejects.toThrow("Please exchange them");
+});
