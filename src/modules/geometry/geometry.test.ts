@@ -260,6 +260,8 @@ describe("projections", () => {
 describe("parameters", () => {
   const head = { dimensions: [91, 109, 91], spacing: [2, 2, 2] };
   const slice = { dimensions: [64, 48, 1], spacing: [1, 1, 1] };
+  const mouse = { dimensions: [100, 100, 80], spacing: [0.1, 0.1, 0.1] };
+  const stack = { spacing: [0.002, 0.002, 0.005] };
 
   it.each([
     ["blankImage", slice, { i1: [0, 63, 63], j0: [0, 47, 0], k0: [0, 0, 0], k1: [0, 0, 0] }],
@@ -277,12 +279,16 @@ describe("parameters", () => {
     ["resampleImage", slice, { xsp: [undefined, undefined, -1] }],
     ["changeImageSpacing", { spacing: [1, 1, 2] }, { xsp: [0.2, 5, 1], zsp: [0.4, 10, 2] }],
     ["changeImageSpacing", slice, { xsp: [0.1, 10, 1] }],
+    ["changeImageSpacing", stack, { xsp: [0.0004, 0.01, 0.002], zsp: [0.001, 0.025, 0.005] }],
+    ["nonlinearRegistration", head, { cps: [1, 60, 20] }],
+    ["nonlinearRegistration", mouse, { cps: [0.05, 3, 1] }],
     ["morphologyFilter", slice, { seedi: [0, 63, 32], seedj: [0, 47, 24], seedk: [0, 0, 0] }],
   ])("of %s follow an input of %o", (name, shape, expected) => {
     const module = moduleindex.getModule(name)!;
     const input = sampleImage(() => 0, shape);
     const values: ParameterValues = { debug: true };
-    const { params } = module.updateOnChangedInput({ input }, values);
+    const inputs = { input, reference: input };
+    const { params } = module.updateOnChangedInput(inputs, values);
     const ranges = Object.fromEntries(
       params.map((item) => [item.varname, [item.low, item.high, item.default]]),
     );
@@ -291,7 +297,7 @@ describe("parameters", () => {
     if (isAdapted)
       for (const [key, range] of Object.entries(expected)) expect(values[key]).toBe(range[2]);
     module.recreateGUI = false;
-    module.updateOnChangedInput({ input }, values);
+    module.updateOnChangedInput(inputs, values);
     expect(module.recreateGUI).toBe(false);
   });
 

@@ -1,13 +1,28 @@
 import type { QivWebBaseTransformation } from "../../dataobjects/qivweb_basetransformation.js";
-import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import type {
   ModuleDescription,
+  NamedObjects,
+  ParameterChange,
   ParameterValues,
   ProcessingLibrary,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { getHeaderParam, RegistrationModule } from "./registrationmodule.js";
 import { chooseStart } from "./registrationstart.js";
+
+/** Control points of a human head lie this far apart, in millimetres. */
+const usualSpacing = { default: 20, low: 1, high: 60 };
+
+/** The control points of a small animal or a microscope's stack, as many as those of a head. */
+function spacingFor(image: QivWebImage): typeof usualSpacing {
+  const spacing = image.getSpacing();
+  const sides = image.getDimensions().slice(0, 3).map((count, axis) => count * spacing[axis]); // prettier-ignore
+  const length = Math.max(...sides);
+  if (length >= 100) return usualSpacing;
+  const scale = Number((length / 200).toPrecision(2));
+  return { default: 20 * scale, low: scale, high: 60 * scale };
+}
 
 /**
  * Runs a linear registration first, unless its mode is "None", and then one that bends the image.
@@ -37,9 +52,7 @@ export class NonLinearRegistrationModule extends RegistrationModule {
           gui: "slider",
           varname: "cps",
           type: "float",
-          default: 20.0,
-          low: 1.0,
-          high: 60.0,
+          ...usualSpacing,
         },
         {
           name: "Append Mode",
@@ -80,6 +93,18 @@ export class NonLinearRegistrationModule extends RegistrationModule {
     };
     baseutils.setParamDefaultValue(description.params, "debug", true);
     return description;
+  }
+
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
+    const reference = this.findInput(QivWebImage, "reference", inputs);
+    return reference ? { cps: spacingFor(reference) } : {};
+  }
+
+  /** Another head of the same size leaves the panel's values as they are. */
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    const { cps } = this.fitParameters(inputs);
+    const present = this.getDescription().params.find(({ varname }) => varname === "cps");
+    return cps !== undefined && cps.default !== present?.default;
   }
 
   protected override register(
