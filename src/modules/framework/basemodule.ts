@@ -276,6 +276,15 @@ export abstract class BaseModule {
     return true;
   }
 
+  /** Whether the defaults that suit the inputs differ from those of the description. */
+  protected hasNewDefaults(inputs: NamedObjects | null): boolean {
+    const changes = this.fitParameters(inputs);
+    return this.getDescription().params.some(
+      ({ varname, default: present }) =>
+        Object.hasOwn(changes, varname) && changes[varname].default !== present,
+    );
+  }
+
   /**
    * Adapts the description to new inputs; null stands for the module's own. A panel also passes its
    * values, which go back to the new defaults, and its controls.

@@ -282,12 +282,14 @@ describe("parameters", () => {
     ["changeImageSpacing", stack, { xsp: [0.0004, 0.01, 0.002], zsp: [0.001, 0.025, 0.005] }],
     ["nonlinearRegistration", head, { cps: [1, 60, 20] }],
     ["nonlinearRegistration", mouse, { cps: [0.05, 3, 1] }],
+    ["invertTransformation", mouse, { spacing: [0.1, 2.5, 1.25] }],
+    ["approximateField", head, { spacing: [2, 50, 25] }],
     ["morphologyFilter", slice, { seedi: [0, 63, 32], seedj: [0, 47, 24], seedk: [0, 0, 0] }],
   ])("of %s follow an input of %o", (name, shape, expected) => {
     const module = moduleindex.getModule(name)!;
     const input = sampleImage(() => 0, shape);
     const values: ParameterValues = { debug: true };
-    const inputs = { input, reference: input };
+    const inputs = { input, reference: input, ref: input };
     const { params } = module.updateOnChangedInput(inputs, values);
     const ranges = Object.fromEntries(
       params.map((item) => [item.varname, [item.low, item.high, item.default]]),

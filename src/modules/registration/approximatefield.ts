@@ -2,10 +2,12 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import {
   BaseModule,
   type ModuleDescription,
+  type NamedObjects,
+  type ParameterChange,
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
-import { getFieldFittingParams } from "./fieldfitting.js";
+import { fitFieldSpacing, getFieldFittingParams } from "./fieldfitting.js";
 
 /** Fits a smooth grid transformation to a displacement field, or to its inverse. */
 export class ApproximateFieldModule extends BaseModule {
@@ -50,6 +52,14 @@ export class ApproximateFieldModule extends BaseModule {
         ...baseutils.getOptParams(search),
       ],
     };
+  }
+
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
+    return fitFieldSpacing(this.findInput(QivWebImage, "input", inputs));
+  }
+
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    return this.hasNewDefaults(inputs);
   }
 
   override directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

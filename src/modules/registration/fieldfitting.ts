@@ -1,4 +1,13 @@
-import type { ParameterItem } from "../framework/basemodule.js";
+import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
+import type { ParameterChange, ParameterItem } from "../framework/basemodule.js";
+import { fitPointSpacing, type PointSpacing } from "./controlpoints.js";
+
+const usualSpacing: PointSpacing = { default: 25, low: 2, high: 50 };
+
+/** Fits the spacing of the grid to the image on which the displacements were measured. */
+export function fitFieldSpacing(image: QivWebImage | null): Record<string, ParameterChange> {
+  return image ? { spacing: fitPointSpacing(usualSpacing, image) } : {};
+}
 
 /** Parameters for fitting a grid transformation to a displacement field. */
 export function getFieldFittingParams(): ParameterItem[] {
@@ -45,9 +54,7 @@ export function getFieldFittingParams(): ParameterItem[] {
       gui: "slider",
       varname: "spacing",
       type: "float",
-      default: 25.0,
-      low: 2.0,
-      high: 50.0,
+      ...usualSpacing,
     },
   ];
 }

@@ -10,12 +10,13 @@ import {
   BaseModule,
   type ModuleDescription,
   type NamedObjects,
+  type ParameterChange,
   type ParameterValues,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
 import { ApproximateFieldModule } from "./approximatefield.js";
 import { DisplacementFieldModule } from "./displacementfield.js";
-import { getFieldFittingParams } from "./fieldfitting.js";
+import { fitFieldSpacing, getFieldFittingParams } from "./fieldfitting.js";
 
 async function runStep(
   module: BaseModule,
@@ -71,6 +72,14 @@ export class InvertTransformationModule extends BaseModule {
       ],
       params: [...getFieldFittingParams(), baseutils.getDebugParam()],
     };
+  }
+
+  protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
+    return fitFieldSpacing(this.findInput(QivWebImage, "ref", inputs));
+  }
+
+  protected override isNewInput(inputs: NamedObjects | null): boolean {
+    return this.hasNewDefaults(inputs);
   }
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

@@ -8,21 +8,11 @@ import type {
   ProcessingLibrary,
 } from "../framework/basemodule.js";
 import * as baseutils from "../framework/baseutils.js";
+import { fitPointSpacing, type PointSpacing } from "./controlpoints.js";
 import { getHeaderParam, RegistrationModule } from "./registrationmodule.js";
 import { chooseStart } from "./registrationstart.js";
 
-/** Control points of a human head lie this far apart, in millimetres. */
-const usualSpacing = { default: 20, low: 1, high: 60 };
-
-/** The control points of a small animal or a microscope's stack, as many as those of a head. */
-function spacingFor(image: QivWebImage): typeof usualSpacing {
-  const spacing = image.getSpacing();
-  const sides = image.getDimensions().slice(0, 3).map((count, axis) => count * spacing[axis]); // prettier-ignore
-  const length = Math.max(...sides);
-  if (length >= 100) return usualSpacing;
-  const scale = Number((length / 200).toPrecision(2));
-  return { default: 20 * scale, low: scale, high: 60 * scale };
-}
+const usualSpacing: PointSpacing = { default: 20, low: 1, high: 60 };
 
 /**
  * Runs a linear registration first, unless its mode is "None", and then one that bends the image.
@@ -97,14 +87,12 @@ export class NonLinearRegistrationModule extends RegistrationModule {
 
   protected override fitParameters(inputs: NamedObjects | null): Record<string, ParameterChange> {
     const reference = this.findInput(QivWebImage, "reference", inputs);
-    return reference ? { cps: spacingFor(reference) } : {};
+    return reference ? { cps: fitPointSpacing(usualSpacing, reference) } : {};
   }
 
   /** Another head of the same size leaves the panel's values as they are. */
   protected override isNewInput(inputs: NamedObjects | null): boolean {
-    const { cps } = this.fitParameters(inputs);
-    const present = this.getDescription().params.find(({ varname }) => varname === "cps");
-    return cps !== undefined && cps.default !== present?.default;
+    return this.hasNewDefaults(inputs);
   }
 
   protected override register(
