@@ -1,4 +1,5 @@
 /** Applies transformations to images that may have changed since they were registered. */
+import { Matrix } from "ml-matrix";
 import type { JoinedGrids, QivWebBaseTransformation } from "./qivweb_basetransformation.js";
 import type { QivWebImage } from "./qivweb_image.js";
 import { QivWebLinearTransformation } from "./qivweb_lineartransformation.js";
@@ -169,4 +170,28 @@ export function chainTransformations(
   chain.transformationList = steps;
   chain.joinedGrids = present && { reference: start, target: present };
   return chain;
+}
+
+/**
+ * Multiplies linear transformations; the first one acts first. If an image between two of them has
+ * been rotated, cropped or stored anew since the first was found, its headers are used to correct for
+ * it.
+ */
+export function combineLinear(
+  steps: readonly QivWebLinearTransformation[],
+): QivWebLinearTransformation {
+  let matrix = Matrix.eye(4);
+  let present: VoxelGrid | null = null;
+  for (const step of steps) {
+    const { reference, target } = step.joinedGrids ?? { reference: null, target: null };
+    const change = present && reference && changeGrid(present, reference);
+    if (change) matrix = new Matrix(change.getMatrix()).mmul(matrix);
+    matrix = new Matrix(step.getMatrix()).mmul(matrix);
+    present = target;
+  }
+  const result = new QivWebLinearTransformation();
+  result.setMatrix(matrix.to2DArray());
+  const reference = steps[0].joinedGrids?.reference;
+  result.joinedGrids = reference && present ? { reference, target: present } : null;
+  return result;
 }

@@ -13,6 +13,7 @@ import type { QivWebLinearTransformation } from "../dataobjects/qivweb_lineartra
 import type { QivWebMatrix } from "../dataobjects/qivweb_matrix.js";
 import { QivWebTransformationCollection } from "../dataobjects/qivweb_transformationcollection.js";
 import type { NamedObjects, ParameterValues } from "./framework/basemodule.js";
+import { combineLinear } from "../dataobjects/transformationchain.js";
 import * as moduleindex from "./moduleindex.js";
 
 /** One head, stored in five orders, grids and tilts; NiBabel says at which voxel its left ear lies. */
@@ -242,4 +243,21 @@ it("refuses transformations in the wrong order", async () => {
   await run("resliceImage", { ...inputs, xform, xform2 });
   const swapped = run("resliceImage", { ...inputs, xform: xform2, xform2: xform });
   await expect(swapped).rejects.toThrow("Please exchange them");
+});
+
+it("multiplies transformations that meet in an image which was cropped in between", async () => {
+  const scan = loadHead("las");
+  const cropped = (await run("cropImage", { input: scan }, { i0: 3, j0: 4 })) as QivWebImage;
+  const [first, last] = [loadHead("ras"), loadHead("lps")];
+  const lead = (from: QivWebImage, to: QivWebImage) =>
+    transformationutil.computeHeaderTransformation(from, to, true);
+  const product = combineLinear([lead(first, scan), lead(cropped, last)]);
+  const [start, end] = [first, last].map((image) => {
+    const spacing = image.getSpacing();
+    return middleOf(markEar(image)).map((index, axis) => index * spacing[axis]);
+  });
+  const place = [0, 0, 0];
+  product.transformPoint(start, place);
+  place.forEach((mm, axis) => expect(Math.abs(mm - end[axis])).toBeLessThan(1));
+  expect(product.joinedGrids).toEqual(joinGrids(first, last));
 });

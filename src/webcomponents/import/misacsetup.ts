@@ -1,6 +1,7 @@
 /** The images and transformations of a set-up, and the files that store their names. */
-import { inverse, Matrix } from "ml-matrix";
 import type { JsonRecord } from "../../core/types.js";
+import { invertLinear } from "../../dataobjects/qiv_transformationutil.js";
+import type { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
 
 export const imageSlots = [
   ...["Reference", "Anatomical", "Conventional", "AngioAnat", "Angio", "AngioMask", "ProjAngio"],
@@ -20,24 +21,18 @@ export const transformSlots: Record<string, { reference: string; target: string 
   Angio2Optical: { reference: "ProjAngio", target: "Optical" },
 };
 
-export type MatrixRows = number[][];
-
 export interface Composition {
   button: string;
   slot: string;
-  /**
-   * The slots with the transformations to combine, in the order in which a point goes through them.
-   */
+  /** The slots with the transformations to combine. */
   needs: string[];
   filename: string;
   missing: string;
-  compose(...matrices: Matrix[]): Matrix;
+  /** The transformations in the order in which a point goes through them. */
+  steps(...parts: QivWebLinearTransformation[]): QivWebLinearTransformation[];
 }
 
-/**
- * The transformations that can be made by combining others. Points are columns to the right of a
- * matrix, so the first step stands last in a product.
- */
+/** The transformations that can be made by combining others. */
 export const compositions: Composition[] = [
   {
     button: "Angio->fMRI",
@@ -45,7 +40,7 @@ export const compositions: Composition[] = [
     needs: ["Anat2Conv", "Conv2fMRI", "Anat2Angio"],
     filename: "combined_angio_fmri.matr",
     missing: "The three transformations Anat2Conv, Conv2fMRI and Anat2Angio must exist",
-    compose: (toConv, toFunctional, toAngio) => toFunctional.mmul(toConv).mmul(inverse(toAngio)),
+    steps: (toConv, toFunctional, toAngio) => [invertLinear(toAngio), toConv, toFunctional],
   },
   {
     button: "Angio->Optical",
@@ -53,7 +48,7 @@ export const compositions: Composition[] = [
     needs: ["Angio2RotOptical", "RotOptical2Optical"],
     filename: "combined_angio_optical.matr",
     missing: "The two transformations Angio2RotOptical and RotOptical2Optical must exist",
-    compose: (toRotated, toOptical) => toOptical.mmul(toRotated),
+    steps: (...parts) => parts,
   },
   {
     button: "Ref->fMRI",
@@ -61,13 +56,9 @@ export const compositions: Composition[] = [
     needs: ["Anat2Conv", "Conv2fMRI"],
     filename: "combined_3d_fmri.matr",
     missing: "The two transformations Anat2Conv and Conv2fMRI must exist",
-    compose: (toConv, toFunctional) => toFunctional.mmul(toConv),
+    steps: (...parts) => parts,
   },
 ];
-
-export function composeMatrices({ compose }: Composition, matrices: MatrixRows[]): MatrixRows {
-  return compose(...matrices.map((rows) => new Matrix(rows))).to2DArray();
-}
 
 export const setupFormat = "MISAC";
 

@@ -19,6 +19,7 @@ import { QivWebDataObjectCollection } from "../../dataobjects/qivweb_dataobjectc
 import { asImageFile } from "../../dataobjects/imagefilename.js";
 import type { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import { combineLinear } from "../../dataobjects/transformationchain.js";
 import { runTask } from "../../modules/framework/tasks.js";
 import { ResliceImageModule } from "../../modules/geometry/resliceimage.js";
 import { requirePartner } from "../page/partners.js";
@@ -27,7 +28,6 @@ import type { AlgorithmTool, SideTool } from "../viewer/pagetools.js";
 import "./import.css";
 import {
   compositions,
-  composeMatrices,
   formatSetup,
   imageSlots,
   readSetup,
@@ -347,10 +347,8 @@ export class MisacTool extends HTMLElement implements SideTool {
     const { needs, slot, filename, missing } = composition;
     const parts = needs.map((name) => this.slots.get(name)!.obj);
     if (parts.includes(null)) return webutil.createAlert(missing, true);
-    const matrices = parts.map((part) =>
-      part instanceof QivWebLinearTransformation ? part.getMatrix() : null,
-    );
-    const bent = needs.filter((_, i) => !matrices[i]);
+    const linear = parts.filter((part) => part instanceof QivWebLinearTransformation);
+    const bent = needs.filter((_, i) => !(parts[i] instanceof QivWebLinearTransformation));
     if (bent.length > 0) {
       return webutil.createAlert(
         `Only linear transformations can be combined, not ${bent.join()}`,
@@ -358,8 +356,7 @@ export class MisacTool extends HTMLElement implements SideTool {
       );
     }
     try {
-      const result = new QivWebLinearTransformation(0);
-      result.setMatrix(composeMatrices(composition, matrices as number[][][]));
+      const result = combineLinear(composition.steps(...linear));
       result.setFilename(filename);
       await this.setItem(result, slot);
     } catch (error) {

@@ -1,6 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { guessLabel } from "./imagekinds.js";
-import { compositions, composeMatrices, formatSetup, readSetup } from "./misacsetup.js";
+import { QivWebLinearTransformation } from "../../dataobjects/qivweb_lineartransformation.js";
+import { combineLinear } from "../../dataobjects/transformationchain.js";
+import { compositions, formatSetup, readSetup } from "./misacsetup.js";
 import {
   asStudyFile,
   describeTree,
@@ -105,10 +107,12 @@ it("leads a point through all transformations of a composition", () => {
     Angio2Optical: anatomical,
   };
   for (const composition of compositions) {
-    const matrix = composeMatrices(
-      composition,
-      composition.needs.map((name) => known[name]),
-    );
+    const parts = composition.needs.map((name) => {
+      const part = new QivWebLinearTransformation();
+      part.setMatrix(known[name]);
+      return part;
+    });
+    const matrix = combineLinear(composition.steps(...parts)).getMatrix();
     const end = map(matrix, starts[composition.slot]).map((value) => Math.round(value * 1e6) / 1e6);
     expect(end, composition.slot).toEqual(functional);
   }
