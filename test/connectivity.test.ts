@@ -185,7 +185,7 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
 
   // The page asks before drawn lines are lost, but not before samples are, which one click brings
   // back.
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
   for (const [menu, entry] of [
     ["File", "Clear Matrices"],
@@ -198,7 +198,7 @@ test("lines are made, undone, saved, and there again; a bad file changes nothing
   }
 
   await choose(page, "Edit", "Undo");
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   const before = await stateOf(page);
   expect(before.linestack).toHaveLength(1);
   expect(before.parameters.mode).toBe("Single Node");

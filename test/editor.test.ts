@@ -199,7 +199,7 @@ test("regions go with the head to the next scan, but not to one that is pasted",
   await question.getByRole("button", { name: "Go on without saving" }).click();
   await alertOf(page, "info").filter({ hasText: "loaded from moved80.nii" }).waitFor();
   await expect.poll(() => labelsAround(0)).toEqual([0, 0, 0, 0, 0]);
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await page.close();
 });
 

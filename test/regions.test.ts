@@ -158,6 +158,6 @@ test("clusters are found in a frame of a series of maps", async () => {
   const table = panel.locator(".qivtbody tr");
   await expect.poll(() => table.allInnerTexts()).toEqual([expect.stringMatching(/\t12\t-4.000$/)]);
   // One click makes the frame again.
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await page.close();
 });

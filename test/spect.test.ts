@@ -102,12 +102,12 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   // Failures stay on show, above the results.
   await page.evaluate(() => document.querySelectorAll(".alert").forEach((old) => old.remove()));
   // The scans are in their files already.
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   const scans = await saveCase(page, "John_Roe_13.diffspect");
   await enterPatient(page, "Jane Doe", "12");
   await choose(page, menu, register);
   await says(page, "Displaying resliced ictal image over atlas SPECT image");
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await choose(page, menu, compute);
   await says(page, "Displaying diff-spect TMAP over atlas MRI image");
 
@@ -150,7 +150,7 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   for (const name of ["Jane Dow", "Jane Doe"]) {
     await enterPatient(page, name, "12");
     expect((await onShow(page)).results).toBe(results.replace("Jane Doe", name));
-    expect(await asksBeforeClosing(page)).toBe(name !== "Jane Doe");
+    await expect.poll(() => asksBeforeClosing(page)).toBe(name !== "Jane Doe");
   }
   // The next patient's name and scan take the place of a saved case without a question.
   await enterPatient(page, "Ann Poe", "14");

@@ -90,7 +90,7 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
   ] as const) {
     // prettier-ignore
     await kinds.first().selectOption(tag);
-    expect(await asksBeforeClosing(page)).toBe(asks);
+    await expect.poll(() => asksBeforeClosing(page)).toBe(asks);
   }
 
   await choose(page, "Registration", "MISAC Tool");
@@ -122,19 +122,19 @@ test("a ParaVision study is converted, tagged, looked at, and found again by its
     void desktop.answerDialog(setup);
     await page.getByRole("button", { name: "Save Setup" }).click();
   };
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await saveSetup();
   await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   const invert = () => press(page, "Transformation Manager", "Invert");
   await choose(page, "Registration", "Transformation Manager");
   await slot("RotOptical2Optical").getByRole("button", { name: "Send to Manager" }).click();
   await invert();
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await saveSetup();
   await page.getByText("does not include unsaved changes in RotOptical2Optical.").waitFor();
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await invert();
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
 
   void desktop.answerDialog(null);
   await page.getByRole("button", { name: "Angio->Optical" }).click();
@@ -207,7 +207,7 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
   fs.copyFileSync(image, path.join(source, "func/t2_20190305140709.nii.gz"));
   await node("t1_2019").dragTo(node("func"));
   await expect.poll(() => fs.readdirSync(path.join(source, "func")).length).toBe(3);
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await node("t2_2019").dragTo(node("func"));
   await alertOf(page, "danger").filter({ hasText: "t2_2019" }).waitFor();
   expect(fs.readdirSync(path.join(source, "anat"))).toEqual(["t2_20190305140709.nii.gz"]);
@@ -234,7 +234,7 @@ for name in t1 rest_bold t2; do cp "${image}" "$4/\${name}_20190305140709.nii.gz
     },
   ]);
 
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await node("t1_2019").dragTo(node("anat"));
   await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await node("t1_2019").dragTo(node("func"));

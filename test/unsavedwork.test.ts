@@ -53,11 +53,11 @@ test("a result that is in no file is lost only if the user agrees", async () => 
     await question.getByRole("button", { name, exact: true }).click();
     await question.waitFor({ state: "detached" });
   };
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await smooth(page);
   await alertOf(page, "info").filter({ hasText: "Module Smooth done" }).waitFor();
   const result = await shownIn(page);
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await dropFiles(page, [scan]);
   await answer("Cancel");
   expect(await shownIn(page)).toBe(result);
@@ -72,7 +72,7 @@ test("a result that is in no file is lost only if the user agrees", async () => 
   });
   await choose(page, "File", "Save Image");
   await alertOf(page, "danger").filter({ hasText: "no room" }).waitFor();
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await page.evaluate(({ arrayBuffer, setTimeout }) => {
     Object.assign(Blob.prototype, { arrayBuffer });
     Object.assign(globalThis, { setTimeout });
@@ -89,11 +89,11 @@ test("a result that is in no file is lost only if the user agrees", async () => 
 
   await press(page, "Smooth Image", "Smooth");
   await expect.poll(() => shownIn(page)).not.toBe("report.html");
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   await dropFiles(page, [scan]);
   await answer("Go on without saving");
   await expect.poll(() => shownIn(page)).toBe("patient.nii.gz");
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   // Undo must not bring back the scan before, which may show another person.
   await press(page, "Smooth Image", "Undo");
   await alertOf(page, "danger").filter({ hasText: "undo no prior data available" }).waitFor();
@@ -210,7 +210,7 @@ test("whatever takes unsaved images away asks first", async () => {
 test("painted regions and landmarks are lost only if the user agrees", async () => {
   const page = await openEditor(user, coarse);
   const saveBy = async (save: () => Promise<unknown>) => {
-    expect(await asksBeforeClosing(page)).toBe(true);
+    await expect.poll(() => asksBeforeClosing(page)).toBe(true);
     const saved = page.waitForEvent("download");
     await save();
     await saved;
@@ -218,7 +218,7 @@ test("painted regions and landmarks are lost only if the user agrees", async () 
   };
   const paint = panelOf(page, "Paint Tool").getByLabel("Enable");
   await paint.check();
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await drag(page, 2, [[40, 50, 45]]);
   // An image of another size would remove the painted regions.
   await choose(page, "File", "Load MNI T1 (1mm)");
@@ -240,14 +240,14 @@ test("painted regions and landmarks are lost only if the user agrees", async () 
   await press(page, "App State Manager", "Retrieve State");
   const question = page.locator(".modal.show", { hasText: "has not been saved and would be lost" });
   await question.getByRole("button", { name: "Cancel" }).click();
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
 
   // Retrieving a state doesn't ask about landmarks that stay. They still count as unsaved.
   await press(page, "App State Manager", "Store State");
   await page.evaluate(() =>
     document.querySelector("qivweb-viewerapplication")!.stateFiles.retrieve(),
   );
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
 
   // Painting after that doesn't change the stored state.
   const labels = await page.evaluate(() => {
@@ -319,7 +319,7 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
   const finishAfterNewScan = async (name: string) => {
     await smooth(page);
     await jobs.isHeld();
-    expect(await asksBeforeClosing(page)).toBe(true);
+    await expect.poll(() => asksBeforeClosing(page)).toBe(true);
     await dropFiles(page, [{ name, buffer: readFileSync(`src/${atlas}`) }]);
     await expect.poll(() => shownIn(page)).toBe(name);
     await page.getByText("Image loaded from").waitFor();
@@ -330,7 +330,7 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
 
   const first = await finishAfterNewScan("second.nii.gz");
   await first.waitFor();
-  expect(await asksBeforeClosing(page)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(true);
   const saved = page.waitForEvent("download");
   await first.getByRole("button", { name: "Save" }).click();
   expect((await saved).suggestedFilename()).toMatch(/^MNI_T1_2mm.*\.nii\.gz$/);
@@ -344,7 +344,7 @@ test("a result whose viewer got another scan meanwhile is not shown in its place
   await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await second.getByRole("button", { name: "Show anyway" }).click();
   await expect.poll(() => shownIn(page)).toMatch(/second/);
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await page.close();
 });
 
@@ -548,7 +548,7 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
 ])("what is lost with the image: %s", async (_name, application, acts, lost) => {
   const page = await openPage(user, `${application}.html`);
   for (const act of acts) await act(page);
-  expect(await asksBeforeClosing(page)).toBe(lost !== "");
+  await expect.poll(() => asksBeforeClosing(page)).toBe(lost !== "");
   await dropFiles(page, [other]);
   if (lost) {
     const question = page.locator(".modal.show", { hasText: "has not been saved and would be" });
@@ -556,7 +556,7 @@ test.each<[name: string, page: string, acts: Act[], lost: string]>([
     await question.getByRole("button", { name: "Go on without saving" }).click();
   }
   await expect.poll(() => shownIn(page)).toBe(other.name);
-  expect(await asksBeforeClosing(page)).toBe(false);
+  await expect.poll(() => asksBeforeClosing(page)).toBe(false);
   await page.close();
 });
 
@@ -581,7 +581,7 @@ test("nobody is asked about work that stays", async () => {
   await paste(editor);
   await paste(editor);
   expect(await shownIn(editor)).toBe(result);
-  expect(await asksBeforeClosing(editor)).toBe(true);
+  await expect.poll(() => asksBeforeClosing(editor)).toBe(true);
 
   await editor.close();
   await viewer.close();
