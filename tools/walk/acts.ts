@@ -95,10 +95,7 @@ const press =
   };
 
 const changeControl: Act = async (page, choose) => {
-  // Folders that were closed together with their panel still hold their controls.
-  const controls = page.locator(
-    ".lil-gui:not(.lil-closed) > .lil-children > .lil-controller:not(.lil-function)",
-  );
+  const controls = page.locator(".lil-controller:not(.lil-function, .lil-disabled)");
   const control = await choose.shown(controls, forbidden);
   if (!control) return null;
   const name = await nameOf(control.locator(".lil-name"));
