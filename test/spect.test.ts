@@ -155,6 +155,7 @@ test("leads from scans to the place of the seizure, and keeps patients apart", a
   // The next patient's name and scan take the place of a saved case without a question.
   await enterPatient(page, "Ann Poe", "14");
   await chooseFile(page, menu, "Load Patient Ictal Image", scan("ictal"));
+  await says(page, "interictal.nii.gz stays in the case.");
   await expect.poll(async () => (await onShow(page)).results).toBe("No results yet.");
 
   await dropFiles(page, [scans]);

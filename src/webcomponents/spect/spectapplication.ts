@@ -347,13 +347,24 @@ export abstract class SpectApplicationElement extends DualViewerApplicationEleme
       await replaceWork(
         () => [this.registration, this.results],
         () => {
+          const kept = this.patient[name] ? this.describeOtherScans(name) : "";
           this.patient[name] = image;
           // The scan may be another person's, to whom neither the map nor its tables belong.
           this.spectModule.clearSlots([...this.spectModule.clearList, "tmap"]);
-          this.showAlone(image, `Loaded ${name}: ${image.getDescription()}`);
+          this.showAlone(image, `Loaded ${name}: ${image.getDescription()}${kept}`);
         },
       );
     });
+  }
+
+  /** Reminds people who exchange a scan that the others may still be those of the last patient. */
+  private describeOtherScans(name: Study): string {
+    const others = (["ictal", "interictal", "mri"] as const).filter((other) => other !== name);
+    const kept = others.flatMap((other) => this.patient[other] ?? []);
+    if (kept.length === 0) return "";
+    const names = kept.map((image) => genericio.getBaseName(image.getFilename())).join(" and ");
+    const [stay, them] = kept.length > 1 ? ["stay", "them"] : ["stays", "it"];
+    return `. ${names} ${stay} in the case. If this is another patient, please replace ${them} too.`;
   }
 
   /** Shows a file. It may be from another person, so the patient's overlay is removed. */
