@@ -50,3 +50,12 @@ export function asksBeforeClosing(page: Page): Promise<boolean> {
     () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true })),
   );
 }
+
+/** Expects that the page asks before it loses this work, and keeps the work. */
+export async function declineLoss(page: Page, lost: string): Promise<void> {
+  const question = page.locator(".modal.show", {
+    hasText: new RegExp(`${lost} ha(s|ve) not been`),
+  });
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await question.waitFor({ state: "detached" });
+}

@@ -8,6 +8,7 @@ import {
   alertOf,
   asksBeforeClosing,
   chooseFile,
+  declineLoss,
   dropFiles,
   startReturningUser,
 } from "./applications.js";
@@ -216,11 +217,7 @@ test("goes through the MRI of a patient who has one, one step at a time", async 
   ];
   for (const [lost, act] of acts) {
     await act();
-    const question = page.locator(".modal.show", {
-      hasText: new RegExp(`${lost} ha(s|ve) not been`),
-    });
-    await question.getByRole("button", { name: "Cancel" }).click();
-    await question.waitFor({ state: "detached" });
+    await declineLoss(page, lost);
     expect(await onShow(page)).toEqual(isShown);
   }
   // With the new scan the results are gone, and the next registration doesn't ask about them again.

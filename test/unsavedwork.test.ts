@@ -5,6 +5,7 @@ import {
   alertOf,
   asksBeforeClosing,
   chooseFile,
+  declineLoss,
   dropFiles,
   startReturningUser,
 } from "./applications.js";
@@ -197,11 +198,7 @@ test("whatever takes unsaved images away asks first", async () => {
   ];
   for (const [lost, act] of acts) {
     await act();
-    const question = page.locator(".modal.show", {
-      hasText: new RegExp(`${lost} ha(s|ve) not been`),
-    });
-    await question.getByRole("button", { name: "Cancel" }).click();
-    await question.waitFor({ state: "detached" });
+    await declineLoss(page, lost);
     expect(await shown()).toEqual([image, overlay]);
   }
   await page.close();

@@ -81,7 +81,7 @@ test("an emptied set goes without a word", async () => {
 });
 
 test("work is unsaved while its content differs from what was saved last", async () => {
-  const { returnToRevision, revisionOf, saveWork } = unsavedwork;
+  const { markAsIrreplaceable, returnToRevision, revisionOf, saveWork } = unsavedwork;
   const image = new QivWebImage();
   const loaded = revisionOf(image);
   markAsEdited(image);
@@ -89,6 +89,9 @@ test("work is unsaved while its content differs from what was saved last", async
   returnToRevision(image, loaded);
   expect(isUnsaved(image)).toBe(false);
   returnToRevision(image, painted);
+  // The painted regions are the same after the image beneath them has changed.
+  markAsIrreplaceable(image);
+  expect(revisionOf(image)).toBe(painted);
   // Strokes that are painted while the file is being written aren't in it.
   await saveWork([image], async () => markAsEdited(image));
   expect(isUnsaved(image)).toBe(true);

@@ -79,6 +79,14 @@ export function isHandwork(work: Work): boolean {
   return typeof revision === "string" || revision.isByHand;
 }
 
+/** Call this when unsaved work loses what a module made it from: from now on it is handwork. */
+export function markAsIrreplaceable(work: object): void {
+  const revision = revisionOf(work);
+  // Work that was handwork before keeps its revision, since its content is still the same.
+  const isMade = typeof revision !== "string" && !revision.isByHand;
+  if (isMade && isUnsaved(work as MadeObject)) markAsEdited(work);
+}
+
 /** Marks work as saved. `revision` is the one that was written to the file. */
 export function markAsSaved(work: object, revision = revisionOf(work)): void {
   savedRevisions.set(work, revision);

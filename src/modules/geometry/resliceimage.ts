@@ -14,7 +14,6 @@ import { getResliceParams, suitableInterpolation } from "../framework/interpolat
 
 export class ResliceImageModule extends BaseModule {
   override name = "resliceImage";
-  private lastInterpolation = 1;
   /** Where a panel takes the image to reslice from. */
   targetGUIInput: ViewerLayer = "image";
   targetGUIViewer: ViewerHint = "viewer2";
@@ -135,10 +134,7 @@ export class ResliceImageModule extends BaseModule {
    * the user has chosen stays.
    */
   protected override isNewInput(inputs: NamedObjects | null): boolean {
-    const image = this.findInput(QivWebImage, "input", inputs);
-    const before = this.lastInterpolation;
-    if (image) this.lastInterpolation = suitableInterpolation(image);
-    return this.lastInterpolation !== before;
+    return this.hasNewDefaults(inputs);
   }
 
   override async directInvokeAlgorithm(vals: ParameterValues): Promise<void> {

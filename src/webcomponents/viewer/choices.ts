@@ -4,7 +4,7 @@ import * as genericio from "../../core/qiv_genericio.js";
 import type { FileHandle } from "../../core/qiv_genericio.js";
 import { reasonText } from "../../core/reasontext.js";
 import * as webutil from "../../coreweb/qiv_webutil.js";
-import { isUnsaved, markAsEdited, replaceWork } from "../../coreweb/unsavedwork.js";
+import { markAsIrreplaceable, replaceWork } from "../../coreweb/unsavedwork.js";
 import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { hasRegions } from "./regionplaces.js";
 import type { Viewer } from "./viewer.js";
@@ -79,7 +79,7 @@ export async function showImage(
     () => {
       const overlay = viewer.getobjectmap();
       // The overlay may stay, but without its image no module can make it again.
-      if (overlay && isUnsaved(overlay)) markAsEdited(overlay);
+      if (overlay) markAsIrreplaceable(overlay);
       // A tool that owns the overlay brings it to the new image a moment later.
       const stays = overlay && !viewer.getImagesReplacedBy(image).includes(overlay);
       if (stays && hasRegions(overlay))

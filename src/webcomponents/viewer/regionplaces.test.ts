@@ -6,7 +6,7 @@ import { QivWebImage } from "../../dataobjects/qivweb_image.js";
 import { mapVoxels } from "../../dataobjects/voxelmapping.js";
 import { carryRegions, createObjectmap, hasRoomForRegions } from "./regionplaces.js";
 
-/** The same head in five files, with the voxels at which NiBabel finds its marks. */
+/** One head in five files, with the voxels at which NiBabel finds its marks. */
 const heads = "test/fixtures/heads";
 const voxels = JSON.parse(readFileSync(`${heads}/voxels.json`, "utf8")) as Record<
   string,
